@@ -1,0 +1,77 @@
+import prettier from 'eslint-config-prettier';
+import importX from 'eslint-plugin-import-x';
+import reactHooks from 'eslint-plugin-react-hooks';
+import tseslint from 'typescript-eslint';
+
+// Who may import whom, besides itself. Imports point one way; what is not listed is refused.
+const mayImport = {
+  protocol: [],
+  core: ['protocol'],
+  platform: ['protocol'],
+  bridge: ['protocol'],
+  page: ['protocol'],
+  search: ['protocol'],
+  main: ['protocol', 'core', 'platform'],
+};
+const folders = Object.keys(mayImport);
+
+export default tseslint.config(
+  { ignores: ['dist', 'node_modules'] },
+  {
+    files: ['**/*.ts', '**/*.tsx'],
+    extends: [tseslint.configs.recommended, prettier],
+    languageOptions: { parserOptions: { projectService: true, tsconfigRootDir: import.meta.dirname } },
+    plugins: { 'import-x': importX },
+    rules: {
+      '@typescript-eslint/no-floating-promises': 'error',
+      '@typescript-eslint/no-misused-promises': ['error', { checksVoidReturn: { attributes: false } }],
+      '@typescript-eslint/no-explicit-any': 'off',
+      '@typescript-eslint/no-unused-vars': [
+        'error',
+        { argsIgnorePattern: '^_', varsIgnorePattern: '^_', caughtErrors: 'none', ignoreRestSiblings: true },
+      ],
+      'no-control-regex': 'off',
+      eqeqeq: ['error', 'always', { null: 'ignore' }],
+      'import-x/no-restricted-paths': [
+        'error',
+        {
+          basePath: import.meta.dirname,
+          zones: [
+            ...folders.map(folder => ({
+              target: `./src/${folder}`,
+              from: folders
+                .filter(other => other !== folder && !mayImport[folder].includes(other))
+                .map(other => `./src/${other}`),
+              message: `src/${folder} may import ${mayImport[folder].map(name => `src/${name}`).join(', ') || 'nothing else of ours'}.`,
+            })),
+            // The scripts that run inside pages are built apart from the rest of the window layer.
+            {
+              target: './src/main',
+              from: ['./src/platform/page', './src/platform/guest'],
+              message: 'These scripts run in a page; the main process reaches them through src/platform.',
+            },
+          ],
+        },
+      ],
+    },
+  },
+  {
+    files: ['src/page/**/*.{ts,tsx}'],
+    plugins: { 'react-hooks': reactHooks },
+    rules: { 'react-hooks/rules-of-hooks': 'error', 'react-hooks/exhaustive-deps': 'error' },
+  },
+  {
+    files: ['src/**/*.{ts,tsx}'],
+    ignores: ['src/**/*.test.{ts,tsx}'],
+    rules: {
+      'no-restricted-imports': [
+        'error',
+        {
+          patterns: [
+            { group: ['**/testing/**'], message: 'Development tools never become part of the application.' },
+          ],
+        },
+      ],
+    },
+  },
+);

@@ -1,0 +1,97 @@
+import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from './messages.ts';
+import type { WorkbenchState } from './workbench.ts';
+
+export type ChatMode = 'agent' | 'plan' | 'ask';
+
+/** How full the model's context window is, and what the conversation has used so far. */
+export interface ContextUsage {
+  usedTokens: number;
+  promptTokens?: number;
+  completionTokens?: number;
+  totalTokens?: number;
+  sessionTotalTokens?: number;
+  totalCostUsd?: number;
+  textTokens?: number;
+  imageTokens?: number;
+  imageCount?: number;
+  messageCount: number;
+  maxTokens?: number;
+  model: string | null;
+  source: 'provider';
+}
+
+/** A row of the page's transcript. The main process stores rows without looking into them, but for pictures. */
+export interface StoredTranscriptRow {
+  type: string;
+  [key: string]: unknown;
+}
+
+/** A message waiting to be sent; the page's own, stored as it is, but for pictures. */
+export interface StoredQueuedMessage {
+  images?: InlineImage[];
+  [key: string]: unknown;
+}
+
+/** A conversation as the main process and the page exchange it. Times are ISO 8601 texts in UTC. */
+export interface DesktopSession {
+  id: string;
+  /** The folder that the agent works in: the project folder or one of its git worktrees. */
+  workspaceRoot: string;
+  projectRoot: string;
+  workspaceKind: 'local' | 'worktree';
+  workspaceName?: string;
+  title: string;
+  model: string;
+  codexConnection?: string;
+  orvanteelGoogle?: boolean;
+  mode: ChatMode;
+  /** Tools run without confirmation in this conversation. */
+  yolo: boolean;
+  createdAt: string;
+  updatedAt: string;
+  lastSubmittedAt?: string;
+  legacyRecencyAt?: string;
+  messages: CanonicalMessage[];
+  chat: StoredTranscriptRow[];
+  tabs: TabMention[];
+  workbench?: WorkbenchState;
+  images: InlineImage[];
+  composerDraftText: string;
+  composerDraftReferences: MessageReference[];
+  messageQueue: StoredQueuedMessage[];
+  contextUsage: ContextUsage | null;
+  hasSummary?: boolean;
+  editBatches: unknown[];
+  pinned?: boolean;
+  archived: boolean;
+  unread: boolean;
+  empty?: boolean;
+  /** False only for a new conversation that has not been saved yet. */
+  persisted: boolean;
+  /** The stored history ends inside a turn that never finished. */
+  interrupted: boolean;
+}
+
+/** One entry of the sidebar. */
+export interface DesktopSessionSummary {
+  id: string;
+  title: string;
+  workspaceRoot: string;
+  projectRoot: string;
+  workspaceKind: 'local' | 'worktree';
+  workspaceName?: string;
+  model: string;
+  mode: ChatMode;
+  yolo: boolean;
+  pinned: boolean;
+  archived: boolean;
+  unread: boolean;
+  empty: boolean;
+  createdAt: string;
+  updatedAt: string;
+  lastSubmittedAt?: string;
+  legacyRecencyAt?: string;
+  messageCount: number;
+  draft?: true;
+  draftPreview?: string;
+}

@@ -1,0 +1,72 @@
+/** A picture as it travels through the application. */
+export interface InlineImage {
+  /** A data URL; empty when the stored picture could not be read. */
+  data: string;
+  mimeType: string;
+  name?: string;
+  missing?: true;
+}
+
+/** A picture as it is stored: its bytes lie once per project under their digest. */
+export interface ImageBlobReference {
+  /** "sha256:" and 64 hex digits. */
+  ref: string;
+  mimeType: string;
+  bytes: number;
+  name?: string;
+}
+
+export interface ToolCall {
+  id: string;
+  type: 'function';
+  /** `arguments` is JSON text, as the model wrote it. */
+  function: { name: string; arguments: string };
+}
+
+export type MessageRole = 'user' | 'assistant' | 'tool' | 'system';
+
+/** What only this application keeps of a message; the service never gets it. */
+export interface MessageLocalMeta {
+  turnId?: string;
+  at?: string;
+  references?: MessageReference[];
+  fileEdit?: unknown;
+  sideChatInstructions?: unknown;
+  excludeFromBackend?: boolean;
+  renderStyle?: string;
+  desktopInternalBoundary?: string;
+  [key: string]: unknown;
+}
+
+/** One message of a conversation's history. */
+export interface CanonicalMessage {
+  role: MessageRole;
+  text?: string;
+  displayText?: string;
+  images?: InlineImage[];
+  toolCalls?: ToolCall[];
+  toolCallId?: string;
+  toolName?: string;
+  reasoningItems?: unknown[];
+  /** `kind` "conversation_summary" marks a summary of the messages before it. */
+  meta?: { kind?: string; [key: string]: unknown };
+  localMeta?: MessageLocalMeta;
+}
+
+/** Something that the user put into a message beside its text. */
+export interface MessageReference {
+  kind: 'command' | 'skill' | 'quote' | 'element';
+  slug: string;
+  label?: string;
+  /** Which occurrence of its marker (a slash and the slug) in the text it stands for. */
+  occurrence?: number;
+  [key: string]: unknown;
+}
+
+/** A file or folder attached to a message; a folder's names end in "/". */
+export interface TabMention {
+  fileName: string;
+  fullPath: string;
+  /** "<start>-<end>": the lines that the user attached. */
+  range?: string;
+}

@@ -1,0 +1,53 @@
+import type { ChatMode, DesktopSessionSummary } from './conversation.ts';
+
+export interface ModelDescriptor {
+  value: string;
+  label: string;
+  availableGatewayIds?: string[];
+  [key: string]: unknown;
+}
+
+/** The service's own description of what it offers; kept as received, so any field may be missing or wrong. */
+export interface BackendBootstrap {
+  models?: ModelDescriptor[];
+  modelProfiles?: unknown[];
+  gateways?: unknown[];
+  auth?: { dashboardUrl?: string };
+  [key: string]: unknown;
+}
+
+export interface BackendUser {
+  name?: string;
+  email?: string;
+  avatarUrl?: string;
+  planName?: string;
+  [key: string]: unknown;
+}
+
+export interface BackendState {
+  /** An access token is held; the service has not necessarily been asked about it. */
+  auth: { signedIn: boolean; user?: BackendUser };
+  backend: { healthy: boolean; bootstrap: BackendBootstrap | null; models: ModelDescriptor[] };
+}
+
+/** A project folder that the user has added. */
+export interface RepositoryRecord {
+  id: string;
+  workspaceRoot: string;
+  name: string;
+  slug: string;
+  createdAt: string;
+  updatedAt: string;
+  lastOpenedAt: string;
+}
+
+export interface RepositoryGroup extends RepositoryRecord {
+  sessions: DesktopSessionSummary[];
+}
+
+/** What the page asks for first. */
+export interface DesktopBootstrap extends BackendState {
+  config: { backendUrl: string; defaultModel: string; defaultMode: ChatMode; autoApprove: unknown };
+  repositories: RepositoryGroup[];
+  activeSessionId?: string;
+}

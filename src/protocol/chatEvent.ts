@@ -1,0 +1,53 @@
+import type { CanonicalMessage } from './messages.ts';
+import type { ContextUsage, DesktopSession } from './conversation.ts';
+import type { FileEditProgress, ToolActivity } from './toolCalls.ts';
+
+/** What happens in a run, pushed to the page in order. */
+export type ChatEvent = { sessionId: string } & (
+  | { type: 'run_started'; requestId: string; continuation?: true }
+  | { type: 'run_stopped'; requestId: string }
+  | {
+      type: 'user_message';
+      message: CanonicalMessage;
+      messageIndex: number;
+      replaceFromMessageIndex?: number;
+    }
+  | { type: 'token'; delta: string }
+  | { type: 'reasoning'; delta: string; done: boolean }
+  | { type: 'retry_reset' }
+  | { type: 'history_append'; message: CanonicalMessage }
+  | { type: 'history_replace'; messages: CanonicalMessage[]; reason: 'backend' | 'summary' | 'reset' }
+  | { type: 'status'; message: string; id?: 'summary'; persist?: true; loading?: boolean }
+  | {
+      type: 'tool_request';
+      toolId: string;
+      toolCallId: string;
+      tool: string;
+      args: any;
+      assistantText?: string;
+      assistantTextStreamed: boolean;
+    }
+  | {
+      type: 'tool_result';
+      toolId: string;
+      toolCallId: string;
+      tool: string;
+      args: any;
+      result?: unknown;
+      error?: string;
+    }
+  | { type: 'tool_activity'; activity: ToolActivity }
+  | { type: 'file_edit_progress'; progress: FileEditProgress }
+  | { type: 'file_edit'; toolId: string; tool: string; preview: any; lines: any }
+  | { type: 'context_usage'; requestId: string; usage: ContextUsage }
+  | { type: 'summary'; message: any; session: any; reason?: string; model?: string; loading?: boolean }
+  | { type: 'limit'; payload: any; rollback: boolean }
+  | { type: 'error'; message: string; retryable?: boolean; statusCode?: number; rollback: boolean }
+  | { type: 'assistant_message'; message: CanonicalMessage; usage?: unknown; model?: string }
+  | { type: 'complete'; requestId: string; session: DesktopSession; usage?: unknown; model?: string }
+  | { type: 'session_meta'; meta: Record<string, unknown>; expectedTitle?: string }
+  | { type: 'mcp_auth_progress'; approvalId: string; phase: string }
+  | { type: 'question_closed'; approvalId: string }
+  | { type: 'prompt_answered'; approvalId: string; answer: unknown }
+  | { type: 'plan_decided'; planId: string; approved: boolean }
+);

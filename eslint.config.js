@@ -16,7 +16,7 @@ const mayImport = {
 const folders = Object.keys(mayImport);
 
 export default tseslint.config(
-  { ignores: ['dist', 'node_modules'] },
+  { ignores: ['dist', 'dist-unfinished', 'node_modules'] },
   {
     files: ['**/*.ts', '**/*.tsx'],
     extends: [tseslint.configs.recommended, prettier],

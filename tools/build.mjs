@@ -1,12 +1,17 @@
-// Builds everything into dist/: the page with Vite, the rest with esbuild.
+// Builds everything into dist/: the page with Vite, the rest with esbuild. Does nothing when dist/ is current.
 //   node tools/build.mjs
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { dirname, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build as buildPage } from 'vite';
+import { isBuilt, readStamp, sourcesDigest, stampPath } from './freshness.mjs';
+import { withLock } from './lock.mjs';
 
 const root = join(import.meta.dirname, '..');
-const inDist = path => join(root, 'dist', path);
+const dist = join(root, 'dist');
+/** Beside dist/, so that source maps lead to the same places from both. */
+const unfinished = join(root, 'dist-unfinished');
 
 /** Programs of the main process: entry file (without .ts) by name below dist/. */
 const programs = {
@@ -21,22 +26,58 @@ const pageScripts = {
   'scripts/bridge': 'src/bridge/index',
 };
 
-const common = { bundle: true, absWorkingDir: root, outdir: inDist(''), logLevel: 'warning' };
-const entries = files => Object.entries(files).map(([out, file]) => ({ out, in: `${file}.ts` }));
+await withLock('build', async () => {
+  if (isBuilt()) return;
+  // Taken first: what changes while we build is built next time.
+  const sources = sourcesDigest();
+  await rm(unfinished, { recursive: true, force: true });
+  await buildInto(unfinished);
+  const files = await moveIntoPlace(readStamp()?.files ?? []);
+  await writeFile(stampPath, JSON.stringify({ sources, files }));
+});
 
-await rm(inDist(''), { recursive: true, force: true });
-await Promise.all([
-  bundle({
-    ...common,
-    entryPoints: entries(programs),
-    platform: 'node',
-    format: 'esm',
-    target: 'node20',
-    packages: 'external',
-    splitting: true,
-    sourcemap: true,
-    chunkNames: 'chunks/[name]-[hash]',
-  }),
-  bundle({ ...common, entryPoints: entries(pageScripts), format: 'iife', target: 'chrome130' }),
-  buildPage({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' }),
-]);
+async function buildInto(outdir) {
+  const common = { bundle: true, absWorkingDir: root, outdir, logLevel: 'warning' };
+  const entries = files => Object.entries(files).map(([out, file]) => ({ out, in: `${file}.ts` }));
+  await Promise.all([
+    bundle({
+      ...common,
+      entryPoints: entries(programs),
+      platform: 'node',
+      format: 'esm',
+      target: 'node20',
+      packages: 'external',
+      splitting: true,
+      sourcemap: true,
+      chunkNames: 'chunks/[name]-[hash]',
+    }),
+    bundle({ ...common, entryPoints: entries(pageScripts), format: 'iife', target: 'chrome130' }),
+    buildPage({
+      configFile: join(root, 'vite.config.ts'),
+      logLevel: 'warn',
+      build: { outDir: join(outdir, 'renderer') },
+    }),
+  ]);
+}
+
+/** The application may be running from dist/, or starting this moment, so at no time is a file missing there:
+ *  new names go first, then those that refer to them, and what the build before this one wrote stays. */
+async function moveIntoPlace(filesBefore) {
+  const files = await filesIn(unfinished);
+  const isNew = file => !existsSync(join(dist, file));
+  for (const file of [...files.filter(isNew), ...files.filter(file => !isNew(file))]) {
+    await mkdir(dirname(join(dist, file)), { recursive: true });
+    await rename(join(unfinished, file), join(dist, file));
+  }
+  await rm(unfinished, { recursive: true, force: true });
+  const kept = new Set([...files, ...filesBefore]);
+  for (const file of await filesIn(dist)) if (!kept.has(file)) await rm(join(dist, file));
+  return files;
+}
+
+async function filesIn(folder) {
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true });
+  return entries
+    .filter(entry => entry.isFile() && !entry.name.startsWith('.'))
+    .map(entry => relative(folder, join(entry.parentPath, entry.name)));
+}

@@ -1,0 +1,5 @@
+import type { OrvanteelDesktop } from '../protocol/desktopApi.ts';
+
+declare global {
+  const orvanteelDesktop: OrvanteelDesktop;
+}

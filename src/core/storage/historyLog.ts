@@ -1,0 +1,324 @@
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+
+// The log of a conversation's messages: one event a line, replayed from the top. It is the only
+// stored copy of the messages, so whatever can be read of a damaged log is kept.
+
+export const SESSION_HISTORY_VERSION = 1;
+
+const REPLACE_REASONS = [
+  'edit',
+  'summary',
+  'backend',
+  'fork',
+  'reset',
+  'recovery',
+  'compact',
+  'sync',
+] as const;
+const TURN_STATUSES = ['started', 'completed', 'cancelled', 'error', 'interrupted'] as const;
+
+export type HistoryReplaceReason = (typeof REPLACE_REASONS)[number];
+export type HistoryTurnStatus = (typeof TURN_STATUSES)[number];
+/** What the user typed for a message, when that was recorded. */
+export type DisplayText = string | undefined;
+export type HistoryMeta = Record<string, unknown>;
+
+/** An event's own fields, in the order in which they are written. Messages are in their stored form. */
+export type HistoryEventBody =
+  | { type: 'message'; message: CanonicalMessage; turnId?: string; displayText?: string }
+  | { type: 'update_message'; index: number; message: CanonicalMessage; turnId?: string }
+  | {
+      type: 'replace_messages';
+      messages: CanonicalMessage[];
+      reason: HistoryReplaceReason;
+      displayTexts?: (string | null)[];
+      turnId?: string;
+    }
+  | { type: 'turn'; status: HistoryTurnStatus; turnId: string }
+  | { type: 'meta'; patch: HistoryMeta; turnId?: string };
+
+export type HistoryEvent = HistoryEventBody & { v: 1; sessionId: string; seq: number; ts: string };
+
+export interface ParsedSessionHistory {
+  /** The accepted events; parsed anew on each access, so that they share nothing with the messages. */
+  readonly events: HistoryEvent[];
+  eventCount: number;
+  messages: CanonicalMessage[];
+  /** One entry for each message. */
+  displayTexts: DisplayText[];
+  /** 0 when no event was accepted. */
+  lastSequence: number;
+  /** The accepted lines, each with its line feed. */
+  readonly validContent: string;
+  hasInvalidSuffix: boolean;
+  /** What lies behind the accepted lines is more than the half line that a cut-off write leaves. */
+  losesWholeLines: boolean;
+  interrupted: boolean;
+  activeTurnId?: string;
+  meta: HistoryMeta;
+}
+
+export function isReplaceReason(value: unknown): value is HistoryReplaceReason {
+  return (REPLACE_REASONS as readonly unknown[]).includes(value);
+}
+
+export function isTurnStatus(value: unknown): value is HistoryTurnStatus {
+  return (TURN_STATUSES as readonly unknown[]).includes(value);
+}
+
+export function createHistoryEvent(sessionId: string, seq: number, body: HistoryEventBody): HistoryEvent {
+  return { ...body, v: SESSION_HISTORY_VERSION, sessionId, seq, ts: new Date().toISOString() };
+}
+
+/** Whether a parsed line can follow the event with this sequence number (0: it is the first one). */
+export function isValidHistoryEvent(
+  value: unknown,
+  expectedSessionId: string,
+  previousSequence: number,
+): value is HistoryEvent {
+  if (!isObject(value) || value.v !== SESSION_HISTORY_VERSION || value.sessionId !== expectedSessionId) {
+    return false;
+  }
+  const { seq, ts } = value;
+  if (!Number.isInteger(seq) || (seq as number) <= previousSequence) return false;
+  if (previousSequence > 0 && seq !== previousSequence + 1) return false;
+  if (typeof ts !== 'string' || Number.isNaN(Date.parse(ts))) return false;
+
+  switch (value.type) {
+    case 'message':
+      return isObject(value.message);
+    case 'update_message':
+      return Number.isInteger(value.index) && (value.index as number) >= 0 && isObject(value.message);
+    case 'replace_messages':
+      return (
+        Array.isArray(value.messages) &&
+        isReplaceReason(value.reason) &&
+        (value.displayTexts === undefined || areDisplayTexts(value.displayTexts, value.messages.length))
+      );
+    case 'turn':
+      return typeof value.turnId === 'string' && value.turnId !== '' && isTurnStatus(value.status);
+    case 'meta':
+      return isObject(value.patch) && !Array.isArray(value.patch);
+    default:
+      return false;
+  }
+}
+
+/** Replays a log. The first line that can't be accepted ends it: what follows may build on what is lost. */
+export function parseSessionHistory(raw: string, expectedSessionId: string): ParsedSessionHistory {
+  const acceptedLines: string[] = [];
+  let messages: CanonicalMessage[] = [];
+  let displayTexts: DisplayText[] = [];
+  let meta: HistoryMeta = {};
+  let lastSequence = 0;
+  let activeTurnId: string | undefined;
+  let hasInvalidSuffix = false;
+  let losesWholeLines = false;
+
+  for (let start = 0; start < raw.length;) {
+    const lineFeed = raw.indexOf('\n', start);
+    const end = lineFeed === -1 ? raw.length : lineFeed;
+    const line = raw.slice(start, end).trim();
+    start = end + 1;
+    if (line === '') continue;
+
+    const event = parseJson(line);
+    if (
+      !isValidHistoryEvent(event, expectedSessionId, lastSequence) ||
+      (lastSequence === 0 && !canBeginLog(event)) ||
+      (event.type === 'update_message' && event.index >= messages.length)
+    ) {
+      hasInvalidSuffix = true;
+      losesWholeLines = lineFeed !== -1 || event !== undefined;
+      break;
+    }
+
+    acceptedLines.push(line);
+    lastSequence = event.seq;
+    switch (event.type) {
+      case 'message':
+        messages.push(event.message);
+        displayTexts.push(typeof event.displayText === 'string' ? event.displayText : undefined);
+        break;
+      case 'update_message':
+        messages[event.index] = event.message;
+        break;
+      case 'replace_messages':
+        displayTexts = event.displayTexts
+          ? event.displayTexts.map(text => text ?? undefined)
+          : reconcileDisplayTexts(messages, displayTexts, event.messages);
+        messages = event.messages;
+        break;
+      case 'meta':
+        meta = { ...meta, ...event.patch };
+        break;
+      case 'turn':
+        if (event.status === 'started') activeTurnId = event.turnId;
+        else if (event.turnId === activeTurnId) activeTurnId = undefined;
+        break;
+    }
+  }
+
+  return {
+    get events() {
+      return acceptedLines.map(line => JSON.parse(line) as HistoryEvent);
+    },
+    eventCount: acceptedLines.length,
+    messages,
+    displayTexts,
+    lastSequence,
+    get validContent() {
+      return acceptedLines.map(line => `${line}\n`).join('');
+    },
+    hasInvalidSuffix,
+    losesWholeLines,
+    interrupted: activeTurnId !== undefined,
+    activeTurnId,
+    meta,
+  };
+}
+
+/**
+ * Keeps only complete tool exchanges: an assistant message with tool calls, directly followed by one
+ * result for each. Services refuse a history with anything less. Returns the given list when it is whole.
+ */
+export function sanitizeProtocolHistory(messages: CanonicalMessage[]): CanonicalMessage[] {
+  const kept: CanonicalMessage[] = [];
+  const usedCallIds = new Set<string>();
+
+  for (let position = 0; position < messages.length;) {
+    const message = messages[position++];
+    // A list read from a damaged or foreign file can hold anything.
+    if (!isObject(message) || message.role === 'tool') continue;
+    if (message.role !== 'assistant' || !Array.isArray(message.toolCalls) || message.toolCalls.length === 0) {
+      kept.push(message);
+      continue;
+    }
+
+    const callIds = new Set<unknown>(message.toolCalls.map(call => call?.id));
+    const callsAreValid =
+      callIds.size === message.toolCalls.length &&
+      [...callIds].every(id => typeof id === 'string' && id !== '' && !usedCallIds.has(id));
+    const results: CanonicalMessage[] = [];
+    const unanswered = new Set(callIds);
+    while (messages[position]?.role === 'tool') {
+      const result = messages[position++];
+      if (unanswered.delete(result.toolCallId)) results.push(result);
+    }
+    if (!callsAreValid || unanswered.size > 0) continue;
+    kept.push(message, ...results);
+    for (const id of callIds) usedCallIds.add(id as string);
+  }
+  return kept.length === messages.length ? messages : kept;
+}
+
+/** The display texts of the messages that are left of a list after some were dropped. */
+export function displayTextsOfKept(
+  messages: CanonicalMessage[],
+  displayTexts: DisplayText[],
+  kept: CanonicalMessage[],
+): DisplayText[] {
+  if (kept === messages) return displayTexts;
+  let next = 0;
+  return displayTexts.filter((_, position) => {
+    if (next === kept.length || messages[position] !== kept[next]) return false;
+    next++;
+    return true;
+  });
+}
+
+/** Carries display texts over to a new list: unchanged messages keep theirs, each used once and in order. */
+export function reconcileDisplayTexts(
+  previousMessages: CanonicalMessage[],
+  previousDisplayTexts: DisplayText[],
+  nextMessages: CanonicalMessage[],
+): DisplayText[] {
+  if (previousDisplayTexts.every(text => text === undefined)) return nextMessages.map(() => undefined);
+
+  // The positions of each text, last one first, so that those already passed can be popped.
+  const positionsByJson = new Map<string, number[]>();
+  for (let position = previousMessages.length - 1; position >= 0; position--) {
+    const json = JSON.stringify(previousMessages[position]);
+    const positions = positionsByJson.get(json);
+    if (positions) positions.push(position);
+    else positionsByJson.set(json, [position]);
+  }
+
+  let searchFrom = 0;
+  return nextMessages.map(message => {
+    const positions = positionsByJson.get(JSON.stringify(message));
+    while (positions?.length && positions.at(-1)! < searchFrom) positions.pop();
+    const position = positions?.pop();
+    if (position === undefined) return undefined;
+    searchFrom = position + 1;
+    return previousDisplayTexts[position];
+  });
+}
+
+/** The title that a log records at its first turn, from what the user typed. */
+export function buildHistoryTitle(text: string): string {
+  const firstLine = text.split('\n').find(line => line.trim() !== '') ?? '';
+  const title = firstLine.replace(/\s+/g, ' ').trim();
+  if (title === '') return 'Recovered Chat';
+  return title.length <= 48 ? title : `${title.slice(0, 45)}...`;
+}
+
+/** The few events that say the same as a whole log; their numbers go on from its last one. */
+export function compactedHistory(
+  sessionId: string,
+  history: ParsedSessionHistory,
+  preserveMeta: boolean,
+): HistoryEvent[] {
+  const { messages, displayTexts, meta, activeTurnId: turnId } = history;
+  const bodies: HistoryEventBody[] = [
+    {
+      type: 'replace_messages',
+      messages,
+      reason: 'compact',
+      displayTexts: displayTexts.map(text => text ?? null),
+      turnId,
+    },
+  ];
+  if (preserveMeta && Object.keys(meta).length > 0) bodies.push({ type: 'meta', patch: meta, turnId });
+  if (turnId !== undefined) bodies.push({ type: 'turn', status: 'started', turnId });
+  return bodies.map((body, index) => createHistoryEvent(sessionId, history.lastSequence + 1 + index, body));
+}
+
+/** Instructions to the model are made anew for each request; of system messages only summaries are history. */
+export function isStoredHistoryMessage(message: CanonicalMessage): boolean {
+  return message.role !== 'system' || message.meta?.kind === 'conversation_summary';
+}
+
+/** Where the log keeps a message of this list: its position without the messages that are never stored. */
+export function storedHistoryIndex(messages: CanonicalMessage[], index: number): number {
+  let storedIndex = index;
+  for (let position = 0; position < Math.min(index, messages.length); position++) {
+    if (!isStoredHistoryMessage(messages[position])) storedIndex--;
+  }
+  return storedIndex;
+}
+
+function canBeginLog(event: HistoryEvent) {
+  // A compacted log begins wherever the old one ended.
+  return event.seq === 1 || (event.type === 'replace_messages' && event.reason === 'compact');
+}
+
+function areDisplayTexts(value: unknown, length: number) {
+  return (
+    Array.isArray(value) &&
+    value.length === length &&
+    value.every(text => text === null || typeof text === 'string')
+  );
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}
+
+function parseJson(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}

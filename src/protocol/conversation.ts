@@ -3,6 +3,10 @@ import type { WorkbenchState } from './workbench.ts';
 
 export type ChatMode = 'agent' | 'plan' | 'ask';
 
+export function normalizeMode(value: unknown): ChatMode {
+  return value === 'plan' || value === 'ask' ? value : 'agent';
+}
+
 /** How full the model's context window is, and what the conversation has used so far. */
 export interface ContextUsage {
   usedTokens: number;

@@ -63,6 +63,13 @@ export function sanitizeStorageSegment(id?: string | null): string {
   return withHash(cleaned, MAX_SEGMENT_LENGTH, source);
 }
 
+/** Whether two paths name one folder; links are not resolved. */
+export function sameWorkspacePath(left: string, right: string): boolean {
+  const [leftPath, rightPath] = [left, right].map(path => resolve(path).normalize('NFC'));
+  if (process.platform === 'win32') return leftPath.toLowerCase() === rightPath.toLowerCase();
+  return leftPath === rightPath;
+}
+
 export function hashText(text: string): string {
   return createHash('sha256').update(text, 'utf8').digest('hex');
 }

@@ -1,0 +1,383 @@
+import { randomInt } from 'node:crypto';
+import { access, readdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
+import { normalizeMode } from '../../protocol/conversation.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
+import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
+import { storedHistoryIndex } from './historyLog.ts';
+import {
+  getWorkspacesStorageRoot,
+  resolveWorkspaceIdentity,
+  sameWorkspacePath,
+  sanitizeWorkspacePath,
+} from './identity.ts';
+import type { StoredSessionRecord } from './projectSessionFileStore.ts';
+import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
+import type { SessionFields } from './sessionRecord.ts';
+import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
+import { sortSummaries, toSummary } from './sessionSummaries.ts';
+
+export const DESKTOP_STATE_FILE_NAME = 'desktop.json';
+const DESKTOP_BLOB_NAMESPACE = 'desktop';
+
+export interface NewSession {
+  workspaceRoot: string;
+  projectRoot?: string;
+  workspaceName?: string;
+  title?: string;
+  model?: string;
+  mode?: ChatMode;
+  yolo?: boolean;
+}
+
+export interface RunWriteOptions {
+  /**
+   * The title that the caller last loaded or saved. When another one is stored, the user has renamed
+   * the conversation meanwhile: the stored title stays, and the answered conversation carries it.
+   */
+  knownTitle?: string;
+}
+
+interface ProjectStore {
+  workspaceRoot: string;
+  store: ProjectSessionFileStore;
+}
+
+/**
+ * The conversations of all projects: one instance for the whole process.
+ *
+ * Whoever changes a conversation does all of it, from loading to saving, inside
+ * `serializeSessionTurnStartWrite`, which the outermost caller takes once: a second one inside it would
+ * wait for the first for ever. Reading needs no queue.
+ *
+ * - Draft, flags, title, account, model, usage: `updateSession` with the changed fields. It reads no
+ *   history and writes none.
+ * - A turn: `startSessionTurn`, then a canonical history write for each change of the messages, then
+ *   `finishSessionTurn`, whatever happened between them. Between loading a conversation and its turn
+ *   start nothing needs repair: the start makes the log agree with what loading gave, so that
+ *   positions in `messages` stay valid for `updateCanonicalHistoryMessage`.
+ * - A retry or a continuation has no turn of its own: `saveSession` with `preserveRendererState` takes
+ *   the place of the turn start and makes log and messages agree as well.
+ * - A run keeps the answer of each write as its conversation, and names the title of the one before
+ *   as `knownTitle`; so a title that the user chooses during the run stays.
+ * - A slow answer (a summary): load again inside the queue, and save with `preserveRendererState`.
+ * - Quitting waits for the values of `sessionTurnStartWrites`.
+ */
+export class DesktopSessionStore {
+  /** The end of each conversation's queue, while it has one. */
+  readonly sessionTurnStartWrites = new Map<string, Promise<void>>();
+
+  readonly #projectByPath = new Map<string, Promise<ProjectStore>>();
+  // A file store knows the open turns and orders the writes of its folder, so no folder may have two.
+  readonly #storeByStorageRoot = new Map<string, ProjectSessionFileStore>();
+  readonly #storeBySessionId = new Map<string, ProjectSessionFileStore>();
+
+  /** Runs the write after all earlier ones of the conversation, whether those succeeded or not. */
+  serializeSessionTurnStartWrite<Result>(sessionId: string, write: () => Promise<Result>): Promise<Result> {
+    const earlier = this.sessionTurnStartWrites.get(sessionId) ?? Promise.resolve();
+    const result = earlier.then(write);
+    const tail = result.then(
+      () => {},
+      () => {},
+    );
+    this.sessionTurnStartWrites.set(sessionId, tail);
+    void tail.then(() => {
+      if (this.sessionTurnStartWrites.get(sessionId) === tail) this.sessionTurnStartWrites.delete(sessionId);
+    });
+    return result;
+  }
+
+  /** A new conversation, not stored yet. */
+  async createSession(input: NewSession): Promise<DesktopSession> {
+    const { workspaceRoot } = await resolveWorkspaceIdentity(input.workspaceRoot);
+    const { workspaceRoot: projectRoot } = await this.storeForWorkspace(input.projectRoot || workspaceRoot);
+    const isLocal = sameWorkspacePath(projectRoot, workspaceRoot);
+    const now = new Date();
+    return {
+      id: newSessionId(now),
+      workspaceRoot,
+      projectRoot,
+      workspaceKind: isLocal ? 'local' : 'worktree',
+      workspaceName: isLocal ? undefined : input.workspaceName || lastPathSegment(workspaceRoot),
+      title: input.title || 'New Session',
+      model: input.model || 'auto',
+      mode: normalizeMode(input.mode),
+      yolo: Boolean(input.yolo),
+      createdAt: now.toISOString(),
+      updatedAt: now.toISOString(),
+      messages: [],
+      chat: [],
+      tabs: [],
+      workbench: createDefaultWorkbenchState(workspaceRoot),
+      images: [],
+      composerDraftText: '',
+      composerDraftReferences: [],
+      messageQueue: [],
+      contextUsage: null,
+      editBatches: [],
+      archived: false,
+      unread: false,
+      empty: true,
+      persisted: false,
+      interrupted: false,
+    };
+  }
+
+  /** The conversation as it is stored now, or null when no project holds it. */
+  async loadSession(sessionId: string): Promise<DesktopSession | null> {
+    const store = await this.storeForSession(sessionId);
+    const opened = await store?.readSession(sessionId);
+    if (!opened) return null;
+    const { history, ...record } = opened;
+    return fromRecord(record, history);
+  }
+
+  /** Changes only these fields; everything else stays as it is stored at that moment. */
+  async updateSession(sessionId: string, fields: SessionFields): Promise<DesktopSessionSummary> {
+    const store = await this.storeForSession(sessionId);
+    const record = await store?.updateSessionRecord(sessionId, stored => withFields(stored, fields));
+    if (!record) throw new Error(`Session not found: ${sessionId}`);
+    return toSummary(record, '');
+  }
+
+  /**
+   * Stores a whole conversation. The page's fields are the given ones, or with `preserveRendererState`
+   * those that are stored. The reason is recorded when the messages did not merely grow.
+   */
+  async saveSession(
+    session: DesktopSession,
+    reason: HistoryReplaceReason = 'sync',
+    options: RunWriteOptions & { preserveRendererState?: boolean } = {},
+  ): Promise<DesktopSession> {
+    const store = await this.#storeOf(session);
+    const saved = await writeRecord(store, session, options);
+    await store.saveSessionHistory(session.id, session.messages, reason, {
+      interrupted: session.interrupted,
+    });
+    return saved;
+  }
+
+  async saveForkSession(session: DesktopSession): Promise<void> {
+    const store = await this.#storeOf(session);
+    await store.writeSession(toRecord(session));
+    await store.initializeForkSessionHistory(session.id, session.messages);
+  }
+
+  /** Opens a turn with the last message, the user's; with `replaceHistory` it rewrites what was before. */
+  async startSessionTurn(
+    session: DesktopSession,
+    options: RunWriteOptions & { replaceHistory?: boolean; displayText?: string } = {},
+  ): Promise<DesktopSession> {
+    const userMessage = session.messages.at(-1);
+    if (userMessage?.role !== 'user') throw new Error('Cannot start a turn without a user message.');
+    const store = await this.#storeOf(session);
+    // Nobody works on an earlier turn any more, or this one could not begin.
+    await store.finishSessionHistoryTurn(session.id, 'error');
+    const saved = await writeRecord(store, session, { ...options, preserveRendererState: true });
+    if (options.replaceHistory) {
+      await store.startSessionHistoryTurnWithReplacement(session.id, session.messages, 'edit');
+    } else {
+      await store.startSessionHistoryTurn(session.id, userMessage, options.displayText);
+    }
+    return saved;
+  }
+
+  /** Stores a conversation whose messages have just got this one at their end. */
+  appendCanonicalHistoryMessage(
+    session: DesktopSession,
+    message: CanonicalMessage,
+    options: RunWriteOptions = {},
+  ): Promise<DesktopSession> {
+    return this.#writeHistory(session, options, store =>
+      store.appendSessionHistoryMessage(session.id, message),
+    );
+  }
+
+  /** Stores a conversation in whose messages the one at this index has changed. */
+  updateCanonicalHistoryMessage(
+    session: DesktopSession,
+    index: number,
+    message: CanonicalMessage,
+    options: RunWriteOptions = {},
+  ): Promise<DesktopSession> {
+    return this.#writeHistory(session, options, store =>
+      store.updateSessionHistoryMessage(session.id, storedHistoryIndex(session.messages, index), message),
+    );
+  }
+
+  /** Stores a conversation whose messages have all been replaced. */
+  replaceCanonicalHistory(
+    session: DesktopSession,
+    reason: HistoryReplaceReason,
+    options: RunWriteOptions = {},
+  ): Promise<DesktopSession> {
+    return this.#writeHistory(session, options, store =>
+      store.replaceSessionHistory(session.id, session.messages, reason),
+    );
+  }
+
+  async finishSessionTurn(sessionId: string, status: HistoryTurnStatus): Promise<void> {
+    const store = await this.storeForSession(sessionId);
+    await store?.finishSessionHistoryTurn(sessionId, status);
+  }
+
+  /** Sets a title that was made up for the conversation, unless the user has chosen one meanwhile. */
+  async updateSessionTitleIfExpected(
+    sessionId: string,
+    expectedTitle: string,
+    title: string,
+  ): Promise<boolean> {
+    const store = await this.storeForSession(sessionId);
+    return Boolean(await store?.updateSessionMeta(sessionId, { title }, { expectedTitle }));
+  }
+
+  /** Deletes the conversation with everything in its folder, also when it can't be read any more. */
+  async clearSession(sessionId: string): Promise<void> {
+    const store = await this.storeForSession(sessionId);
+    await store?.deleteSession(sessionId);
+    this.#storeBySessionId.delete(sessionId);
+  }
+
+  /** A project's conversations in the order of the sidebar. */
+  async listSessionSummaries(projectRoot: string): Promise<DesktopSessionSummary[]> {
+    const { workspaceRoot, store } = await this.storeForWorkspace(projectRoot);
+    const records = await store.listPersistedSessions();
+    for (const record of records) this.#storeBySessionId.set(record.id, store);
+    return sortSummaries(
+      records
+        .filter(record => !isOfOtherProject(record, workspaceRoot))
+        .map(record => toSummary(record, workspaceRoot)),
+    );
+  }
+
+  /** Whether a conversation besides the given one, and not archived, works in this folder. */
+  async hasActiveSessionForWorkspace(
+    projectRoot: string,
+    workspaceRoot: string,
+    exceptSessionId: string,
+  ): Promise<boolean> {
+    const summaries = await this.listSessionSummaries(projectRoot);
+    return summaries.some(
+      summary =>
+        summary.id !== exceptSessionId &&
+        !summary.archived &&
+        sameWorkspacePath(summary.workspaceRoot, workspaceRoot),
+    );
+  }
+
+  /** Where a side chat of the conversation is kept. */
+  async sideChatPath(sessionId: string, sideChatId = 'side-chat'): Promise<string> {
+    if (!isSideChatId(sideChatId)) throw new Error('Invalid side chat.');
+    const store = await this.storeForSession(sessionId);
+    if (!store) throw new Error('Conversation not found.');
+    return join(store.getSessionDirectory(sessionId), `${sideChatId}.json`);
+  }
+
+  storeForWorkspace(root: string): Promise<ProjectStore> {
+    const path = resolve(root);
+    let project = this.#projectByPath.get(path);
+    if (!project) {
+      project = resolveWorkspaceIdentity(path).then(({ workspaceRoot, storageRoot }) => ({
+        workspaceRoot,
+        store: this.#storeAt(storageRoot),
+      }));
+      this.#projectByPath.set(path, project);
+    }
+    return project;
+  }
+
+  /** The store that holds the conversation. A damaged state file counts: it must be possible to delete it. */
+  async storeForSession(sessionId: string): Promise<ProjectSessionFileStore | null> {
+    const known = this.#storeBySessionId.get(sessionId);
+    if (known) return known;
+    const storageRoots = new Set([...this.#storeByStorageRoot.keys(), ...(await storageRootsOnDisk())]);
+    for (const storageRoot of storageRoots) {
+      const store = this.#storeAt(storageRoot);
+      if (!(await holdsSession(store, sessionId))) continue;
+      this.#storeBySessionId.set(sessionId, store);
+      return store;
+    }
+    return null;
+  }
+
+  async #storeOf(session: DesktopSession) {
+    const { store } = await this.storeForWorkspace(session.projectRoot || session.workspaceRoot);
+    this.#storeBySessionId.set(session.id, store);
+    return store;
+  }
+
+  #storeAt(storageRoot: string) {
+    let store = this.#storeByStorageRoot.get(storageRoot);
+    if (!store) {
+      store = new ProjectSessionFileStore(storageRoot, {
+        stateFileName: DESKTOP_STATE_FILE_NAME,
+        blobNamespace: DESKTOP_BLOB_NAMESPACE,
+      });
+      this.#storeByStorageRoot.set(storageRoot, store);
+    }
+    return store;
+  }
+
+  async #writeHistory(
+    session: DesktopSession,
+    options: RunWriteOptions,
+    write: (store: ProjectSessionFileStore) => Promise<void>,
+  ) {
+    const store = await this.#storeOf(session);
+    const saved = await writeRecord(store, session, { ...options, preserveRendererState: true });
+    await write(store);
+    return saved;
+  }
+}
+
+/** Stores the record; answers the conversation with the title that is stored now. */
+async function writeRecord(
+  store: ProjectSessionFileStore,
+  session: DesktopSession,
+  { knownTitle, preserveRendererState }: RunWriteOptions & { preserveRendererState?: boolean },
+): Promise<DesktopSession> {
+  let title = session.title;
+  const stored = await store.updateSessionRecord(session.id, stored => {
+    const isRenamed =
+      knownTitle !== undefined && typeof stored.title === 'string' && stored.title !== knownTitle;
+    if (isRenamed) title = stored.title as string;
+    const record = withStoredTimes(toRecord({ ...session, title }), stored);
+    return preserveRendererState ? withStoredPageFields(record, stored) : record;
+  });
+  if (!stored) await store.writeSession(toRecord(session));
+  return title === session.title ? session : { ...session, title };
+}
+
+/** Projects whose paths differ in punctuation or other scripts only share one storage folder. */
+function isOfOtherProject(record: StoredSessionRecord, projectRoot: string) {
+  const storedRoot = record.projectRoot;
+  return (
+    typeof storedRoot === 'string' &&
+    storedRoot !== '' &&
+    !sameWorkspacePath(storedRoot, projectRoot) &&
+    sanitizeWorkspacePath(storedRoot) === sanitizeWorkspacePath(projectRoot)
+  );
+}
+
+async function holdsSession(store: ProjectSessionFileStore, sessionId: string) {
+  return access(join(store.getSessionDirectory(sessionId), DESKTOP_STATE_FILE_NAME)).then(
+    () => true,
+    () => false,
+  );
+}
+
+async function storageRootsOnDisk() {
+  const folder = getWorkspacesStorageRoot();
+  const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return [];
+    throw error;
+  });
+  return entries.filter(entry => entry.isDirectory()).map(entry => join(folder, entry.name));
+}
+
+function newSessionId(now: Date) {
+  const random = Array.from({ length: 6 }, () => randomInt(36).toString(36)).join('');
+  return `desktop-session-${now.getTime()}-${random}`;
+}

@@ -1,0 +1,223 @@
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import { normalizeMode } from '../../protocol/conversation.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { normalizeStoredWorkbenchState } from '../../protocol/workbench.ts';
+import type { StoredSessionRecord } from './projectSessionFileStore.ts';
+
+/** The fields of a conversation that can change without its history. */
+export type SessionFields = Partial<
+  Omit<DesktopSession, 'id' | 'projectRoot' | 'createdAt' | 'messages' | 'persisted' | 'interrupted'>
+>;
+
+/** The record's fields, in the order in which they are stored. */
+const RECORD_FIELDS = [
+  'id',
+  'title',
+  'workspaceRoot',
+  'projectRoot',
+  'workspaceKind',
+  'workspaceName',
+  'createdAt',
+  'updatedAt',
+  'lastSubmittedAt',
+  'legacyRecencyAt',
+  'model',
+  'codexConnection',
+  'orvanteelGoogle',
+  'agent',
+  'yolo',
+  'messageCount',
+  'chat',
+  'tabs',
+  'workbench',
+  'images',
+  'composerDraftText',
+  'composerDraftReferences',
+  'messageQueue',
+  'contextUsage',
+  'hasSummary',
+  'editBatches',
+  'pinned',
+  'archived',
+  'unread',
+  'empty',
+];
+
+/** What the page shows and edits, and the main process only stores. */
+const PAGE_FIELDS: Record<string, (value: unknown) => boolean> = {
+  chat: Array.isArray,
+  tabs: Array.isArray,
+  workbench: Boolean,
+  images: Array.isArray,
+  composerDraftText: isText,
+  composerDraftReferences: Array.isArray,
+  messageQueue: Array.isArray,
+  editBatches: Array.isArray,
+  pinned: isBoolean,
+  archived: isBoolean,
+  unread: isBoolean,
+};
+
+/** The stored form of a conversation. Its messages are stored apart, in the history log. */
+export function toRecord(session: DesktopSession): StoredSessionRecord {
+  const { mode, messages, persisted, interrupted, ...fields } = session;
+  return inStoredOrder({
+    ...fields,
+    updatedAt: toNumericTimestamp(session.updatedAt),
+    legacyRecencyAt:
+      session.legacyRecencyAt ?? (hasLegacyRecency(session, messages.length) ? session.updatedAt : undefined),
+    agent: mode,
+    messageCount: messages.length,
+    contextUsage: session.contextUsage ?? undefined,
+    hasSummary: session.hasSummary ?? hasConversationSummary(messages),
+    empty: session.empty ?? messages.length === 0,
+  });
+}
+
+/** A conversation from its record, which may be old, damaged or edited by hand. */
+export function fromRecord(record: StoredSessionRecord, messages: CanonicalMessage[]): DesktopSession {
+  const workspaceRoot = textOr(record.workspaceRoot, '');
+  const updatedAt = toIsoTimestamp(record.updatedAt);
+  const session: DesktopSession = {
+    id: record.id,
+    workspaceRoot,
+    projectRoot: textOr(record.projectRoot, '') || workspaceRoot,
+    workspaceKind: record.workspaceKind === 'worktree' ? 'worktree' : 'local',
+    workspaceName: optional(record.workspaceName, isText),
+    title: textOr(record.title, ''),
+    model: textOr(record.model, '') || 'auto',
+    codexConnection: optional(record.codexConnection, isText),
+    orvanteelGoogle: optional(record.orvanteelGoogle, isBoolean),
+    mode: normalizeMode(record.agent),
+    yolo: Boolean(record.yolo),
+    createdAt: textOr(record.createdAt, '') || updatedAt,
+    updatedAt,
+    lastSubmittedAt: normalizeOptionalTimestamp(record.lastSubmittedAt),
+    legacyRecencyAt: legacyRecencyOf(record, messages.length),
+    messages,
+    chat: listOrEmpty(record.chat),
+    tabs: listOrEmpty(record.tabs),
+    workbench: normalizeStoredWorkbenchState(record.workbench),
+    images: listOrEmpty(record.images),
+    composerDraftText: textOr(record.composerDraftText, ''),
+    composerDraftReferences: listOrEmpty(record.composerDraftReferences),
+    messageQueue: listOrEmpty(record.messageQueue),
+    contextUsage: (record.contextUsage as DesktopSession['contextUsage']) ?? null,
+    hasSummary: optional(record.hasSummary, isBoolean),
+    editBatches: listOrEmpty(record.editBatches),
+    pinned: optional(record.pinned, isBoolean),
+    archived: Boolean(record.archived),
+    unread: Boolean(record.unread),
+    empty: optional(record.empty, isBoolean),
+    persisted: true,
+    interrupted: Boolean(record.interrupted),
+  };
+  return session;
+}
+
+/** The stored record with some of its fields changed. */
+export function withFields(stored: StoredSessionRecord, fields: SessionFields): StoredSessionRecord {
+  const { mode, ...others } = fields;
+  const changed: StoredSessionRecord = { ...stored, ...others };
+  if (mode !== undefined) changed.agent = mode;
+  if (fields.updatedAt !== undefined) changed.updatedAt = toNumericTimestamp(fields.updatedAt);
+  if (fields.contextUsage === null) changed.contextUsage = undefined;
+  return withStoredTimes(changed, stored);
+}
+
+/** A record written over the stored one, with the fields that belong to the page as they are stored. */
+export function withStoredPageFields(
+  record: StoredSessionRecord,
+  stored: StoredSessionRecord,
+): StoredSessionRecord {
+  const kept = Object.entries(PAGE_FIELDS)
+    .filter(([name, isUsable]) => isUsable(stored[name]))
+    .map(([name]) => [name, stored[name]]);
+  return { ...record, ...Object.fromEntries(kept) };
+}
+
+/** The last submission never moves back, and the recency of an old conversation stays as first found. */
+export function withStoredTimes(
+  record: StoredSessionRecord,
+  stored: StoredSessionRecord,
+): StoredSessionRecord {
+  return inStoredOrder({
+    ...record,
+    lastSubmittedAt: latestTimestamp(record.lastSubmittedAt, stored.lastSubmittedAt),
+    legacyRecencyAt: legacyRecencyOf(stored, messageCountOf(stored)) ?? record.legacyRecencyAt,
+  });
+}
+
+export function messageCountOf(record: StoredSessionRecord): number {
+  return typeof record.messageCount === 'number' ? record.messageCount : 0;
+}
+
+export function isPlaceholderTitle(title: unknown): boolean {
+  return ['', 'New chat', 'New Session', 'General chat'].includes(textOr(title, '').trim());
+}
+
+export function toIsoTimestamp(milliseconds: unknown): string {
+  const date = new Date(typeof milliseconds === 'number' ? milliseconds : NaN);
+  return (Number.isNaN(date.getTime()) ? new Date() : date).toISOString();
+}
+
+export function normalizeOptionalTimestamp(value: unknown): string | undefined {
+  const time = timeOf(value);
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString();
+}
+
+function toNumericTimestamp(value: string) {
+  const time = timeOf(value);
+  return Number.isNaN(time) ? Date.now() : time;
+}
+
+function latestTimestamp(left: unknown, right: unknown) {
+  if (Number.isNaN(timeOf(left))) return Number.isNaN(timeOf(right)) ? undefined : right;
+  return timeOf(right) > timeOf(left) ? right : left;
+}
+
+/** Conversations from before submission times were kept stay where their last change had put them. */
+function legacyRecencyOf(record: StoredSessionRecord, messageCount: number) {
+  const stored = normalizeOptionalTimestamp(record.legacyRecencyAt);
+  if (stored) return stored;
+  return hasLegacyRecency(record, messageCount) ? toIsoTimestamp(record.updatedAt) : undefined;
+}
+
+function hasLegacyRecency(fields: StoredSessionRecord | DesktopSession, messageCount: number) {
+  if (normalizeOptionalTimestamp(fields.lastSubmittedAt)) return false;
+  return messageCount > 0 || !isPlaceholderTitle(fields.title);
+}
+
+function hasConversationSummary(messages: CanonicalMessage[]) {
+  return messages.some(message => message.meta?.kind === 'conversation_summary');
+}
+
+function inStoredOrder(record: StoredSessionRecord): StoredSessionRecord {
+  const ordered: StoredSessionRecord = { id: record.id };
+  for (const name of RECORD_FIELDS) if (record[name] !== undefined) ordered[name] = record[name];
+  return ordered;
+}
+
+function timeOf(value: unknown) {
+  return typeof value === 'string' ? Date.parse(value) : NaN;
+}
+
+function listOrEmpty<Item>(value: unknown): Item[] {
+  return Array.isArray(value) ? value : [];
+}
+
+function textOr(value: unknown, other: string) {
+  return isText(value) ? value : other;
+}
+
+function optional<Value>(value: unknown, isUsable: (value: unknown) => value is Value) {
+  return isUsable(value) ? value : undefined;
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string';
+}
+
+function isBoolean(value: unknown): value is boolean {
+  return typeof value === 'boolean';
+}

@@ -1,22 +1,27 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 
 export default defineConfig({
   test: {
     projects: [
+      { test: { name: 'checks', include: ['tools/check.test.mjs'] } },
       {
         test: {
           name: 'unit',
-          include: ['src/**/*.test.{ts,tsx}', 'testing/service/**/*.test.ts', 'tools/**/*.test.ts'],
+          include: ['src/**/*.test.{ts,tsx}', 'testing/service/**/*.test.ts'],
         },
       },
       {
-        // Tests of the running application: each starts a browser, so only a few run side by side.
+        // Tests of the running application: each starts a browser, so only a few run side by side, and only
+        // once the others have left the processor to them.
         test: {
           name: 'app',
           include: ['testing/app/**/*.test.ts'],
+          globalSetup: 'tools/buildForTests.mjs',
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          maxWorkers: 3,
+          maxWorkers: Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2))),
+          sequence: { groupOrder: 1 },
         },
       },
     ],

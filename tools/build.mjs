@@ -16,6 +16,8 @@ const unfinished = join(root, 'dist-unfinished');
 /** Programs of the main process: entry file (without .ts) by name below dist/. */
 const programs = {
   'main/index': 'src/main/index',
+  // Also used on its own, before the first start.
+  'platform/findChromium': 'src/platform/findChromium',
   'testing/service': 'testing/service/main',
 };
 
@@ -31,7 +33,14 @@ await withLock('build', async () => {
   // Taken first: what changes while we build is built next time.
   const sources = sourcesDigest();
   await rm(unfinished, { recursive: true, force: true });
-  await buildInto(unfinished);
+  try {
+    await buildInto(unfinished);
+  } catch (error) {
+    // esbuild has already shown its own errors, with their lines.
+    if (!error.errors) console.error(error.message);
+    process.exitCode = 1;
+    return;
+  }
   const files = await moveIntoPlace(readStamp()?.files ?? []);
   await writeFile(stampPath, JSON.stringify({ sources, files }));
 });

@@ -1,27 +1,47 @@
-// Types, lint and formatting, side by side; each prints only what is wrong.
-import { spawn } from 'node:child_process';
+// Types, lint and formatting, side by side; prints only what is wrong.
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
 
-const commands = [
-  ...['.', 'src/page', 'src/bridge', 'src/platform/page', 'src/platform/guest'].map(
-    folder => `tsc -p ${folder}`,
-  ),
-  'eslint --cache --cache-location node_modules/.cache/eslint --max-warnings 0 .',
-  'prettier --check --log-level warn .',
+const root = join(import.meta.dirname, '..');
+const types = folder => ({
+  name: `types of ${folder}`,
+  args: ['typescript/bin/tsc', '-p', folder],
+});
+
+export const checks = [
+  ...['.', 'src/page', 'src/bridge', 'src/platform/page', 'src/platform/guest', 'testing'].map(types),
+  {
+    name: 'lint',
+    args: [
+      'eslint/bin/eslint.js',
+      '--cache',
+      '--cache-location',
+      'node_modules/.cache/eslint',
+      '--max-warnings',
+      '0',
+      '.',
+    ],
+  },
+  { name: 'formatting', args: ['prettier/bin/prettier.cjs', '--check', '--log-level', 'warn', '.'] },
 ];
 
-const codes = await Promise.all(
-  commands.map(
-    command =>
-      new Promise(resolve => {
-        const [program, ...args] = command.split(' ');
-        const child = spawn(process.execPath, [`node_modules/.bin/${program}`, ...args], {
-          stdio: 'inherit',
-        });
-        child.on('exit', code => {
-          if (code) console.error(`failed: ${command}`);
-          resolve(code);
-        });
-      }),
-  ),
-);
-process.exit(codes.every(code => code === 0) ? 0 : 1);
+/** Resolves with the complaints, or with nothing when all is well. */
+export function run({ args: [program, ...args] }) {
+  const command = [join(root, 'node_modules', program), ...args];
+  return new Promise(resolve => {
+    execFile(process.execPath, command, { cwd: root, maxBuffer: 1 << 30 }, (error, stdout, stderr) =>
+      resolve(error ? `${stdout}${stderr}`.trim() || error.message : ''),
+    );
+  });
+}
+
+if (process.argv[1] === import.meta.filename) {
+  await Promise.all(
+    checks.map(async check => {
+      const complaints = await run(check);
+      if (!complaints) return;
+      console.error(`${complaints}\nfailed: ${check.name}\n`);
+      process.exitCode = 1;
+    }),
+  );
+}

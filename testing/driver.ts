@@ -1,0 +1,126 @@
+import { rm } from 'node:fs/promises';
+import { AppProcess, type DriverSession, type Exit } from './driver/appProcess.ts';
+import { GuestList } from './driver/guestList.ts';
+import { createScratchHome, environmentOfHome, withoutOwnSettings } from './driver/scratchHome.ts';
+import { Surface, type Name } from './driver/surface.ts';
+
+export { AppEndedError } from './driver/appProcess.ts';
+export type { ClickOptions, Found, Name, Surface, WaitOptions } from './driver/surface.ts';
+
+export interface LaunchOptions {
+  /** A home folder to use and keep, for what must survive a restart. Otherwise a new one that `close` deletes. */
+  home?: string;
+  /** The service to talk to, signed in already. Without one nothing answers, and nobody is signed in. */
+  backendUrl?: string;
+  /** Further variables; undefined takes one away. */
+  env?: NodeJS.ProcessEnv;
+  /** Show the window on this computer's display. */
+  display?: boolean;
+}
+
+/** Starts the built application and resolves once its page has loaded.
+ *  In a test: `const app = await launchApp(); onTestFinished(() => app.close());` */
+export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
+  const home = options.home ?? (await createScratchHome());
+  const process = new AppProcess(await environment(home, options), home);
+  try {
+    const session = await process.attach(await process.pageTargetId);
+    return new RunningApp(process, session, { keepHome: options.home !== undefined });
+  } catch (error) {
+    await process.end();
+    if (!options.home) await deleteFolder(home);
+    throw error;
+  }
+}
+
+async function environment(home: string, { backendUrl, env, display }: LaunchOptions) {
+  return {
+    ...withoutOwnSettings(process.env),
+    ...(await environmentOfHome(home)),
+    // Port 9 refuses at once; the real service must never hear from a test.
+    ORVANTEEL_BACKEND_URL: backendUrl ?? 'http://127.0.0.1:9',
+    ...(backendUrl ? { ORVANTEEL_AUTH_TOKEN: 'stand-in-token' } : {}),
+    ...(display ? {} : { ORVANTEEL_HEADLESS: '1' }),
+    ORVANTEEL_DRIVER: '1',
+    ...env,
+  };
+}
+
+const deleteFolder = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
+
+/** The application with its window. Being a surface, it finds, clicks and types in its page. */
+export class RunningApp extends Surface {
+  readonly home: string;
+  readonly #process: AppProcess;
+  readonly #keepHome: boolean;
+  readonly #guests: GuestList;
+  #closing: Promise<void> | undefined;
+
+  constructor(process: AppProcess, session: DriverSession, { keepHome }: { keepHome: boolean }) {
+    super(session);
+    this.home = process.home;
+    this.#process = process;
+    this.#keepHome = keepHome;
+    this.#guests = new GuestList(process);
+  }
+
+  /** Process id of the main process. */
+  get pid() {
+    return this.#process.pid;
+  }
+
+  /** Resolves when the main process has ended, for whatever reason. */
+  get exited(): Promise<Exit> {
+    return this.#process.exited;
+  }
+
+  /** Everything printed so far, with what the page wrote to its console. */
+  logs(): string {
+    return this.#process.output();
+  }
+
+  /** A page of the built-in browser, counted from 0 in the order they were opened; waits for it. */
+  async guest(index = 0): Promise<Surface> {
+    return this.#guests.at(index);
+  }
+
+  /** Presses a button of the open message box and answers what the box says. */
+  async messageBox(button: Name): Promise<string> {
+    const box = this.within('alertdialog');
+    const text = await this.text('alertdialog');
+    await box.click('button', button);
+    await this.waitForGone('alertdialog');
+    return text;
+  }
+
+  /** Gives the page this size in CSS pixels. */
+  async resize(width: number, height: number): Promise<void> {
+    const { windowId, bounds } = await this.session.send('Browser.getWindowForTarget');
+    const inner = await this.evaluate(() => [innerWidth, innerHeight]);
+    const frame = { width: bounds.width - inner[0]!, height: bounds.height - inner[1]! };
+    await this.session.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: { width: width + frame.width, height: height + frame.height },
+    });
+    await this.waitUntil((...size) => innerWidth === size[0] && innerHeight === size[1], width, height);
+  }
+
+  /** Ends the main process as a crash or the system would, and resolves when it is gone. */
+  async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<Exit> {
+    this.#process.signal(signal);
+    return this.exited;
+  }
+
+  /** An orderly quit. Afterwards none of its processes is left; an application that leaves one, or that does not
+   *  end by itself, fails the test. */
+  close(): Promise<void> {
+    return (this.#closing ??= this.#close());
+  }
+
+  async #close() {
+    this.#process.signal('SIGTERM');
+    const problem = await this.#process.end({ within: 10_000 });
+    if (!this.#keepHome) await deleteFolder(this.home);
+    if (problem) throw new Error(`${problem} The application printed:\n${this.logs()}`);
+  }
+}

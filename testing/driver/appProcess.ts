@@ -1,0 +1,173 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { PassThrough, Writable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { Connection, ConnectionClosedError } from '../../src/platform/connection.ts';
+
+export interface Exit {
+  code: number | null;
+  signal: NodeJS.Signals | null;
+}
+
+/** The application ended although it was still needed; the message holds what it printed. */
+export class AppEndedError extends Error {
+  override name = 'AppEndedError';
+  readonly exitCode: number | null;
+
+  constructor({ code, signal }: Exit, output: string) {
+    const how = signal ? `was ended by ${signal}` : `ended with code ${code}`;
+    super(`The application ${how}. It printed:\n${output || '(nothing)'}`);
+    this.exitCode = code;
+  }
+}
+
+/** Speaks the browser's protocol with one page. */
+export interface DriverSession {
+  send(method: string, params?: object): Promise<any>;
+  on(method: string, fn: (params: any) => void): unknown;
+}
+
+/** The main process, and everything that it starts. */
+export class AppProcess {
+  readonly home: string;
+  readonly pid: number;
+  readonly exited: Promise<Exit>;
+  /** Known once the page has loaded; rejects when the application ends before. */
+  readonly pageTargetId: Promise<string>;
+  readonly #child: ChildProcess;
+  readonly #connection: Connection;
+  readonly #output: string[] = [];
+
+  constructor(env: NodeJS.ProcessEnv, home: string) {
+    this.home = home;
+    const child = spawn(process.execPath, [join(import.meta.dirname, '../../dist/main/index.js')], {
+      cwd: home,
+      env,
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      // A process group of its own: whatever it starts can be found and ended through it.
+      detached: process.platform !== 'win32',
+    });
+    this.#child = child;
+    this.pid = child.pid!;
+    for (const stream of [child.stdout!, child.stderr!]) {
+      stream.setEncoding('utf8').on('data', (text: string) => this.#output.push(text));
+    }
+    this.#connection = connectionTo(child);
+    const endWithUs = () => this.#signalAll('SIGKILL');
+    process.once('exit', endWithUs);
+    this.exited = new Promise((resolve, reject) => {
+      child.once('error', reject);
+      // Comes after the last output, which belongs into the errors.
+      child.once('close', (code, signal) => {
+        process.off('exit', endWithUs);
+        resolve({ code, signal });
+        this.#connection.close();
+      });
+    });
+    this.pageTargetId = new Promise((resolve, reject) => {
+      child.on('message', (message: { ready?: { pageTargetId: string } }) => {
+        if (message.ready) resolve(message.ready.pageTargetId);
+      });
+      this.exited.then(exit => reject(new AppEndedError(exit, this.output())), reject);
+    });
+    this.pageTargetId.catch(() => {});
+  }
+
+  output() {
+    return this.#output.join('');
+  }
+
+  /** A session of the driver's own with a page, or with the browser itself. */
+  async attach(targetId: string | 'browser'): Promise<DriverSession> {
+    const browser = this.#sessionOf(undefined);
+    const { sessionId } = await (targetId === 'browser'
+      ? browser.send('Target.attachToBrowserTarget')
+      : browser.send('Target.attachToTarget', { targetId, flatten: true }));
+    const session = this.#sessionOf(sessionId);
+    if (targetId === 'browser') return session;
+    session.on('Runtime.consoleAPICalled', ({ type, args }) => {
+      const text = args.map((value: any) => value.value ?? value.description ?? value.type).join(' ');
+      this.#output.push(`[page ${type}] ${text}\n`);
+    });
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { text, exception } }) => {
+      this.#output.push(`[page exception] ${exception?.description ?? text}\n`);
+    });
+    await session.send('Runtime.enable');
+    return session;
+  }
+
+  signal(signal: NodeJS.Signals) {
+    this.#child.kill(signal);
+  }
+
+  /** Waits until the whole group has ended, and ends what has not. Answers what had to be ended, or null. */
+  async end({ within = 0 } = {}): Promise<string | null> {
+    const inTime = await Promise.race([this.exited.then(() => true), sleep(within, false, { ref: false })]);
+    // Helpers of the browser need a moment longer than the main process.
+    for (let waited = 0; inTime && waited < 3000 && this.#members().length > 0; waited += 20) await sleep(20);
+    const left = this.#members();
+    this.#signalAll('SIGKILL');
+    await this.exited;
+    if (!inTime) return `It did not quit within ${within / 1000} s.`;
+    return left.length > 0 ? `It left processes behind: ${left.join('; ')}.` : null;
+  }
+
+  #sessionOf(sessionId: string | undefined): DriverSession {
+    const session = sessionId === undefined ? this.#connection.browser : this.#connection.session(sessionId);
+    return {
+      on: (method, fn) => session.on(method, fn),
+      send: async (method, params) => {
+        try {
+          return await session.send(method, params);
+        } catch (error) {
+          if (error instanceof ConnectionClosedError && this.#connection.closed) {
+            throw new AppEndedError(await this.exited, this.output());
+          }
+          throw new Error(`${method}: ${(error as Error).message}`, { cause: error });
+        }
+      },
+    };
+  }
+
+  #signalAll(signal: NodeJS.Signals) {
+    try {
+      if (process.platform === 'win32') this.#child.kill(signal);
+      else process.kill(-this.pid, signal);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error;
+    }
+  }
+
+  /** Command lines of the processes in the group. Those that have ended and wait to be collected don't count. */
+  #members(): string[] {
+    if (process.platform !== 'linux') return [];
+    return readdirSync('/proc')
+      .filter(name => /^\d+$/.test(name))
+      .flatMap(pid => {
+        try {
+          const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+          const [state, , group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+          if (Number(group) !== this.pid || state === 'Z' || state === 'X') return [];
+          return [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').slice(0, 200)];
+        } catch {
+          return []; // It ended while we looked.
+        }
+      });
+  }
+}
+
+/** The application passes the browser's protocol on over the channel between parent and child process. */
+function connectionTo(child: ChildProcess): Connection {
+  const input = new PassThrough();
+  child.on('message', (message: { cdp?: object }) => {
+    if (message.cdp) input.write(`${JSON.stringify(message.cdp)}\0`);
+  });
+  const output = new Writable({
+    write(chunk: Buffer, _encoding, done) {
+      if (!child.connected) return done();
+      child.send({ cdp: JSON.parse(chunk.subarray(0, -1).toString()) }, () => done());
+    },
+  });
+  return new Connection(output, input);
+}

@@ -1,7 +1,44 @@
-import { join } from 'node:path';
+import { randomBytes } from 'node:crypto';
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
+import { createFolder, isMissingFileError, writeFileAtomically } from './atomicWrites.ts';
+import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
+import {
+  buildHistoryTitle,
+  displayTextsOfKept,
+  isStoredHistoryMessage,
+  sanitizeProtocolHistory,
+  type HistoryEventBody,
+  type HistoryReplaceReason,
+  type HistoryTurnStatus,
+  type ParsedSessionHistory,
+} from './historyLog.ts';
 import { sanitizeStorageSegment } from './identity.ts';
+import {
+  BLOB_REFERENCE_PREFIX,
+  collectImageReferencesFromValue,
+  collectSessionImageReferences,
+  findImageReferences,
+  ImageBlobs,
+  isImageBlobReference,
+} from './imageBlobs.ts';
+
+const FILE_SESSION_STORAGE_VERSION = 1;
+const DEFAULT_STATE_FILE_NAME = 'extension.json';
+const METADATA_FIELDS = [
+  'id',
+  'title',
+  'updatedAt',
+  'model',
+  'agent',
+  'pinned',
+  'empty',
+  'workspaceRoot',
+  'createdAt',
+  'yolo',
+  'messageCount',
+] as const;
 
 /** A conversation's record as its state file holds it; pictures are blob references. */
 export interface StoredSessionRecord {
@@ -40,12 +77,40 @@ export interface ProjectSessionFileStoreOptions {
   blobNamespace?: string;
 }
 
-/** Keeps the conversations of one project on disk. Use one store for each project folder. */
+/** The whole content of a state file. */
+interface SessionEnvelope {
+  storageVersion: typeof FILE_SESSION_STORAGE_VERSION;
+  session: StoredSessionRecord;
+}
+
+/**
+ * Keeps the conversations of one project on disk: for each a state file with its record and a log of its
+ * messages, and the pictures of them all in one place. Everything that writes runs in one queue, so there
+ * must be one store for each project folder.
+ */
 export class ProjectSessionFileStore {
   readonly #sessionsFolder: string;
+  readonly #stateFileName: string;
+  readonly #blobs: ImageBlobs;
+  readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
+  /** The turns that this store has opened and not closed. */
+  readonly #activeTurnIdBySessionId = new Map<string, string>();
+  #lastOperation: Promise<void> = Promise.resolve();
+  /** For each conversation with writes under way, what settles after the last of them. */
+  readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
 
-  constructor(projectRoot: string, _options: ProjectSessionFileStoreOptions = {}) {
+  constructor(projectRoot: string, options: ProjectSessionFileStoreOptions = {}) {
+    const stateFileName = options.stateFileName?.trim() || DEFAULT_STATE_FILE_NAME;
+    if (!/^[A-Za-z0-9._-]*\.json$/.test(stateFileName)) {
+      throw new Error(`Invalid session state file name: ${stateFileName}`);
+    }
+    const blobNamespace = options.blobNamespace?.trim() ?? '';
+    if (!/^[A-Za-z0-9._-]*$/.test(blobNamespace) || blobNamespace === '.' || blobNamespace === '..') {
+      throw new Error(`Invalid blob namespace: ${blobNamespace}`);
+    }
+    this.#stateFileName = stateFileName;
     this.#sessionsFolder = join(projectRoot, 'sessions');
+    this.#blobs = new ImageBlobs(join(projectRoot, 'blobs', blobNamespace, 'sha256'));
   }
 
   getSessionDirectory(sessionId: string): string {
@@ -53,20 +118,28 @@ export class ProjectSessionFileStore {
   }
 
   async initialize(): Promise<void> {
-    throw new Error('Not built yet');
+    await createFolder(this.#sessionsFolder);
+    await createFolder(this.#blobs.folder);
   }
 
   /** The record as it lies in the state file, or null. */
-  async readPersistedSession(_sessionId: string): Promise<StoredSessionRecord | null> {
-    throw new Error('Not built yet');
+  async readPersistedSession(sessionId: string): Promise<StoredSessionRecord | null> {
+    await this.#pendingWriteBySessionId.get(sessionId);
+    return this.#readRecord(sessionId);
   }
 
-  async readSession(_sessionId: string): Promise<OpenedSession | null> {
-    throw new Error('Not built yet');
+  async readSession(sessionId: string): Promise<OpenedSession | null> {
+    const record = await this.readPersistedSession(sessionId);
+    if (!record) return null;
+    const [decoded, { messages, interrupted }] = await Promise.all([
+      this.#blobs.decodeSession(record),
+      this.readSessionHistory(sessionId),
+    ]);
+    return { ...decoded, history: messages, interrupted };
   }
 
   async listSessionMetadata(): Promise<SessionMetadata[]> {
-    throw new Error('Not built yet');
+    return (await this.#listRecords()).map(({ record }) => metadataOf(record));
   }
 
   /**
@@ -74,39 +147,92 @@ export class ProjectSessionFileStore {
    * are logged and left out, and so are copied session folders, whose id names another folder.
    */
   async listPersistedSessions(): Promise<StoredSessionRecord[]> {
-    throw new Error('Not built yet');
+    return (await this.#listRecords())
+      .filter(({ folderName, record }) => folderName === sanitizeStorageSegment(record.id))
+      .map(({ record }) => record);
   }
 
-  async writeSession(_record: StoredSessionRecord): Promise<void> {
-    throw new Error('Not built yet');
+  async writeSession(record: StoredSessionRecord): Promise<void> {
+    const sessionId = record.id;
+    await this.#enqueueWrite(sessionId, async () => {
+      await this.initialize();
+      const inPlace = await this.#readRecord(sessionId);
+      await this.#storeRecord(sessionId, record, inPlace ? collectSessionImageReferences(inPlace) : []);
+    });
   }
 
   /**
    * Changes a stored record in one queued step, so that no write between reading and saving is lost.
-   * `change` gets a copy of the record as it is stored now and returns the record to store, or null to
-   * leave it. Answers the stored record, or null when there is none.
+   * `change` gets the record as it is stored now and returns the record to store, or null to leave it. Answers the stored record, or null when there is none.
    */
   async updateSessionRecord(
-    _sessionId: string,
-    _change: (stored: StoredSessionRecord) => StoredSessionRecord | null,
+    sessionId: string,
+    change: (stored: StoredSessionRecord) => StoredSessionRecord | null,
   ): Promise<StoredSessionRecord | null> {
-    throw new Error('Not built yet');
+    return this.#enqueueWrite(sessionId, async () => {
+      const stored = await this.#readRecord(sessionId);
+      if (!stored) return null;
+      const storedReferences = collectSessionImageReferences(stored);
+      const changed = change(stored);
+      return changed ? this.#storeRecord(sessionId, changed, storedReferences) : stored;
+    });
   }
 
+  /** Sets the title; null when there is no record or its title is no longer the expected one. */
   async updateSessionMeta(
-    _sessionId: string,
-    _changes: { title?: string },
-    _options: { expectedTitle?: string } = {},
+    sessionId: string,
+    changes: { title?: string },
+    { expectedTitle }: { expectedTitle?: string } = {},
   ): Promise<StoredSessionRecord | null> {
-    throw new Error('Not built yet');
+    const title = typeof changes.title === 'string' ? changes.title.trim() : '';
+    return this.#enqueueWrite(sessionId, async () => {
+      const record = await this.#readRecord(sessionId);
+      if (!record || (expectedTitle !== undefined && record.title !== expectedTitle)) return null;
+      if (title !== '') record.title = title;
+      await this.#writeStateFile(sessionId, record);
+      if (title !== '') await this.#logs.append(sessionId, () => [{ type: 'meta', patch: { title } }]);
+      return record;
+    });
   }
 
-  async deleteSession(_sessionId: string): Promise<void> {
-    throw new Error('Not built yet');
+  async deleteSession(sessionId: string): Promise<void> {
+    const references = await this.#enqueueWrite(sessionId, async () => {
+      this.#activeTurnIdBySessionId.delete(sessionId);
+      this.#logs.forget(sessionId);
+      const found = await this.#collectReferences(sessionId).catch(error => {
+        console.warn(
+          `[SessionStorage] Could not inspect image references for deleted session ${sessionId}:`,
+          error,
+        );
+        return [];
+      });
+      await rm(this.getSessionDirectory(sessionId), { recursive: true, force: true, maxRetries: 5 });
+      return found;
+    });
+    if (references.length === 0) return;
+    this.#enqueue(() => this.#deleteUnreferencedBlobs(references)).catch(error => {
+      console.warn(
+        `[SessionStorage] Background image cleanup failed for deleted session ${sessionId}:`,
+        error,
+      );
+    });
   }
 
-  async readSessionHistory(_sessionId: string): Promise<SessionHistory> {
-    throw new Error('Not built yet');
+  /** The messages as they can be sent and shown: without unfinished tool exchanges, unless a turn is open here. */
+  async readSessionHistory(sessionId: string): Promise<SessionHistory> {
+    // Outside the queue a turn could begin or end between reading the log and asking whether it is open here.
+    const history = await this.#enqueue(async () => {
+      const log = await this.#logs.read(sessionId);
+      const { messages, displayTexts, interrupted, lastSequence } = log;
+      if (interrupted && log.activeTurnId === this.#activeTurnIdBySessionId.get(sessionId)) {
+        return { messages, displayTexts, interrupted: false, lastSequence };
+      }
+      this.#activeTurnIdBySessionId.delete(sessionId);
+      const kept = sanitizeProtocolHistory(messages);
+      const keptTexts = displayTextsOfKept(messages, displayTexts, kept);
+      return { messages: kept, displayTexts: keptTexts, interrupted, lastSequence };
+    });
+    return { ...history, messages: await this.#blobs.decodeHistoryMessages(history.messages) };
   }
 
   /**
@@ -117,58 +243,380 @@ export class ProjectSessionFileStore {
    * process left open.
    */
   async saveSessionHistory(
-    _sessionId: string,
-    _messages: CanonicalMessage[],
-    _reason: HistoryReplaceReason = 'sync',
-    _options: { interrupted?: boolean } = {},
+    sessionId: string,
+    messages: CanonicalMessage[],
+    reason: HistoryReplaceReason = 'sync',
+    { interrupted }: { interrupted?: boolean } = {},
   ): Promise<void> {
-    throw new Error('Not built yet');
+    await this.#enqueueWrite(sessionId, async () => {
+      const stored = await this.#blobs.encodeHistoryMessages(messages);
+      const turnId = this.#activeTurnIdBySessionId.get(sessionId);
+      let replaced = false;
+      await this.#logs.readAndAppend(sessionId, log => {
+        const events = interrupted === false ? closingOfAbandonedTurn(log, turnId) : [];
+        const append = (from: number) => {
+          for (const message of stored.slice(from)) events.push({ type: 'message', message, turnId });
+        };
+        const recovery = turnId === undefined ? recoveryOfHistory(log) : [];
+        if (beginsWith(stored, log.messages)) {
+          append(log.messages.length);
+        } else if (recovery.length > 0 && beginsWith(stored, recovery[0].messages)) {
+          events.push(...recovery);
+          append(recovery[0].messages.length);
+        } else {
+          events.push({ type: 'replace_messages', messages: stored, reason, turnId });
+          replaced = true;
+        }
+        return events;
+      });
+      if (replaced) await this.#compactAfterReplacement(sessionId, reason);
+    });
   }
 
   /** Opens a turn with its user message; first makes the log's list equal to the loaded one. */
   async startSessionHistoryTurn(
-    _sessionId: string,
-    _userMessage: CanonicalMessage,
-    _displayText?: string,
+    sessionId: string,
+    userMessage: CanonicalMessage,
+    displayText?: string,
   ): Promise<string> {
-    throw new Error('Not built yet');
+    if (!isStoredHistoryMessage(userMessage)) {
+      throw new Error('Cannot start a history turn without a persistable user message');
+    }
+    return this.#startTurn(sessionId, async turnId => {
+      const [message] = await this.#blobs.encodeHistoryMessages([userMessage]);
+      return log => {
+        const typedText = log.lastSequence === 0 ? displayText?.trim() : undefined;
+        const title: HistoryEventBody[] = typedText
+          ? [{ type: 'meta', patch: { title: buildHistoryTitle(typedText) }, turnId }]
+          : [];
+        return [
+          ...recoveryOfHistory(log),
+          ...title,
+          { type: 'turn', status: 'started', turnId },
+          { type: 'message', message, turnId, displayText },
+        ];
+      };
+    });
   }
 
   async startSessionHistoryTurnWithReplacement(
-    _sessionId: string,
-    _messages: CanonicalMessage[],
-    _reason: HistoryReplaceReason,
+    sessionId: string,
+    messages: CanonicalMessage[],
+    reason: HistoryReplaceReason,
   ): Promise<string> {
-    throw new Error('Not built yet');
+    return this.#startTurn(
+      sessionId,
+      async turnId => {
+        const stored = await this.#blobs.encodeHistoryMessages(messages);
+        return () => [
+          { type: 'turn', status: 'started', turnId },
+          { type: 'replace_messages', messages: stored, reason, turnId },
+        ];
+      },
+      () => this.#compact(sessionId),
+    );
   }
 
-  async appendSessionHistoryMessage(_sessionId: string, _message: CanonicalMessage): Promise<void> {
-    throw new Error('Not built yet');
+  async appendSessionHistoryMessage(sessionId: string, message: CanonicalMessage): Promise<void> {
+    if (!isStoredHistoryMessage(message)) return;
+    await this.#enqueueWrite(sessionId, async () => {
+      const [stored] = await this.#blobs.encodeHistoryMessages([message]);
+      const turnId = this.#activeTurnIdBySessionId.get(sessionId);
+      await this.#logs.append(sessionId, () => [{ type: 'message', message: stored, turnId }]);
+    });
   }
 
   /** `index` counts only messages that the log keeps: see `storedHistoryIndex`. */
   async updateSessionHistoryMessage(
-    _sessionId: string,
-    _index: number,
-    _message: CanonicalMessage,
+    sessionId: string,
+    index: number,
+    message: CanonicalMessage,
   ): Promise<void> {
-    throw new Error('Not built yet');
+    const refuse = () => {
+      throw new Error('Invalid canonical history message index');
+    };
+    if (!Number.isInteger(index) || index < 0) refuse();
+    if (!isStoredHistoryMessage(message)) return;
+    await this.#enqueueWrite(sessionId, async () => {
+      const [stored] = await this.#blobs.encodeHistoryMessages([message]);
+      const turnId = this.#activeTurnIdBySessionId.get(sessionId);
+      await this.#logs.append(sessionId, messageCount => {
+        // The replay would stop at an update of a message that isn't there.
+        if (index >= messageCount) refuse();
+        return [{ type: 'update_message', index, message: stored, turnId }];
+      });
+    });
   }
 
   async replaceSessionHistory(
-    _sessionId: string,
-    _messages: CanonicalMessage[],
-    _reason: HistoryReplaceReason,
+    sessionId: string,
+    messages: CanonicalMessage[],
+    reason: HistoryReplaceReason,
   ): Promise<void> {
-    throw new Error('Not built yet');
+    await this.#enqueueWrite(sessionId, async () => {
+      const stored = await this.#blobs.encodeHistoryMessages(messages);
+      const turnId = this.#activeTurnIdBySessionId.get(sessionId);
+      await this.#logs.append(sessionId, () => [
+        { type: 'replace_messages', messages: stored, reason, turnId },
+      ]);
+      await this.#compactAfterReplacement(sessionId, reason);
+    });
   }
 
   /** Closes the turn that this store holds open; does nothing when there is none. */
-  async finishSessionHistoryTurn(_sessionId: string, _status: HistoryTurnStatus): Promise<void> {
-    throw new Error('Not built yet');
+  async finishSessionHistoryTurn(sessionId: string, status: HistoryTurnStatus): Promise<void> {
+    await this.#enqueueWrite(sessionId, async () => {
+      const turnId = this.#activeTurnIdBySessionId.get(sessionId);
+      if (turnId === undefined) return;
+      // Forgotten even when the write fails, or no other turn could ever start. The next one then finds
+      // this turn open in the log and closes it.
+      this.#activeTurnIdBySessionId.delete(sessionId);
+      await this.#logs.append(sessionId, () => [{ type: 'turn', status, turnId }]);
+      await this.#tidy(sessionId, () => this.#logs.compactIfNeeded(sessionId));
+    });
   }
 
-  async initializeForkSessionHistory(_sessionId: string, _messages: CanonicalMessage[]): Promise<void> {
-    throw new Error('Not built yet');
+  async initializeForkSessionHistory(sessionId: string, messages: CanonicalMessage[]): Promise<void> {
+    await this.#enqueueWrite(sessionId, async () => {
+      await this.initialize();
+      if (this.#activeTurnIdBySessionId.has(sessionId)) {
+        throw new Error('Cannot initialize a fork while a turn is active');
+      }
+      const stored = await this.#blobs.encodeHistoryMessages(messages);
+      const created = await this.#logs.create(
+        sessionId,
+        stored.map(message => ({ type: 'message', message })),
+      );
+      if (!created) throw new Error('Fork history is already initialized');
+    });
   }
+
+  async #startTurn(
+    sessionId: string,
+    prepare: (turnId: string) => Promise<(log: ParsedSessionHistory) => HistoryEventBody[]>,
+    afterwards?: () => Promise<void>,
+  ) {
+    return this.#enqueueWrite(sessionId, async () => {
+      if (this.#activeTurnIdBySessionId.has(sessionId)) {
+        throw new Error('A turn is already active for this conversation');
+      }
+      const turnId = `${Date.now()}-${randomBytes(6).toString('hex')}`;
+      const build = await prepare(turnId);
+      await this.#logs.readAndAppend(sessionId, log => [...closingOfAbandonedTurn(log), ...build(log)]);
+      this.#activeTurnIdBySessionId.set(sessionId, turnId);
+      await afterwards?.();
+      return turnId;
+    });
+  }
+
+  async #compactAfterReplacement(sessionId: string, reason: HistoryReplaceReason) {
+    // The service replaces histories all the time while a run goes on; the end of the turn tidies up.
+    if (reason !== 'backend') await this.#compact(sessionId, { preserveMeta: reason !== 'reset' });
+  }
+
+  async #compact(sessionId: string, options?: { preserveMeta: boolean }) {
+    await this.#tidy(sessionId, () => this.#logs.compact(sessionId, options));
+  }
+
+  /** What the caller asked for is already written, so a failure to tidy up is not the caller's. */
+  async #tidy(sessionId: string, compact: () => Promise<void>) {
+    await compact().catch(error => {
+      console.warn(`[SessionStorage] Could not compact the history of ${sessionId}:`, error);
+    });
+  }
+
+  async #storeRecord(
+    sessionId: string,
+    record: StoredSessionRecord,
+    storedReferences: string[],
+  ): Promise<StoredSessionRecord> {
+    const { history: _history, interrupted: _interrupted, ...fields }: StoredSessionRecord = record;
+    if (fields.editBatches === null) fields.editBatches = [];
+    if (record.id !== sessionId) {
+      throw new Error(`Persisted session ID mismatch: expected ${sessionId}, received ${record.id}`);
+    }
+    const stored = await this.#blobs.encodeSession(fields);
+
+    // A picture that is lost already must not keep the conversation from being saved ever after.
+    const knownReferences = new Set(storedReferences);
+    for (const image of findImageReferences([fields.chat, fields.images, fields.messageQueue])) {
+      if (image.missing) knownReferences.add(image.ref);
+    }
+    for (const reference of new Set(collectSessionImageReferences(stored))) {
+      if (!knownReferences.has(reference)) await this.#blobs.readBlob(hashOf(reference));
+    }
+    await this.#writeStateFile(sessionId, stored);
+    return stored;
+  }
+
+  async #writeStateFile(sessionId: string, session: StoredSessionRecord) {
+    const envelope: SessionEnvelope = { storageVersion: FILE_SESSION_STORAGE_VERSION, session };
+    const text = JSON.stringify(envelope);
+    const folder = this.getSessionDirectory(sessionId);
+    const path = join(folder, this.#stateFileName);
+    await createFolder(folder);
+    await writeFileAtomically(path, text);
+    const written = await readFile(path, 'utf8').catch(error => {
+      if (isMissingFileError(error)) return null;
+      throw error;
+    });
+    if (written !== text) throw new Error(`Failed to verify session file for ${sessionId}`);
+  }
+
+  async #readRecord(sessionId: string): Promise<StoredSessionRecord | null> {
+    const record = await this.#readStateFile(this.getSessionDirectory(sessionId));
+    if (record && record.id !== sessionId) throw new Error(`Session file ID mismatch for ${sessionId}`);
+    return record;
+  }
+
+  async #readStateFile(folder: string): Promise<StoredSessionRecord | null> {
+    let text: string;
+    try {
+      text = await readFile(join(folder, this.#stateFileName), 'utf8');
+    } catch (error) {
+      if (isMissingFileError(error)) return null;
+      throw error;
+    }
+    const envelope: unknown = JSON.parse(text);
+    if (!isSessionEnvelope(envelope)) throw new Error('Invalid Orvanteel session file');
+    return envelope.session;
+  }
+
+  async #listRecords(): Promise<{ folderName: string; record: StoredSessionRecord }[]> {
+    await this.initialize();
+    const listed = await Promise.all(
+      (await this.#sessionFolderNames()).map(async folderName => {
+        try {
+          const record = await this.#readStateFile(join(this.#sessionsFolder, folderName));
+          return record ? [{ folderName, record }] : [];
+        } catch (error) {
+          console.warn(`[SessionStorage] Invalid ${this.#stateFileName} state for ${folderName}:`, error);
+          return [];
+        }
+      }),
+    );
+    const updatedAt = (record: StoredSessionRecord) => Number(record.updatedAt) || 0;
+    return listed.flat().sort((left, right) => updatedAt(right.record) - updatedAt(left.record));
+  }
+
+  async #sessionFolderNames() {
+    const entries = await readdir(this.#sessionsFolder, { withFileTypes: true });
+    return entries.filter(entry => entry.isDirectory()).map(entry => entry.name);
+  }
+
+  async #collectReferences(sessionId: string): Promise<string[]> {
+    const record = await this.#readRecord(sessionId);
+    const inLogs = await this.#collectHistoryReferences(basename(this.getSessionDirectory(sessionId)));
+    return [...(record ? collectSessionImageReferences(record) : []), ...inLogs];
+  }
+
+  /** The references in a conversation's log and in what was kept of it when it was damaged. */
+  async #collectHistoryReferences(folderName: string): Promise<string[]> {
+    const folder = join(this.#sessionsFolder, folderName);
+    const names = await readdir(folder).catch(error => {
+      if (isMissingFileError(error)) return [];
+      throw error;
+    });
+    const references: string[] = [];
+    for (const name of names.filter(name => name.startsWith(HISTORY_FILE_NAME))) {
+      for (const line of (await readFile(join(folder, name), 'utf8')).split('\n')) {
+        // Few lines hold pictures; parsing the others would take most of the time.
+        if (!line.includes(BLOB_REFERENCE_PREFIX)) continue;
+        try {
+          references.push(...collectImageReferencesFromValue(JSON.parse(line)));
+        } catch {
+          // A half-written line refers to nothing.
+        }
+      }
+    }
+    return references;
+  }
+
+  async #deleteUnreferencedBlobs(references: string[]): Promise<number> {
+    const candidates = new Set(references.filter(ref => isImageBlobReference({ ref })));
+    const keep = (reference: string) => candidates.delete(reference);
+    for (const folderName of await this.#sessionFolderNames()) {
+      if (candidates.size === 0) return 0;
+      const record = await this.#readStateFile(join(this.#sessionsFolder, folderName));
+      if (record) collectSessionImageReferences(record).forEach(keep);
+      (await this.#collectHistoryReferences(folderName)).forEach(keep);
+    }
+    return this.#blobs.remove([...candidates].map(hashOf));
+  }
+
+  /** Runs an operation after all that were queued before it, whether they succeeded or not. */
+  #enqueue<Result>(operation: () => Promise<Result>): Promise<Result> {
+    const result = this.#lastOperation.then(operation);
+    this.#lastOperation = settled(result);
+    return result;
+  }
+
+  async #enqueueWrite<Result>(sessionId: string, operation: () => Promise<Result>): Promise<Result> {
+    const result = this.#enqueue(operation);
+    const pending = settled(result);
+    this.#pendingWriteBySessionId.set(sessionId, pending);
+    try {
+      return await result;
+    } finally {
+      if (this.#pendingWriteBySessionId.get(sessionId) === pending) {
+        this.#pendingWriteBySessionId.delete(sessionId);
+      }
+    }
+  }
+}
+
+/** Closes the turn in which the log ends, unless it is the one that is open here. */
+function closingOfAbandonedTurn(
+  { activeTurnId }: ParsedSessionHistory,
+  openTurnId?: string,
+): HistoryEventBody[] {
+  if (activeTurnId === undefined || activeTurnId === openTurnId) return [];
+  return [{ type: 'turn', status: 'interrupted', turnId: activeTurnId }];
+}
+
+/**
+ * Loading drops unfinished tool exchanges, and later updates name messages by their position in the loaded
+ * list. So they have to be gone from the log before anything is written behind them.
+ */
+function recoveryOfHistory({ messages, displayTexts }: ParsedSessionHistory) {
+  const kept = sanitizeProtocolHistory(messages);
+  if (kept === messages) return [];
+  return [
+    {
+      type: 'replace_messages' as const,
+      messages: kept,
+      reason: 'recovery' as const,
+      displayTexts: displayTextsOfKept(messages, displayTexts, kept).map(text => text ?? null),
+    },
+  ];
+}
+
+function beginsWith(messages: CanonicalMessage[], start: CanonicalMessage[]) {
+  return (
+    messages.length >= start.length &&
+    start.every((message, position) => JSON.stringify(message) === JSON.stringify(messages[position]))
+  );
+}
+
+function metadataOf(record: StoredSessionRecord): SessionMetadata {
+  const metadata: Record<string, unknown> = {};
+  for (const field of METADATA_FIELDS) if (field in record) metadata[field] = record[field];
+  return metadata as unknown as SessionMetadata;
+}
+
+function isSessionEnvelope(value: unknown): value is SessionEnvelope {
+  const { storageVersion, session } = (value ?? {}) as Partial<SessionEnvelope>;
+  return storageVersion === FILE_SESSION_STORAGE_VERSION && typeof session?.id === 'string';
+}
+
+function hashOf(reference: string) {
+  return reference.slice(BLOB_REFERENCE_PREFIX.length);
+}
+
+/** Resolves when the promise is over, without keeping its result. */
+async function settled(promise: Promise<unknown>): Promise<void> {
+  await promise.then(
+    () => {},
+    () => {},
+  );
 }

@@ -1,0 +1,98 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, open, rename, rm, rmdir, type FileHandle } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+
+const LINES_PER_WRITE = 256;
+
+/** Replaces a file as a whole: after a failure or a crash it is the old one or the new one. */
+export async function writeFileAtomically(path: string, data: string | Uint8Array): Promise<void> {
+  await replaceFile(path, file => file.writeFile(data));
+}
+
+export async function writeJsonAtomically(path: string, value: unknown): Promise<void> {
+  await writeFileAtomically(path, JSON.stringify(value));
+}
+
+/** One line for each value; the values may be produced while they are written. */
+export async function writeJsonLinesAtomically(path: string, values: Iterable<unknown>): Promise<void> {
+  await createFolder(dirname(path));
+  await replaceFile(path, async file => {
+    let lines: string[] = [];
+    const writeLines = async () => {
+      if (lines.length > 0) await file.writeFile(`${lines.join('\n')}\n`);
+      lines = [];
+    };
+    for (const value of values) {
+      lines.push(JSON.stringify(value));
+      if (lines.length === LINES_PER_WRITE) await writeLines();
+    }
+    await writeLines();
+  });
+}
+
+/** Creates a folder that only the user may enter, with its parents. */
+export async function createFolder(path: string): Promise<void> {
+  const firstCreated = await mkdir(path, { recursive: true, mode: 0o700 });
+  if (firstCreated === undefined) return;
+  // Each new folder is an entry of the one above it.
+  for (let created = path; created.length >= firstCreated.length; created = dirname(created)) {
+    await syncFolder(dirname(created));
+  }
+}
+
+/** Makes the names in a folder (new files, renames) survive a power failure. */
+export async function syncFolder(path: string): Promise<void> {
+  // Windows can't flush a folder; its file systems journal the names themselves.
+  if (process.platform === 'win32') return;
+  const folder = await open(path, 'r');
+  try {
+    await folder.sync();
+  } finally {
+    await folder.close();
+  }
+}
+
+export async function removeDirectoryIfEmpty(path: string): Promise<void> {
+  await rmdir(path).catch(() => {});
+}
+
+export function isMissingFileError(error: unknown): boolean {
+  return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT';
+}
+
+async function replaceFile(path: string, write: (file: FileHandle) => Promise<void>) {
+  const folder = dirname(path);
+  const temporaryPath = join(
+    folder,
+    `.${basename(path)}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`,
+  );
+  const file = await open(temporaryPath, 'wx', 0o600);
+  try {
+    try {
+      await write(file);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await renameOver(temporaryPath, path);
+  } catch (error) {
+    await rm(temporaryPath, { force: true }).catch(() => {});
+    throw error;
+  }
+  await syncFolder(folder);
+}
+
+async function renameOver(from: string, to: string) {
+  // On Windows a virus scanner or an indexer that holds the target open for a moment makes this fail.
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      const mayPass = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code ?? '');
+      if (!mayPass || attempt === 10) throw error;
+      await delay(attempt * 20);
+    }
+  }
+}

@@ -1,0 +1,242 @@
+import type { Stats } from 'node:fs';
+import { open, readFile, rename, stat, truncate } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  createFolder,
+  isMissingFileError,
+  syncFolder,
+  writeFileAtomically,
+  writeJsonLinesAtomically,
+} from './atomicWrites.ts';
+import {
+  compactedHistory,
+  createHistoryEvent,
+  parseSessionHistory,
+  type HistoryEvent,
+  type HistoryEventBody,
+  type ParsedSessionHistory,
+} from './historyLog.ts';
+
+export const HISTORY_FILE_NAME = 'history.jsonl';
+const DAMAGED_HISTORY_FILE_NAME = 'history.jsonl.damaged';
+const HISTORY_COMPACTION_MIN_EVENTS = 256;
+const HISTORY_COMPACTION_MIN_BYTES = 1024 * 1024;
+
+/** Tells whether a log is still as this process left it. All 0 when there is none. */
+interface FileIdentity {
+  size: number;
+  mtimeMs: number;
+  ctimeMs: number;
+  ino: number;
+}
+
+/** What has to be known of a log to write behind its end without reading it. */
+interface LogState {
+  lastSequence: number;
+  eventCount: number;
+  messageCount: number;
+  /** The file doesn't end with a whole line, so nothing may be written behind it. */
+  needsRepair: boolean;
+  identity: FileIdentity;
+}
+
+/**
+ * The history logs of one project's conversations. Every method has to run in the project's queue: a log
+ * read while another write goes on would pair the old last number with the new file.
+ */
+export class HistoryLogFiles {
+  readonly #getSessionDirectory: (sessionId: string) => string;
+  readonly #stateBySessionId = new Map<string, LogState>();
+
+  constructor(getSessionDirectory: (sessionId: string) => string) {
+    this.#getSessionDirectory = getSessionDirectory;
+  }
+
+  /** Forgets what is known of a log, because it is removed. */
+  forget(sessionId: string): void {
+    this.#stateBySessionId.delete(sessionId);
+  }
+
+  /** Replays a log. Only a read that a write follows repairs the file; to look at it changes nothing. */
+  async read(sessionId: string, { repair = false } = {}): Promise<ParsedSessionHistory> {
+    const path = this.#path(sessionId);
+    const raw = await readFile(path, 'utf8').catch(error => {
+      if (isMissingFileError(error)) return '';
+      throw error;
+    });
+    const history = parseSessionHistory(raw, sessionId);
+    // A write can also be cut off just before its last line feed.
+    let needsRepair = history.hasInvalidSuffix || (raw !== '' && !raw.endsWith('\n'));
+    if (needsRepair && repair) {
+      if (history.losesWholeLines) await this.#keepDamagedLog(sessionId);
+      await writeFileAtomically(path, history.validContent);
+      needsRepair = false;
+    }
+    this.#stateBySessionId.set(sessionId, {
+      lastSequence: history.lastSequence,
+      eventCount: history.eventCount,
+      messageCount: history.messages.length,
+      needsRepair,
+      identity: await fileIdentity(path),
+    });
+    return history;
+  }
+
+  /** Writes the events that `build` makes from the number of messages in the log. */
+  async append(sessionId: string, build: (messageCount: number) => HistoryEventBody[]): Promise<void> {
+    const known = this.#stateBySessionId.get(sessionId);
+    const identity = await fileIdentity(this.#path(sessionId));
+    if (!known || known.needsRepair || !isSameFile(known.identity, identity)) {
+      await this.read(sessionId, { repair: true });
+    }
+    await this.#appendEvents(sessionId, build(this.#stateBySessionId.get(sessionId)!.messageCount));
+  }
+
+  /** Writes the events that `build` makes from all that the log says. */
+  async readAndAppend(
+    sessionId: string,
+    build: (history: ParsedSessionHistory) => HistoryEventBody[],
+  ): Promise<void> {
+    const history = await this.read(sessionId, { repair: true });
+    await this.#appendEvents(sessionId, build(history));
+  }
+
+  /** Writes the first events of a log; answers false when it holds something already. */
+  async create(sessionId: string, bodies: HistoryEventBody[]): Promise<boolean> {
+    const { size } = await fileIdentity(this.#path(sessionId));
+    if (size > 0) return false;
+    const events = bodies.map((body, index) => createHistoryEvent(sessionId, index + 1, body));
+    await this.#write(sessionId, events, { lastSequence: 0, messageCount: 0 });
+    return true;
+  }
+
+  /** Rewrites a log as one snapshot of what it says. */
+  async compact(sessionId: string, { preserveMeta = true } = {}): Promise<void> {
+    const history = await this.read(sessionId, { repair: true });
+    if (history.eventCount === 0) return;
+    const { lastSequence } = history;
+    await this.#write(sessionId, compactedHistory(sessionId, history, preserveMeta), {
+      lastSequence,
+      messageCount: 0,
+    });
+  }
+
+  /** Compacts a log once it holds much more than its content. */
+  async compactIfNeeded(sessionId: string): Promise<void> {
+    const { eventCount, messageCount, identity } =
+      this.#stateBySessionId.get(sessionId) ?? (await this.#readState(sessionId));
+    if (eventCount < HISTORY_COMPACTION_MIN_EVENTS) return;
+    const hasTooManyEvents = eventCount > Math.max(HISTORY_COMPACTION_MIN_EVENTS, 2 * messageCount + 32);
+    if (!hasTooManyEvents) {
+      if (identity.size <= HISTORY_COMPACTION_MIN_BYTES) return;
+      const { messages, displayTexts, meta } = await this.read(sessionId);
+      const snapshot = JSON.stringify({
+        messages,
+        displayTexts: displayTexts.map(text => text ?? null),
+        meta,
+      });
+      if (identity.size <= 2 * Buffer.byteLength(snapshot)) return;
+    }
+    await this.compact(sessionId);
+  }
+
+  async #readState(sessionId: string) {
+    await this.read(sessionId);
+    return this.#stateBySessionId.get(sessionId)!;
+  }
+
+  async #appendEvents(sessionId: string, bodies: HistoryEventBody[]) {
+    if (bodies.length === 0) return;
+    const state = this.#stateBySessionId.get(sessionId)!;
+    const events = bodies.map((body, index) =>
+      createHistoryEvent(sessionId, state.lastSequence + 1 + index, body),
+    );
+    const lines = events.map(event => `${JSON.stringify(event)}\n`).join('');
+    const path = this.#path(sessionId);
+    const folder = this.#getSessionDirectory(sessionId);
+    await createFolder(folder);
+
+    // Until the write is known to be whole, the next one has to read the file.
+    this.#stateBySessionId.delete(sessionId);
+    const file = await open(path, 'a', 0o600);
+    let identity: FileIdentity;
+    try {
+      await file.writeFile(lines);
+      await file.sync();
+      identity = identityOf(await file.stat());
+    } catch (error) {
+      // The caller is told that nothing was written, and would write the same again.
+      await truncate(path, state.identity.size).catch(() => {});
+      throw error;
+    } finally {
+      await file.close();
+    }
+    if (state.identity.size === 0) await syncFolder(folder);
+    this.#stateBySessionId.set(sessionId, {
+      ...stateAfter(state, events),
+      eventCount: state.eventCount + events.length,
+      identity,
+    });
+  }
+
+  async #write(
+    sessionId: string,
+    events: HistoryEvent[],
+    before: Pick<LogState, 'lastSequence' | 'messageCount'>,
+  ) {
+    await writeJsonLinesAtomically(this.#path(sessionId), events);
+    this.#stateBySessionId.set(sessionId, {
+      ...stateAfter(before, events),
+      eventCount: events.length,
+      identity: await fileIdentity(this.#path(sessionId)),
+    });
+  }
+
+  async #keepDamagedLog(sessionId: string) {
+    const copy = join(this.#getSessionDirectory(sessionId), DAMAGED_HISTORY_FILE_NAME);
+    // An earlier copy holds messages that this log no longer has.
+    await rename(copy, `${copy}-${Date.now()}`).catch(error => {
+      if (!isMissingFileError(error)) throw error;
+    });
+    await writeFileAtomically(copy, await readFile(this.#path(sessionId)));
+  }
+
+  #path(sessionId: string) {
+    return join(this.#getSessionDirectory(sessionId), HISTORY_FILE_NAME);
+  }
+}
+
+/** What a log's state becomes when these events follow. */
+function stateAfter(
+  { lastSequence, messageCount }: Pick<LogState, 'lastSequence' | 'messageCount'>,
+  events: HistoryEvent[],
+) {
+  for (const event of events) {
+    lastSequence = event.seq;
+    if (event.type === 'message') messageCount++;
+    else if (event.type === 'replace_messages') messageCount = event.messages.length;
+  }
+  return { lastSequence, messageCount, needsRepair: false };
+}
+
+async function fileIdentity(path: string): Promise<FileIdentity> {
+  try {
+    return identityOf(await stat(path));
+  } catch (error) {
+    if (isMissingFileError(error)) return { size: 0, mtimeMs: 0, ctimeMs: 0, ino: 0 };
+    throw error;
+  }
+}
+
+function identityOf({ size, mtimeMs, ctimeMs, ino }: Stats): FileIdentity {
+  return { size, mtimeMs, ctimeMs, ino };
+}
+
+function isSameFile(left: FileIdentity, right: FileIdentity) {
+  return (
+    left.size === right.size &&
+    left.mtimeMs === right.mtimeMs &&
+    left.ctimeMs === right.ctimeMs &&
+    left.ino === right.ino
+  );
+}

@@ -1,0 +1,238 @@
+import { createHash } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { CanonicalMessage, ImageBlobReference, InlineImage } from '../../protocol/messages.ts';
+import {
+  createFolder,
+  isMissingFileError,
+  removeDirectoryIfEmpty,
+  writeFileAtomically,
+} from './atomicWrites.ts';
+import { isStoredHistoryMessage } from './historyLog.ts';
+
+export const BLOB_REFERENCE_PREFIX = 'sha256:';
+export const BLOB_HASH_PATTERN = /^[0-9a-f]{64}$/;
+
+/** Results by data text when encoding, by digest when decoding: each picture is stored and read once a call. */
+type EncodingCache = Map<string, Promise<ImageBlobReference | null>>;
+type DecodingCache = Map<string, Promise<Buffer | null>>;
+/** A reference as it comes from a file or back from the page, which got a missing picture as a reference. */
+type StoredImage = ImageBlobReference & Partial<InlineImage>;
+type ImageTransform = (images: unknown[]) => Promise<unknown[]>;
+
+/** The lists of a conversation's record whose items carry pictures. */
+interface RecordWithImages {
+  chat?: unknown;
+  images?: unknown;
+  messageQueue?: unknown;
+  [key: string]: unknown;
+}
+
+/** The pictures of one project: each lies once in the folder, in a file named by its digest. */
+export class ImageBlobs {
+  readonly folder: string;
+
+  constructor(folder: string) {
+    this.folder = folder;
+  }
+
+  getBlobPath(hash: string): string {
+    return join(this.folder, hash.slice(0, 2), hash);
+  }
+
+  /** Null when the data is no base64 picture; it then has to stay where it is. */
+  async storeInlineImage(image: InlineImage): Promise<ImageBlobReference | null> {
+    const parsed = parseInlineImage(image.data, image.mimeType);
+    if (!parsed) return null;
+    const { bytes, mimeType } = parsed;
+    const hash = sha256(bytes);
+    const path = this.getBlobPath(hash);
+    await createFolder(dirname(path));
+    const existing = await readFile(path).catch(error => {
+      if (isMissingFileError(error)) return null;
+      throw error;
+    });
+    if (!existing || sha256(existing) !== hash) {
+      try {
+        await writeFileAtomically(path, bytes);
+      } catch (error) {
+        // Somebody else may have put the same picture in place.
+        await this.readBlob(hash).catch(() => {
+          throw error;
+        });
+      }
+    }
+    return { ref: BLOB_REFERENCE_PREFIX + hash, mimeType, bytes: bytes.length };
+  }
+
+  async readBlob(hash: string): Promise<Buffer> {
+    if (!BLOB_HASH_PATTERN.test(hash)) throw new Error('Invalid image blob reference');
+    const bytes = await readFile(this.getBlobPath(hash));
+    if (sha256(bytes) !== hash) throw new Error(`Image blob hash mismatch for ${hash}`);
+    return bytes;
+  }
+
+  async encodeImages(images: unknown[], cache: EncodingCache = new Map()): Promise<unknown[]> {
+    return Promise.all(
+      images.map(async image => {
+        if (!isObject(image)) return image;
+        if (isImageBlobReference(image)) {
+          // Whether the blob is missing is found out at each read.
+          const { data: _data, missing: _missing, ...reference } = image as StoredImage;
+          return reference;
+        }
+        const { data, name } = image;
+        if (typeof data !== 'string' || data === '') return { ...image };
+        let storing = cache.get(data);
+        if (!storing) cache.set(data, (storing = this.storeInlineImage(image as unknown as InlineImage)));
+        const reference = await storing;
+        if (!reference) return { ...image };
+        return typeof name === 'string' && name !== '' ? { ...reference, name } : { ...reference };
+      }),
+    );
+  }
+
+  /** Never fails: a picture that can't be read is handed out as missing, and can still be stored again. */
+  async decodeImages(images: unknown[], cache: DecodingCache = new Map()): Promise<unknown[]> {
+    return Promise.all(
+      images.map(async image => {
+        if (!isImageBlobReference(image)) return isObject(image) ? { ...image } : image;
+        const hash = image.ref.slice(BLOB_REFERENCE_PREFIX.length);
+        let reading = cache.get(hash);
+        if (!reading) {
+          reading = this.readBlob(hash).catch(error => {
+            console.warn(`[SessionStorage] Missing or invalid image blob ${hash}:`, error);
+            return null;
+          });
+          cache.set(hash, reading);
+        }
+        const bytes = await reading;
+        if (!bytes) return { ...image, data: '', missing: true };
+        const { ref: _ref, bytes: _bytes, missing: _missing, ...fields } = image as StoredImage;
+        return { ...fields, data: `data:${image.mimeType};base64,${bytes.toString('base64')}` };
+      }),
+    );
+  }
+
+  async encodeSession<Session extends RecordWithImages>(record: Session): Promise<Session> {
+    const cache: EncodingCache = new Map();
+    return transformSession(record, images => this.encodeImages(images, cache));
+  }
+
+  async decodeSession<Session extends RecordWithImages>(record: Session): Promise<Session> {
+    const cache: DecodingCache = new Map();
+    return transformSession(record, images => this.decodeImages(images, cache));
+  }
+
+  /** The messages as the log keeps them. */
+  async encodeHistoryMessages(messages: CanonicalMessage[]): Promise<CanonicalMessage[]> {
+    const cache: EncodingCache = new Map();
+    return transformImageContainers(messages.filter(isStoredHistoryMessage), images =>
+      this.encodeImages(images, cache),
+    );
+  }
+
+  async decodeHistoryMessages(messages: CanonicalMessage[]): Promise<CanonicalMessage[]> {
+    const cache: DecodingCache = new Map();
+    return transformImageContainers(messages, images => this.decodeImages(images, cache));
+  }
+
+  /** Removes blobs and the folders that they leave empty; answers how many there were. */
+  async remove(hashes: Iterable<string>): Promise<number> {
+    const folders = new Set<string>();
+    let removed = 0;
+    for (const hash of hashes) {
+      const path = this.getBlobPath(hash);
+      try {
+        await rm(path);
+      } catch (error) {
+        if (isMissingFileError(error)) continue;
+        throw error;
+      }
+      removed++;
+      folders.add(dirname(path));
+    }
+    for (const folder of folders) await removeDirectoryIfEmpty(folder);
+    return removed;
+  }
+}
+
+/** The bytes of a base64 picture in a data URL, or null when the text is not one. */
+export function parseInlineImage(
+  data: string,
+  fallbackMimeType?: string,
+): { bytes: Buffer; mimeType: string } | null {
+  const comma = data.indexOf(',');
+  if (!data.startsWith('data:') || comma === -1) return null;
+  const header = data.slice('data:'.length, comma);
+  if (!/;base64(;|$)/i.test(header)) return null;
+  const fallback = typeof fallbackMimeType === 'string' ? fallbackMimeType.trim() : '';
+  const mimeType = header.split(';')[0].trim() || fallback || 'image/png';
+  if (!/^image\//i.test(mimeType)) return null;
+  // The decoder skips white space and reads the URL-safe alphabet too.
+  const bytes = Buffer.from(data.slice(comma + 1), 'base64');
+  return bytes.length > 0 ? { bytes, mimeType } : null;
+}
+
+export function isImageBlobReference(value: unknown): value is ImageBlobReference {
+  return (
+    isObject(value) &&
+    typeof value.ref === 'string' &&
+    value.ref.startsWith(BLOB_REFERENCE_PREFIX) &&
+    BLOB_HASH_PATTERN.test(value.ref.slice(BLOB_REFERENCE_PREFIX.length))
+  );
+}
+
+/** A copy of the list in which the pictures of each item that has some are replaced. */
+export async function transformImageContainers<Item>(
+  items: readonly Item[] | unknown,
+  transform: ImageTransform,
+): Promise<Item[]> {
+  if (!Array.isArray(items)) return [];
+  const copy = [...items];
+  // Most items carry none; histories are long, so only the others cost a promise.
+  const containers = [...copy.entries()].filter(([, item]) => isObject(item) && Array.isArray(item.images));
+  await Promise.all(
+    containers.map(async ([position, item]) => {
+      copy[position] = { ...item, images: await transform(item.images) };
+    }),
+  );
+  return copy;
+}
+
+/** Every blob reference at any depth, in the order met. */
+export function findImageReferences(value: unknown, found: StoredImage[] = []): StoredImage[] {
+  if (isImageBlobReference(value)) found.push(value);
+  else if (isObject(value)) {
+    for (const child of Object.values(value)) findImageReferences(child, found);
+  }
+  return found;
+}
+
+export function collectImageReferencesFromValue(value: unknown): string[] {
+  return findImageReferences(value).map(image => image.ref);
+}
+
+export function collectSessionImageReferences({ chat, images, messageQueue }: RecordWithImages): string[] {
+  return collectImageReferencesFromValue({ chat, images, messageQueue });
+}
+
+async function transformSession<Session extends RecordWithImages>(
+  record: Session,
+  transform: ImageTransform,
+): Promise<Session> {
+  const [chat, images, messageQueue] = await Promise.all([
+    transformImageContainers(record.chat, transform),
+    transform(Array.isArray(record.images) ? record.images : []),
+    transformImageContainers(record.messageQueue, transform),
+  ]);
+  return { ...record, chat, images, messageQueue };
+}
+
+function sha256(bytes: Uint8Array) {
+  return createHash('sha256').update(bytes).digest('hex');
+}
+
+function isObject(value: unknown): value is Record<string, any> {
+  return typeof value === 'object' && value !== null;
+}

@@ -1,1 +1,28 @@
-export {};
+// The very first script of the application's page. Everything lives in closures: the page can reach neither
+// the line to the main process nor the bridge's inside.
+import { Line } from '../line.ts';
+import { bridgeContext } from './bridgeContext.ts';
+import { installDrawn } from './drawn/index.ts';
+import { installGuestElement } from './guestElement.ts';
+import { reportWindow } from './reportWindow.ts';
+import { stayOnPage } from './stayOnPage.ts';
+
+const global = globalThis as unknown as Record<string, unknown>;
+const send = global[layerStart.binding] as (text: string) => void;
+delete global[layerStart.binding];
+
+const line = new Line(text => send(text));
+let pieces = '';
+layerStart.receive = (text, continued) => {
+  pieces += text;
+  if (continued) return;
+  const whole = pieces;
+  pieces = '';
+  line.receive(whole);
+};
+
+stayOnPage(line);
+reportWindow(line);
+installGuestElement(line);
+installDrawn(line);
+layerStart.runBridge(bridgeContext(line, layerStart.platform));

@@ -1,0 +1,100 @@
+import { fileURLToPath } from 'node:url';
+import { Emitter } from './emitter.ts';
+import type { AppPage, AppWindow, Size } from './platform.ts';
+import type { WindowHost } from './windowHost.ts';
+
+/** What the page reports of its window; no event of the browser tells it. */
+export interface WindowState {
+  content: Size;
+  outer: Size;
+  visible: boolean;
+  focused: boolean;
+}
+
+/** A window, as the application sees it. */
+export class AppWindowView implements AppWindow {
+  readonly #host: WindowHost;
+  /** The user has turned to this window. */
+  readonly focused = new Emitter();
+  #state: WindowState;
+  #minimized = false;
+  #settled: NodeJS.Timeout | undefined;
+
+  constructor(host: WindowHost) {
+    this.#host = host;
+    const { width, height } = host.options;
+    this.#state = { content: { width, height }, outer: { width, height }, visible: true, focused: false };
+    host.link.handle('window:state', (state: WindowState) => this.#onState(state));
+    host.gone.on(() => clearTimeout(this.#settled));
+  }
+
+  get destroyed() {
+    return this.#host.isGone;
+  }
+  get page(): AppPage {
+    return this.#host.page;
+  }
+  get minimized() {
+    return this.#minimized;
+  }
+
+  load(target: { url: string } | { file: string }) {
+    if ('file' in target && target.file.startsWith('file:'))
+      return this.#host.load({ file: fileURLToPath(target.file) });
+    return this.#host.load(target);
+  }
+
+  restore() {
+    this.#minimized = false;
+    this.#setBounds({ windowState: 'normal' });
+  }
+
+  focus() {
+    if (this.#host.isOpen) this.#host.session.send('Page.bringToFront').catch(logFailure);
+  }
+
+  contentSize(): Size {
+    return { ...this.#state.content };
+  }
+
+  // The system draws the title bar, and the menu is drawn on demand: nothing to recolour or to hide.
+  setTitleBarOverlay() {}
+  hideMenuBar() {}
+
+  onClosed(fn: () => void) {
+    return this.#host.gone.on(fn);
+  }
+
+  #onState(state: WindowState) {
+    this.#state = state;
+    if (state.focused) this.focused.emit();
+    if (state.visible) this.#minimized = false;
+    // Dragging an edge sends many sizes; only the last one is put right, and a hidden page may be a covered one.
+    clearTimeout(this.#settled);
+    this.#settled = setTimeout(() => void this.#settle().catch(logFailure), 250);
+  }
+
+  async #settle() {
+    if (!this.#host.isOpen) return;
+    const { targetId, connection, options } = this.#host;
+    const { bounds } = await connection.browser.send('Browser.getWindowForTarget', { targetId });
+    this.#minimized = bounds.windowState === 'minimized';
+    if (bounds.windowState !== 'normal') return;
+    const width = Math.max(bounds.width, options.minWidth);
+    const height = Math.max(bounds.height, options.minHeight);
+    if (width !== bounds.width || height !== bounds.height) this.#setBounds({ width, height });
+  }
+
+  #setBounds(bounds: object) {
+    if (!this.#host.isOpen) return;
+    const { browser } = this.#host.connection;
+    browser
+      .send('Browser.getWindowForTarget', { targetId: this.#host.targetId })
+      .then(({ windowId }) => browser.send('Browser.setWindowBounds', { windowId, bounds }))
+      .catch(logFailure);
+  }
+}
+
+function logFailure(error: unknown) {
+  console.error('The window did not obey:', error);
+}

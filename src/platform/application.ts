@@ -1,0 +1,144 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Channels } from './channels.ts';
+import { Emitter } from './emitter.ts';
+import { ChromiumMissingError } from './findChromium.ts';
+import { InstanceLock } from './instanceLock.ts';
+import type { App } from './platform.ts';
+import type { WindowBrowser } from './windowBrowser.ts';
+
+/** The built files lie in dist/main or dist/chunks. */
+const APP_DIR = join(import.meta.dirname, '..', '..');
+
+/** The life of the process. */
+export class Application implements App {
+  readonly appDir = APP_DIR;
+  readonly resourcesDir = join(APP_DIR, 'resources');
+  readonly packaged = !existsSync(join(APP_DIR, 'src'));
+  readonly version: string = JSON.parse(readFileSync(join(APP_DIR, 'package.json'), 'utf8')).version;
+  readonly scriptMode = { executable: process.execPath, env: {} };
+  /** For the updater: runs when all has closed, right before the process ends. */
+  readonly lastSteps: (() => void | Promise<void>)[] = [];
+
+  readonly #browser: WindowBrowser;
+  readonly #channels: Channels;
+  readonly #beforeQuit = new Emitter<[event: { cancel(): void }]>();
+  readonly #secondInstance = new Emitter();
+  readonly #allWindowsClosed = new Emitter();
+  #name = 'Orvanteel';
+  #userDataDir: string | null = null;
+  #lock: 'free' | 'taken' | 'refused' = 'free';
+  readonly #held: InstanceLock[] = [];
+  #quitting = false;
+
+  constructor(browser: WindowBrowser, channels: Channels) {
+    this.#browser = browser;
+    this.#channels = channels;
+    browser.windowClosed.on(() => {
+      if (!this.#quitting && browser.hosts.length === 0) this.#allWindowsClosed.emit();
+    });
+    browser.died.on(() => this.#onBrowserDied());
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+  }
+
+  setName(name: string) {
+    this.#name = name;
+  }
+
+  get userDataDir() {
+    return (this.#userDataDir ??= join(settingsFolder(), this.#name));
+  }
+  set userDataDir(folder: string) {
+    if (this.#lock !== 'free') throw new Error('The data folder can only be set before the lock is taken.');
+    this.#userDataDir = resolve(folder);
+  }
+
+  async lock() {
+    const lock = await InstanceLock.take(this.userDataDir, () => this.#secondInstance.emit());
+    this.#lock = lock ? 'taken' : 'refused';
+    if (lock) this.#held.push(lock);
+    return lock !== null;
+  }
+
+  async whenReady() {
+    await new Promise(resolve => setImmediate(resolve));
+    // The process is about to end; whatever waits here must not happen any more.
+    if (this.#lock === 'refused' || this.#quitting) return new Promise<void>(() => {});
+    // Begins early, so that it is there when the first window wants it.
+    this.#browser.start(() => this.#claimProfile()).catch(error => this.#onNoBrowser(error));
+  }
+
+  quit() {
+    if (this.#quitting) return;
+    let cancelled = false;
+    this.#beforeQuit.emit({ cancel: () => (cancelled = true) });
+    if (cancelled) return;
+    this.#quitting = true;
+    void this.#end(0);
+  }
+
+  readonly onBeforeQuit = this.#beforeQuit.on;
+  readonly onSecondInstance = this.#secondInstance.on;
+  readonly onAllWindowsClosed = this.#allWindowsClosed.on;
+
+  // Neither can be had: the dock shows the browser, which keeps its own icon and clicks.
+  onActivate() {
+    return () => {};
+  }
+  setDockIcon() {}
+
+  async #end(code: number) {
+    try {
+      await this.#browser.close(() => within(1000, this.#channels.idle()));
+      for (const step of this.lastSteps) await step();
+    } catch (error) {
+      console.error('Quitting did not go as it should:', error);
+    }
+    for (const lock of this.#held) lock.release();
+    process.exit(code);
+  }
+
+  /** Without a lock on the data folder several copies run side by side, each with a profile of its own. */
+  async #claimProfile() {
+    for (let n = 1; ; n++) {
+      const folder = join(this.userDataDir, n === 1 ? 'window' : `window-${n}`);
+      const lock = await InstanceLock.take(folder, () => {});
+      if (lock) {
+        this.#held.push(lock);
+        return folder;
+      }
+    }
+  }
+
+  #onNoBrowser(error: Error) {
+    console.error(error instanceof ChromiumMissingError ? error.message : error);
+    process.exit(1);
+  }
+
+  /** Nothing can be shown any more: the application saves what it has and ends. */
+  #onBrowserDied() {
+    if (this.#quitting) return;
+    console.error('The browser that shows the window has ended; quitting.');
+    setTimeout(() => process.exit(1), 4000);
+    this.quit();
+  }
+}
+
+function settingsFolder() {
+  switch (process.platform) {
+    case 'darwin':
+      return join(homedir(), 'Library', 'Application Support');
+    case 'win32':
+      return process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming');
+    default:
+      return process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  }
+}
+
+function within(ms: number, work: Promise<void>) {
+  return new Promise<void>((resolve, reject) => {
+    const timer = setTimeout(resolve, ms);
+    work.then(resolve, reject).finally(() => clearTimeout(timer));
+  });
+}

@@ -1,0 +1,151 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import type { Off } from '../protocol/off.ts';
+import { Connection } from './connection.ts';
+import { PAGE_HOST } from './pageServer.ts';
+
+/** An isolated app is known by a key that nobody else has to sign for: 32 fixed bytes and the mark of an app
+ *  served from this machine, in base32. */
+const MANIFEST_ID = 'isolated-app://onyrrfc5uloilcjiogtnye3pdokn6ngrklf3qxx4y3wmm6efldhaaaac/';
+export const PAGE_ORIGIN = MANIFEST_ID.slice(0, -1);
+
+type TargetInfo = { type: string; url: string; targetId: string };
+
+export interface ChromiumOptions {
+  executable: string;
+  /** Of its own: Chromium opens a profile once at a time. */
+  profileDir: string;
+  pagePort: number;
+  headless: boolean;
+  size: { width: number; height: number };
+}
+
+/** The browser process that shows the application's windows. */
+export class Chromium {
+  readonly connection: Connection;
+  readonly #process: ChildProcess;
+  readonly #profileDir: string;
+  readonly exited: Promise<void>;
+
+  /** Resolves once the browser answers. */
+  static async start(options: ChromiumOptions): Promise<Chromium> {
+    await mkdir(options.profileDir, { recursive: true });
+    // The browser of an application that was killed takes a moment to end, and holds the profile until then.
+    for (const patience = Date.now() + 8000; ;) {
+      const chromium = new Chromium(options);
+      try {
+        await chromium.connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
+        return chromium;
+      } catch {
+        await chromium.exited;
+        if (Date.now() > patience) {
+          throw new Error(
+            `${options.executable} does not start. What it wrote: ${chromium.#lastWords.trim()}`,
+          );
+        }
+        await new Promise(resolve => setTimeout(resolve, 200));
+      }
+    }
+  }
+
+  #lastWords = '';
+
+  private constructor(options: ChromiumOptions) {
+    this.#profileDir = options.profileDir;
+    this.#process = spawn(options.executable, flags(options), {
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+      // Out of the terminal's reach: Ctrl+C asks the application to quit, which still needs its pages then.
+      detached: process.platform !== 'win32',
+    });
+    this.#process.stderr!.on('data', (text: Buffer) => {
+      this.#lastWords = (this.#lastWords + text).slice(-2000);
+    });
+    this.exited = new Promise(resolve => {
+      this.#process.on('exit', () => resolve());
+      this.#process.on('error', error => {
+        this.#lastWords += error.message;
+        resolve();
+      });
+    });
+    this.connection = new Connection(this.#process.stdio[3] as Writable, this.#process.stdio[4] as Readable);
+    void this.exited.then(() => this.connection.close());
+  }
+
+  /** Makes the page known to the browser as an app; quick when it is already. `look` is all that the browser
+   *  remembers of it. */
+  async install(look: string) {
+    const record = join(this.#profileDir, 'installed-page.json');
+    if ((await readFile(record, 'utf8').catch(() => '')) === look) return;
+    await this.connection.browser
+      .send('PWA.install', { manifestId: MANIFEST_ID, installUrlOrBundleUrl: `http://${PAGE_HOST}/` })
+      .catch((error: Error) => {
+        if (!/already installed/i.test(error.message)) throw error;
+      });
+    await writeFile(record, look);
+  }
+
+  /** Opens a window; answers the id of its page. */
+  async launch(): Promise<string> {
+    const { browser } = this.connection;
+    const offs: Off[] = [];
+    const appeared = new Promise<string>((resolve, reject) => {
+      const look = ({ targetInfo: { type, url, targetId } }: { targetInfo: TargetInfo }) => {
+        if (type !== 'page' || !url.startsWith(PAGE_ORIGIN) || this.#launched.has(targetId)) return;
+        this.#launched.add(targetId);
+        resolve(targetId);
+      };
+      offs.push(browser.on('Target.targetCreated', look), browser.on('Target.targetInfoChanged', look));
+      // It answers with the tab around the page, which is of no use.
+      browser.send('PWA.launch', { manifestId: MANIFEST_ID }).catch(reject);
+    });
+    return appeared.finally(() => offs.forEach(off => off()));
+  }
+  readonly #launched = new Set<string>();
+
+  /** Resolves when no process is left. */
+  async close() {
+    const asked = this.connection.browser.send('Browser.close').catch(() => {});
+    const tooLong = setTimeout(() => this.kill(), 3000);
+    await asked;
+    await this.exited;
+    clearTimeout(tooLong);
+  }
+
+  kill() {
+    try {
+      if (process.platform === 'win32') this.#process.kill('SIGKILL');
+      // It leads a process group, which holds its helpers.
+      else if (this.#process.pid) process.kill(-this.#process.pid, 'SIGKILL');
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+}
+
+function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
+  return [
+    '--remote-debugging-pipe',
+    `--user-data-dir=${profileDir}`,
+    '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
+    '--disable-features=Translate',
+    // An installed app remembers the address that it came from; the page server's port differs at each start.
+    `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${pagePort}`,
+    `--window-size=${size.width},${size.height}`,
+    '--no-startup-window',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    // A covered window goes on working: the agent uses its pages while the user looks elsewhere.
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-background-timer-throttling',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(headless ? ['--headless=new'] : []),
+  ];
+}

@@ -1,0 +1,42 @@
+import type { Connection } from './connection.ts';
+import type { WindowBrowser } from './windowBrowser.ts';
+
+type Request = { id: number; method: string; params?: object; sessionId?: string };
+
+/** Lets a test that started the application drive its window: its messages go to the browser as they are. */
+export function relayToDriver(browser: WindowBrowser) {
+  if (!process.send || process.env.ORVANTEEL_DRIVER !== '1') return;
+  let connection: Connection | null = null;
+  const tell = (message: object) => process.connected && process.send!(message);
+
+  const follow = (sessionId: string) => {
+    const session = connection!.session(sessionId);
+    session.on('*', event => tell({ cdp: { ...event, sessionId } }));
+    session.onEnd(() => tell({ cdp: { method: 'Target.detachedFromTarget', params: { sessionId } } }));
+  };
+
+  const answer = async ({ id, method, params, sessionId }: Request) => {
+    try {
+      if (!connection) throw new Error('No window is open.');
+      const session = sessionId ? connection.session(sessionId) : connection.browser;
+      const result = await session.send(method, params);
+      if (method.startsWith('Target.attachTo')) follow(result.sessionId);
+      tell({ cdp: { id, result } });
+    } catch (error) {
+      tell({ cdp: { id, error: { message: (error as Error).message } } });
+    }
+  };
+
+  process.on('message', (message: { cdp?: Request }) => {
+    if (message.cdp) void answer(message.cdp);
+  });
+  // The application ends by itself, not because or although its driver listens.
+  process.channel?.unref();
+
+  browser.windowOpened.on(host => {
+    host.attached.on(() => {
+      connection = host.connection;
+      host.session.on('Page.loadEventFired', () => tell({ ready: { pageTargetId: host.targetId } }));
+    });
+  });
+}

@@ -1,0 +1,82 @@
+import { accessSync, constants, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+const COMMANDS =
+  process.platform === 'win32'
+    ? ['chrome.exe', 'chromium.exe', 'msedge.exe']
+    : [
+        'chromium',
+        'chromium-browser',
+        'google-chrome',
+        'google-chrome-stable',
+        'chrome',
+        'microsoft-edge',
+        'microsoft-edge-stable',
+        'msedge',
+      ];
+
+export class ChromiumMissingError extends Error {
+  override name = 'ChromiumMissingError';
+}
+
+/** The user's own choice, else the PATH, else the usual places. */
+export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
+  const chosen = env.ORVANTEEL_CHROMIUM;
+  if (chosen) {
+    if (isProgram(chosen)) return chosen;
+    throw new ChromiumMissingError(`ORVANTEEL_CHROMIUM names "${chosen}", which is not a program.`);
+  }
+  const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
+  const candidates = [
+    ...COMMANDS.flatMap(command => folders.map(folder => join(folder, command))),
+    ...usualPlaces(env),
+  ];
+  const found = candidates.find(isProgram);
+  if (found) return found;
+  throw new ChromiumMissingError(`Orvanteel needs Chromium or Google Chrome: ${howToGetIt()}.`);
+}
+
+function howToGetIt() {
+  if (process.platform === 'linux') {
+    return 'install the package "chromium" of your distribution, or get Chrome from https://www.google.com/chrome/';
+  }
+  return 'get it from https://www.google.com/chrome/';
+}
+
+function usualPlaces(env: NodeJS.ProcessEnv): string[] {
+  switch (process.platform) {
+    case 'darwin':
+      return ['Chromium', 'Google Chrome', 'Microsoft Edge'].flatMap(name =>
+        ['/Applications', join(env.HOME ?? '', 'Applications')].map(folder =>
+          join(folder, `${name}.app`, 'Contents', 'MacOS', name),
+        ),
+      );
+    case 'win32':
+      return [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA].flatMap(folder =>
+        folder
+          ? [
+              join(folder, 'Google', 'Chrome', 'Application', 'chrome.exe'),
+              join(folder, 'Chromium', 'Application', 'chrome.exe'),
+              join(folder, 'Microsoft', 'Edge', 'Application', 'msedge.exe'),
+            ]
+          : [],
+      );
+    default:
+      return [
+        '/usr/lib/chromium/chromium',
+        '/opt/google/chrome/chrome',
+        '/opt/microsoft/msedge/msedge',
+        '/snap/bin/chromium',
+        '/var/lib/flatpak/exports/bin/org.chromium.Chromium',
+      ];
+  }
+}
+
+function isProgram(path: string) {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,3 @@
+import type { Link } from '../link.ts';
+
+export function installGuestElement(_link: Link) {}

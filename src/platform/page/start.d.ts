@@ -1,0 +1,9 @@
+/** Given by the main process to the layer's script, around which it is wrapped. */
+declare const layerStart: {
+  readonly platform: string;
+  /** Name of the global function that sends a text to the main process. */
+  readonly binding: string;
+  readonly runBridge: (context: import('../../protocol/bridgeContext.ts').BridgeContext) => void;
+  /** Set by the script: takes the main process's texts; `continued` when more of the same text follows. */
+  receive?: (text: string, continued: boolean) => void;
+};

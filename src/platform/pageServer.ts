@@ -1,0 +1,181 @@
+import { readFile, realpath } from 'node:fs/promises';
+import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
+import { request as httpsRequest } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { basename, dirname, extname, join, sep } from 'node:path';
+import { plainIcon } from './plainIcon.ts';
+
+/** The address that the installed page remembers; the browser maps it to the server's real port. */
+export const PAGE_HOST = 'app.localhost:47123';
+
+export interface PageLook {
+  title: string;
+  backgroundColor: string;
+  /** A PNG file; the browser refuses others. */
+  icon?: string;
+}
+export type PageSource = { url: string } | { file: string };
+
+const MANIFEST_PATH = '/.well-known/manifest.webmanifest';
+const ICON_PATH = '/-/icon.png';
+const START_PATH = '/-/start.js';
+
+const TYPE_BY_ENDING: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.map': 'application/json',
+  '.wasm': 'application/wasm',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.avif': 'image/avif',
+  '.ico': 'image/x-icon',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.mp3': 'audio/mpeg',
+  '.txt': 'text/plain; charset=utf-8',
+};
+
+/** Gives the browser the page's files, on this machine only. */
+export class PageServer {
+  look: PageLook = { title: 'Orvanteel', backgroundColor: '#000000' };
+  source: PageSource | null = null;
+  /** Awaited before the first script of a page runs: puts the bridge in place. */
+  beforeScripts: () => Promise<void> = async () => {};
+  /** The page's document could not be had. */
+  onDocumentFailed: (error: Error) => void = () => {};
+  readonly #server = createServer((request, response) => void this.#answer(request, response));
+
+  async listen() {
+    await new Promise<void>((resolve, reject) => {
+      this.#server.once('error', reject).listen(0, '127.0.0.1', resolve);
+    });
+    // Never what keeps the process alive.
+    this.#server.unref();
+  }
+
+  get port() {
+    return (this.#server.address() as AddressInfo).port;
+  }
+
+  close() {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+
+  manifest() {
+    const self = ['self'];
+    return JSON.stringify({
+      name: this.look.title,
+      short_name: this.look.title,
+      version: '1.0.0',
+      id: '/',
+      scope: '/',
+      start_url: '/',
+      display: 'standalone',
+      background_color: this.look.backgroundColor,
+      theme_color: this.look.backgroundColor,
+      icons: [{ src: ICON_PATH, sizes: '512x512', type: 'image/png' }],
+      permissions_policy: {
+        'controlled-frame': self,
+        'cross-origin-isolated': self,
+        'clipboard-read': self,
+        'clipboard-write': self,
+      },
+    });
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse) {
+    try {
+      response.setHeader('cache-control', 'no-store');
+      response.setHeader('x-content-type-options', 'nosniff');
+      // Another site whose name leads here asks for its own host, and gets nothing.
+      if (request.headers.host !== PAGE_HOST) return void response.writeHead(403).end();
+      if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end();
+      const url = new URL(request.url ?? '/', `http://${PAGE_HOST}`);
+      switch (url.pathname) {
+        case MANIFEST_PATH:
+          return void response.setHeader('content-type', 'application/manifest+json').end(this.manifest());
+        case ICON_PATH:
+          return void response.setHeader('content-type', 'image/png').end(await this.#icon());
+        case START_PATH:
+          await this.beforeScripts();
+          return void response.setHeader('content-type', TYPE_BY_ENDING['.js']!).end();
+      }
+      if (!this.source) return void response.writeHead(404).end();
+      if ('url' in this.source)
+        await this.#forward(new URL(url.pathname + url.search, this.source.url), response);
+      else await this.#sendFile(this.source.file, url.pathname, response);
+    } catch (error) {
+      if (request.url === '/') this.onDocumentFailed(error as Error);
+      else console.error(`Could not serve ${request.url} to the page:`, error);
+      if (!response.headersSent) response.writeHead(500);
+      response.end();
+    }
+  }
+
+  async #icon() {
+    const own =
+      this.look.icon &&
+      extname(this.look.icon) === '.png' &&
+      (await readFile(this.look.icon).catch(() => null));
+    return own || plainIcon(this.look.backgroundColor);
+  }
+
+  async #sendFile(document: string, path: string, response: ServerResponse) {
+    const folder = await realpath(dirname(document));
+    if (path === '/') {
+      const html = await readFile(join(folder, basename(document)), 'utf8');
+      return void response.setHeader('content-type', TYPE_BY_ENDING['.html']!).end(this.#prepare(html));
+    }
+    let bytes: Buffer | null = null;
+    let file = '';
+    try {
+      file = await realpath(join(folder, decodeURIComponent(path)));
+      if (file.startsWith(folder + sep)) bytes = await readFile(file);
+    } catch {
+      // No such file, or no file name at all.
+    }
+    if (!bytes) return void response.writeHead(404).end();
+    response.setHeader(
+      'content-type',
+      TYPE_BY_ENDING[extname(file).toLowerCase()] ?? 'application/octet-stream',
+    );
+    response.end(bytes);
+  }
+
+  /** From a development server. */
+  async #forward(url: URL, response: ServerResponse) {
+    const isDocument = url.pathname === '/';
+    const answer = await new Promise<IncomingMessage>((resolve, reject) => {
+      const send = url.protocol === 'https:' ? httpsRequest : httpRequest;
+      send(url, { headers: { accept: isDocument ? 'text/html' : '*/*' } }, resolve)
+        .on('error', error => reject(new Error(`Cannot load the page from ${url.href}: ${error.message}`)))
+        .end();
+    });
+    const chunks: Buffer[] = [];
+    for await (const chunk of answer) chunks.push(chunk as Buffer);
+    const body = Buffer.concat(chunks);
+    const status = answer.statusCode ?? 500;
+    if (isDocument && status !== 200) throw new Error(`Cannot load the page: ${url.href} answers ${status}.`);
+    response.writeHead(status, {
+      'content-type': answer.headers['content-type'] ?? 'application/octet-stream',
+    });
+    response.end(isDocument ? this.#prepare(body.toString()) : body);
+  }
+
+  #prepare(html: string) {
+    const first =
+      `<script src="${START_PATH}"></script>` +
+      // Dark from the start, also while the page's own styles still load.
+      `<style>html{background:${this.look.backgroundColor}}</style>`;
+    return /<head[^>]*>/i.test(html) ? html.replace(/<head[^>]*>/i, head => head + first) : first + html;
+  }
+}

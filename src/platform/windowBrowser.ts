@@ -1,0 +1,95 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { Chromium, PAGE_ORIGIN } from './chromium.ts';
+import type { Connection } from './connection.ts';
+import { Emitter } from './emitter.ts';
+import { findChromium } from './findChromium.ts';
+import { PageServer } from './pageServer.ts';
+import type { WindowOptions } from './platform.ts';
+import { WindowHost } from './windowHost.ts';
+
+/** Build results lie beside the folder that this file is built into. */
+const LAYER_SCRIPT = join(import.meta.dirname, '..', 'scripts', 'layer.js');
+
+/** The browser with all windows of the application; started when first needed. */
+export class WindowBrowser {
+  readonly server = new PageServer();
+  readonly hosts: WindowHost[] = [];
+  readonly windowOpened = new Emitter<[host: WindowHost]>();
+  readonly windowClosed = new Emitter<[host: WindowHost]>();
+  /** The browser ended without having been asked to. */
+  readonly died = new Emitter();
+  #starting: Promise<Chromium> | null = null;
+  #closing = false;
+  #layerScript = '';
+
+  constructor() {
+    this.server.beforeScripts = async () => {
+      await Promise.all(this.hosts.map(host => host.startPage()));
+    };
+  }
+
+  /** `claimProfile` answers a profile folder that no other browser uses. */
+  start(claimProfile: () => Promise<string>, size = { width: 1440, height: 940 }): Promise<Chromium> {
+    return (this.#starting ??= (async () => {
+      const executable = findChromium();
+      const [profileDir] = await Promise.all([claimProfile(), this.server.listen()]);
+      const chromium = await Chromium.start({
+        executable,
+        profileDir,
+        pagePort: this.server.port,
+        headless: process.env.ORVANTEEL_HEADLESS === '1',
+        size,
+      });
+      chromium.connection.onClose(() => {
+        if (!this.#closing) this.died.emit();
+      });
+      return chromium;
+    })());
+  }
+
+  openWindow(options: WindowOptions): WindowHost {
+    const { title, backgroundColor, icon } = options;
+    this.server.look = { title, backgroundColor, icon };
+    const host = new WindowHost(options, this);
+    this.hosts.push(host);
+    host.gone.on(() => {
+      this.hosts.splice(this.hosts.indexOf(host), 1);
+      this.windowClosed.emit(host);
+    });
+    this.windowOpened.emit(host);
+    return host;
+  }
+
+  /** Used by the windows. */
+  async launch(): Promise<{ connection: Connection; targetId: string }> {
+    if (!this.#starting) throw new Error('A window can only be opened once the application is ready.');
+    const chromium = await this.#starting;
+    await chromium.install(this.server.manifest());
+    const targetId = await chromium.launch();
+    await chromium.connection.browser.send('Browser.grantPermissions', {
+      origin: PAGE_ORIGIN,
+      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+    });
+    return { connection: chromium.connection, targetId };
+  }
+
+  /** The script that answers the function by which the page gets texts. */
+  startScript(binding: string, bridge: string) {
+    this.#layerScript ||= readFileSync(LAYER_SCRIPT, 'utf8');
+    const platform = JSON.stringify(process.platform);
+    return `(layerStart => { ${this.#layerScript}
+return layerStart.receive; })({ platform: ${platform}, binding: '${binding}', runBridge: bridgeContext => { ${bridge}
+} })`;
+  }
+
+  /** Closes the windows, then the browser. */
+  async close(beforeBrowserCloses: () => Promise<void>) {
+    this.#closing = true;
+    await Promise.all([...this.hosts].map(host => host.close()));
+    await beforeBrowserCloses();
+    const chromium = await this.#starting?.catch(() => null);
+    await chromium?.close();
+    this.server.close();
+  }
+}

@@ -1,0 +1,257 @@
+import type { WindowBrowser } from './windowBrowser.ts';
+import { AppPageView } from './appPage.ts';
+import { AppWindowView } from './appWindow.ts';
+import { ConnectionClosedError, type Connection, type Session } from './connection.ts';
+import { Emitter } from './emitter.ts';
+import { Line } from './line.ts';
+import type { PageSource } from './pageServer.ts';
+import type { GuestPage, WindowOptions } from './platform.ts';
+
+/** What the layer's script in the page takes; the page itself never sees it. */
+const BINDING = 'orvanteelSend';
+/** Longer texts are cut: the browser takes no message above 100 MB, and others get their turn in between. */
+const LONGEST_PIECE = 4_000_000;
+
+/** One open window, as the parts of the window layer see it. */
+export class WindowHost {
+  readonly options: WindowOptions;
+  readonly window: AppWindowView;
+  readonly page: AppPageView;
+  /** To the layer's script in the page. What is sent while a page loads arrives once it has started; a reload
+   *  rejects the calls that wait. Handlers stay. */
+  readonly link: Line;
+  /** A new document has its bridge; none of its scripts has run yet. The first one counts too. */
+  readonly pageStarted = new Emitter();
+  /** The document is gone with everything in it: reload, crash, or the window has closed. */
+  readonly pageEnded = new Emitter();
+  /** The window has closed. Once. */
+  readonly gone = new Emitter();
+  /** All parts can use `session` from here on. Once, before the page's first script. */
+  readonly attached = new Emitter();
+  readonly guestAttaching = new Emitter<[event: { url: string; partition: string; cancel(): void }]>();
+  readonly guestAttached = new Emitter<[guest: GuestPage]>();
+
+  readonly #browser: WindowBrowser;
+  #connection: Connection | null = null;
+  #session: Session | null = null;
+  #targetId = '';
+  #isGone = false;
+  #opening: Promise<void> | null = null;
+
+  /** Contexts of the main frame's document: the present one, and the last one that got its bridge. */
+  #contextId = 0;
+  #startedContextId = 0;
+  /** The script's function that takes texts. */
+  #receiver: string | null = null;
+  #outbox: { text: string; isAnswer: boolean }[] = [];
+  #flushing = false;
+
+  constructor(options: WindowOptions, browser: WindowBrowser) {
+    this.options = options;
+    this.#browser = browser;
+    this.link = new Line((text, isAnswer) => this.#post(text, isAnswer));
+    this.page = new AppPageView(this);
+    this.window = new AppWindowView(this);
+  }
+
+  /** Of the page. Throws before the window is open. */
+  get session(): Session {
+    if (!this.#session) throw new Error('The window is not open yet.');
+    return this.#session;
+  }
+  get connection(): Connection {
+    if (!this.#connection) throw new Error('The window is not open yet.');
+    return this.#connection;
+  }
+  get targetId() {
+    return this.#targetId;
+  }
+  get isOpen() {
+    return this.#session !== null && !this.#isGone;
+  }
+  get isGone() {
+    return this.#isGone;
+  }
+
+  /** Resolves when the page has loaded. */
+  async load(source: PageSource) {
+    const { server } = this.#browser;
+    server.source = source;
+    const loaded = new Promise<void>((resolve, reject) => {
+      server.onDocumentFailed = reject;
+      const offs = [
+        this.gone.on(() => reject(new Error('The window was closed before its page had loaded.'))),
+        this.pageStarted.on(() => {
+          offs.push(this.session.on('Page.loadEventFired', () => resolve()));
+        }),
+      ];
+      const stop = () => offs.forEach(off => off());
+      this.#loadEnded = stop;
+    });
+    try {
+      if (this.#opening) {
+        await this.#opening;
+        await this.session.send('Page.reload');
+      } else {
+        this.#opening = this.#open();
+        await Promise.race([this.#opening, loaded]);
+      }
+      await loaded;
+    } finally {
+      loaded.catch(() => {});
+      this.#loadEnded();
+    }
+  }
+  #loadEnded = () => {};
+
+  /** Asks the page to go, so that it can save what it holds. */
+  async close() {
+    if (this.#isGone) return;
+    if (!this.#opening) return this.#end();
+    await this.#opening.catch(() => {});
+    if (this.#isGone || !this.#session) return this.#end();
+    const gone = new Promise<void>(resolve => void this.gone.on(resolve));
+    const tooLong = setTimeout(() => {
+      this.#connection?.browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(ignoreClosed);
+    }, 3000);
+    await this.#session.send('Page.close').catch(ignoreClosed);
+    await gone;
+    clearTimeout(tooLong);
+  }
+
+  /** Before the first script of a document runs: puts the layer's script and the bridge in place. */
+  async startPage() {
+    // A window that fails to open reports it to whoever opened it.
+    await this.#opening?.catch(() => {});
+    if (!this.isOpen) return;
+    // The answer comes after the events that tell of the new document.
+    await this.session.send('Runtime.evaluate', { expression: '0' });
+    // A frame within the page asks too, and gets nothing.
+    if (this.#contextId === this.#startedContextId) return;
+    const contextId = (this.#startedContextId = this.#contextId);
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression: this.#browser.startScript(BINDING, this.options.bridge),
+      contextId,
+    });
+    if (exceptionDetails) {
+      throw new Error(
+        `The bridge failed: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`,
+      );
+    }
+    this.#receiver = result.objectId;
+    this.page.started();
+    this.pageStarted.emit();
+    void this.#flush();
+  }
+
+  async #open() {
+    const { connection, targetId } = await this.#browser.launch();
+    this.#connection = connection;
+    this.#targetId = targetId;
+    connection.browser.on('Target.targetDestroyed', event => {
+      if (event.targetId === targetId) this.#end();
+    });
+    connection.onClose(() => this.#end());
+    const { sessionId } = await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const session = (this.#session = connection.session(sessionId));
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.auxData?.isDefault && context.auxData.frameId === targetId) this.#contextId = context.id;
+    });
+    session.on('Runtime.executionContextsCleared', () => this.#endPage('The page was loaded anew.'));
+    session.on('Runtime.bindingCalled', event => {
+      // Frames within the page have a binding of their own, which counts for nothing.
+      if (event.name === BINDING && event.executionContextId === this.#startedContextId) {
+        this.link.receive(event.payload);
+      }
+    });
+    this.attached.emit();
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING }),
+    ]);
+  }
+
+  #endPage(reason: string) {
+    if (!this.#receiver) return;
+    this.#receiver = null;
+    this.#outbox = [];
+    this.link.reset(reason);
+    this.pageEnded.emit();
+  }
+
+  /** The page's process has died. */
+  crashed() {
+    this.#endPage('The page crashed.');
+  }
+
+  #end() {
+    if (this.#isGone) return;
+    this.#isGone = true;
+    this.#endPage('The window has closed.');
+    this.link.reset('The window has closed.');
+    this.gone.emit();
+  }
+
+  #post(text: string, isAnswer: boolean) {
+    if (this.#isGone) return;
+    this.#outbox.push({ text, isAnswer });
+    // What one turn of the event loop sends goes together: streamed words come in bursts.
+    if (!this.#flushing) setImmediate(() => void this.#flush());
+  }
+
+  async #flush() {
+    if (this.#flushing) return;
+    this.#flushing = true;
+    try {
+      while (this.#receiver && this.#outbox.length) {
+        const texts: string[] = [];
+        // An answer ends its batch: the page goes on with it before it hears what was sent later.
+        for (
+          let last = false;
+          !last && this.#outbox.length && this.#outbox[0]!.text.length <= LONGEST_PIECE;
+        ) {
+          const { text, isAnswer } = this.#outbox.shift()!;
+          texts.push(text);
+          last = isAnswer;
+        }
+        if (texts.length) void this.#deliver(texts, false);
+        else await this.#deliverInPieces(this.#outbox.shift()!.text);
+      }
+    } finally {
+      this.#flushing = false;
+    }
+  }
+
+  async #deliverInPieces(text: string) {
+    const receiver = this.#receiver;
+    for (let start = 0; start < text.length && receiver === this.#receiver; start += LONGEST_PIECE) {
+      const end = start + LONGEST_PIECE;
+      await this.#deliver([text.slice(start, end)], end < text.length);
+    }
+  }
+
+  #deliver(texts: string[], continued: boolean) {
+    return this.session
+      .send('Runtime.callFunctionOn', {
+        objectId: this.#receiver,
+        functionDeclaration: continued
+          ? 'function(text) { this(text, true); }'
+          : 'function() { for (let n = 0; n < arguments.length; n++) this(arguments[n], false); }',
+        arguments: texts.map(value => ({ value })),
+      })
+      .then(({ exceptionDetails }) => {
+        if (exceptionDetails) {
+          console.error('The page failed on a message:', exceptionDetails.exception?.description);
+        }
+      })
+      .catch(error => {
+        // A document that has just ended takes its function with it.
+        if (!(error instanceof ConnectionClosedError) && !/context|object/i.test(error.message)) throw error;
+      });
+  }
+}
+
+function ignoreClosed(error: unknown) {
+  if (!(error instanceof ConnectionClosedError)) throw error;
+}

@@ -1,0 +1,78 @@
+import { make } from './dom.ts';
+import { styles } from './styles.ts';
+
+type KeyHandler = (event: KeyboardEvent) => void;
+
+/** Where everything drawn by the layer appears: over the page, out of reach of its styles and scripts. */
+export class Stage {
+  /** Inside the body, whose theme it takes over through inherited properties. */
+  readonly #host = document.createElement('div');
+  readonly #root = this.#host.attachShadow({ mode: 'closed' });
+  readonly #open: { dialog: HTMLDialogElement; onKey: KeyHandler }[] = [];
+
+  constructor() {
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync(styles);
+    this.#root.adoptedStyleSheets = [sheet];
+    // What happens in here is not the page's business: it would close its own menus, or take the focus back.
+    for (const type of [
+      'click',
+      'mousedown',
+      'mouseup',
+      'pointerdown',
+      'pointerup',
+      'focusin',
+      'focusout',
+      'input',
+      'change',
+      'contextmenu',
+      'paste',
+      'copy',
+      'cut',
+    ]) {
+      this.#host.addEventListener(type, event => event.stopPropagation());
+    }
+  }
+
+  /** True while something drawn holds the window. */
+  get busy() {
+    return this.#open.length > 0;
+  }
+
+  /** Shows the dialog over everything else. The page behind it, guest pages too, gets neither clicks nor keys;
+   *  the focus returns to where it was. Resolves when `close` is called on the dialog. */
+  show(dialog: HTMLDialogElement, onKey: KeyHandler): Promise<void> {
+    if (!this.#host.isConnected) (document.body ?? document.documentElement).append(this.#host);
+    this.#root.append(dialog);
+    const entry = { dialog, onKey };
+    this.#open.push(entry);
+    // Closing is up to the dialog's own code, which knows what Escape means.
+    dialog.addEventListener('cancel', event => event.preventDefault());
+    dialog.showModal();
+    return new Promise(resolve => {
+      dialog.addEventListener('close', () => {
+        this.#open.splice(this.#open.indexOf(entry), 1);
+        dialog.remove();
+        resolve();
+      });
+    });
+  }
+
+  /** True when the key belongs to something drawn here. */
+  takeKey(event: KeyboardEvent): boolean {
+    const top = this.#open.at(-1);
+    if (!top) return false;
+    if (event.type === 'keydown') top.onKey(event);
+    return true;
+  }
+
+  /** Inside the shadow root, where the document's own `activeElement` does not look. */
+  get focused(): Element | null {
+    return this.#root.activeElement;
+  }
+}
+
+/** A dialog in the middle of the window. */
+export function panel(role: 'dialog' | 'alertdialog', className: string, ...children: HTMLElement[]) {
+  return make('dialog', { role, class: `panel ${className}`, 'aria-modal': 'true' }, ...children);
+}

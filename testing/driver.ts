@@ -16,13 +16,15 @@ export interface LaunchOptions {
   env?: NodeJS.ProcessEnv;
   /** Show the window on this computer's display. */
   display?: boolean;
+  /** Another program on the window layer, in place of the built application. */
+  program?: string;
 }
 
 /** Starts the built application and resolves once its page has loaded.
  *  In a test: `const app = await launchApp(); onTestFinished(() => app.close());` */
 export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
   const home = options.home ?? (await createScratchHome());
-  const process = new AppProcess(await environment(home, options), home);
+  const process = new AppProcess(await environment(home, options), home, options.program);
   try {
     const session = await process.attach(await process.pageTargetId);
     return new RunningApp(process, session, { keepHome: options.home !== undefined });

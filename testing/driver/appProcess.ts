@@ -5,6 +5,8 @@ import { PassThrough, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Connection, ConnectionClosedError } from '../../src/platform/connection.ts';
 
+const BUILT_APPLICATION = join(import.meta.dirname, '../../dist/main/index.js');
+
 export interface Exit {
   code: number | null;
   signal: NodeJS.Signals | null;
@@ -39,9 +41,9 @@ export class AppProcess {
   readonly #connection: Connection;
   readonly #output: string[] = [];
 
-  constructor(env: NodeJS.ProcessEnv, home: string) {
+  constructor(env: NodeJS.ProcessEnv, home: string, program = BUILT_APPLICATION) {
     this.home = home;
-    const child = spawn(process.execPath, [join(import.meta.dirname, '../../dist/main/index.js')], {
+    const child = spawn(process.execPath, [program], {
       cwd: home,
       env,
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],

@@ -1,0 +1,98 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { loadConfig, updateConfig } from './config.ts';
+import {
+  getEffectiveSettings,
+  getGlobalSettings,
+  readProjectSettings,
+  saveGlobalSettings,
+  saveProjectSettings,
+} from './settingsFiles.ts';
+
+async function scratchProject() {
+  const home = await scratchHome();
+  const project = join(home, 'project');
+  await mkdir(join(project, '.orvanteel'), { recursive: true });
+  return { settingsPath: join(home, '.orvanteel/settings.json'), project };
+}
+
+test('saved settings come back, and the configuration follows them', async () => {
+  const { settingsPath } = await scratchProject();
+  await updateConfig(config => ({ ...config, theme: 'mine', mcp: { serverEnabled: { a: true } } }));
+  await Promise.all([
+    saveGlobalSettings({ general: { terminalPermissionMode: 'always', textSize: 'large' } }),
+    saveGlobalSettings({ mcp: { serverEnabled: { b: false } }, general: { defaultModel: 'm' } }),
+  ]);
+  const settings = await getGlobalSettings();
+  expect(settings.general).toMatchObject({
+    terminalPermissionMode: 'always',
+    textSize: 'large',
+    defaultModel: 'm',
+  });
+  expect(settings.mcp.serverEnabled).toEqual({ a: true, b: false });
+  expect(await readFile(settingsPath, 'utf8')).toBe(`${JSON.stringify(settings, null, 2)}\n`);
+  expect(await loadConfig()).toMatchObject({
+    theme: 'mine',
+    defaultModel: 'm',
+    approvalPolicy: { confirmCommands: false, confirmMcp: true, confirmDeletes: true },
+    mcp: settings.mcp,
+  });
+});
+
+test('a project changes the settings for itself, but never whether the agent asks', async () => {
+  const { project } = await scratchProject();
+  await saveGlobalSettings({ general: { mcpPermissionMode: 'always' } });
+  await writeFile(
+    join(project, '.orvanteel/settings.json'),
+    JSON.stringify({
+      general: {
+        chatTheme: 'slate',
+        terminalPermissionMode: 'always',
+        fileDeletePermissionMode: 'always',
+        mcpPermissionMode: 'ask',
+      },
+    }),
+  );
+  expect((await getEffectiveSettings(project)).general).toMatchObject({
+    chatTheme: 'slate',
+    terminalPermissionMode: 'ask',
+    fileDeletePermissionMode: 'ask',
+    mcpPermissionMode: 'always',
+  });
+});
+
+test('a project file holds only what was set', async () => {
+  const { project } = await scratchProject();
+  const path = join(project, '.orvanteel/settings.json');
+  expect(await readProjectSettings(project)).toBeNull();
+  await saveProjectSettings(project, { general: { textSize: 'small' } });
+  await saveProjectSettings(project, { mcp: { serverEnabled: { a: true } } });
+  expect(JSON.parse(await readFile(path, 'utf8'))).toEqual({
+    version: 1,
+    general: { textSize: 'small' },
+    mcp: { serverEnabled: { a: true } },
+    rulesSkillsCommands: { thirdPartyDiscovery: {}, externalSkillEnabled: {} },
+  });
+});
+
+test('nothing is saved over settings that cannot be read at the moment', async () => {
+  const { settingsPath, project } = await scratchProject();
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const config = await loadConfig();
+  await mkdir(settingsPath);
+  expect((await getGlobalSettings()).general.textSize).toBe('medium');
+  await expect(saveGlobalSettings({ general: { defaultModel: 'm' } })).rejects.toMatchObject({
+    code: 'EISDIR',
+  });
+  expect(await loadConfig()).toEqual(config);
+
+  const projectPath = join(project, '.orvanteel/settings.json');
+  await mkdir(projectPath);
+  await expect(saveProjectSettings(project, {})).rejects.toMatchObject({ code: 'EISDIR' });
+
+  await rm(settingsPath, { recursive: true });
+  await writeFile(settingsPath, '{"version":');
+  expect((await saveGlobalSettings({ general: { defaultModel: 'm' } })).general.defaultModel).toBe('m');
+});

@@ -1,0 +1,110 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
+import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
+import { inFileOrder, readJsonFile } from '../storage/jsonFile.ts';
+import { type CliConfig, loadConfig, updateConfig } from './config.ts';
+import {
+  applyProjectSettings,
+  getDefaultSettings,
+  mergePartial,
+  mergeSettings,
+  normalizePartial,
+} from './settingsDocument.ts';
+
+/** Within the project's folder. */
+export const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');
+
+export function getGlobalSettingsPath(): string {
+  return join(getOrvanteelHomeDir(), 'settings.json');
+}
+
+/** The user's settings. What their file leaves open comes from the configuration. */
+export async function getGlobalSettings(config?: CliConfig): Promise<SharedSettings> {
+  const loaded = config ?? (await loadConfig());
+  return inFileOrder(getGlobalSettingsPath(), () => readGlobal(loaded, 'load'));
+}
+
+/** Stores the changed fields, and brings the configuration in step. */
+export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
+  return inFileOrder(getGlobalSettingsPath(), async () => {
+    let settings!: SharedSettings;
+    await updateConfig(async config => {
+      settings = mergeSettings(await readGlobal(config, 'change'), normalizePartial(patch));
+      await mkdir(getOrvanteelHomeDir(), { recursive: true, mode: 0o700 });
+      await writeFile(getGlobalSettingsPath(), toFileText(settings), { mode: 0o600 });
+      return syncCliConfigFromSettings(config, settings);
+    });
+    return settings;
+  });
+}
+
+/** What the project's own file sets, or null when it has none that can be read. */
+export async function readProjectSettings(workspaceRoot?: string | null): Promise<PartialSettings | null> {
+  if (!workspaceRoot) return null;
+  const path = join(workspaceRoot, PROJECT_SETTINGS_RELATIVE_PATH);
+  return inFileOrder(path, () => readProject(path, 'load'));
+}
+
+export function saveProjectSettings(workspaceRoot: string, patch: unknown): Promise<PartialSettings> {
+  const path = join(workspaceRoot, PROJECT_SETTINGS_RELATIVE_PATH);
+  return inFileOrder(path, async () => {
+    const settings = mergePartial((await readProject(path, 'change')) ?? {}, normalizePartial(patch));
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(path, toFileText({ version: 1, ...settings }));
+    return settings;
+  });
+}
+
+/** The settings that hold in a project folder. */
+export async function getEffectiveSettings(workspaceRoot?: string | null): Promise<SharedSettings> {
+  return applyProjectSettings(await getGlobalSettings(), await readProjectSettings(workspaceRoot));
+}
+
+export function settingsFromCliConfig(config: CliConfig): SharedSettings {
+  const { confirmCommands, confirmMcp, confirmDeletes } = config.approvalPolicy;
+  const mode = (confirm: boolean): PermissionMode => (confirm ? 'ask' : 'always');
+  const derived = normalizePartial({
+    general: {
+      defaultModel: config.defaultModel,
+      terminalPermissionMode: mode(confirmCommands),
+      mcpPermissionMode: mode(confirmMcp),
+      fileDeletePermissionMode: mode(confirmDeletes),
+    },
+    mcp: config.mcp,
+    rulesSkillsCommands: config.rulesSkillsCommands,
+  });
+  return mergeSettings(getDefaultSettings(), derived);
+}
+
+export function syncCliConfigFromSettings(config: CliConfig, settings: SharedSettings): CliConfig {
+  const { defaultModel, terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode } =
+    settings.general;
+  return structuredClone({
+    ...config,
+    defaultModel: defaultModel || config.defaultModel,
+    approvalPolicy: {
+      ...config.approvalPolicy,
+      confirmCommands: terminalPermissionMode !== 'always',
+      confirmMcp: mcpPermissionMode !== 'always',
+      confirmDeletes: fileDeletePermissionMode !== 'always',
+    },
+    mcp: { ...config.mcp, serverEnabled: settings.mcp.serverEnabled },
+    rulesSkillsCommands: settings.rulesSkillsCommands,
+  });
+}
+
+async function readGlobal(config: CliConfig, purpose: 'load' | 'change') {
+  const warning = '[Desktop Settings] Failed to read global settings:';
+  const content = await readJsonFile(getGlobalSettingsPath(), purpose, warning);
+  return mergeSettings(settingsFromCliConfig(config), normalizePartial(content));
+}
+
+async function readProject(path: string, purpose: 'load' | 'change') {
+  const content = await readJsonFile(path, purpose, '[Desktop Settings] Failed to read project settings:');
+  return content === undefined ? null : normalizePartial(content);
+}
+
+function toFileText(value: unknown) {
+  return `${JSON.stringify(value, null, 2)}\n`;
+}

@@ -1,0 +1,517 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { chmod, mkdir, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { getOrvanteelHomeDir, hashText } from './identity.ts';
+import { moveIntoPlace } from './jsonFile.ts';
+import { osKeyringEntry, osStoreName, type SecretEntry } from './osKeyring.ts';
+
+const FORMAT_VERSION = 1;
+const ALGORITHM = 'aes-256-gcm';
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+const KEY_BYTES = 32;
+const MODE_FILE = 'storage.json';
+const KEY_LOCK_FILE = 'key.lock';
+const KEY_LOCK_TIMEOUT_MS = 10_000;
+const KEY_LOCK_RETRY_MS = 25;
+const CREDENTIAL_NAME = /^(account|gateway|mcp-[a-f0-9]{64})$/;
+const KEY_SERVICES = { cli: 'Orvanteel CLI Credentials', desktop: 'Orvanteel Desktop Credentials' };
+
+/** Which program's credentials: the desktop shares its home folder with the command-line program, but no secrets. */
+export type CredentialHost = keyof typeof KEY_SERVICES;
+
+export type CredentialErrorCode =
+  'io' | 'unavailable' | 'unsupported' | 'unreadable' | 'key-missing' | 'busy';
+
+/** Its message is shown to the user as it is. */
+export class CredentialStoreError extends Error {
+  readonly code: CredentialErrorCode;
+
+  constructor(code: CredentialErrorCode, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.name = new.target.name;
+    this.code = code;
+  }
+}
+
+/** The keyring itself could not be used. */
+export class OsStoreUnavailableError extends CredentialStoreError {
+  constructor(cause?: unknown) {
+    super(
+      'unavailable',
+      `Orvanteel can't use ${osStoreName()}, which protects your saved sign-in. It may be locked, have refused access, or not be set up on this system. Unlock or enable it and try again, or set ORVANTEEL_AUTH_TOKEN to run without a saved sign-in.`,
+      { cause },
+    );
+  }
+}
+
+export interface CredentialStoreOptions {
+  host?: CredentialHost;
+  directory?: string;
+  /** Used instead of the operating system's keyring. */
+  keyStore?: SecretEntry;
+  keyLockTimeoutMs?: number;
+}
+
+/** "file" stands in folders that hold unencrypted credentials; they are read, but no more are written. */
+type StorageMode = 'encrypted' | 'file';
+
+interface CredentialEnvelope {
+  version: number;
+  algorithm: string;
+  iv: string;
+  tag: string;
+  data: string;
+}
+
+const UNREADABLE = Symbol('unreadable');
+
+const stores = new Map<CredentialHost, CredentialStore>();
+
+/** The process's one store of the host. */
+export function getCredentialStore(host: CredentialHost = 'cli'): CredentialStore {
+  let store = stores.get(host);
+  if (!store) stores.set(host, (store = new CredentialStore({ host })));
+  return store;
+}
+
+/**
+ * Secrets that must outlive the process: one encrypted file each, under one key that only the operating system's
+ * keyring holds. No failure ever removes or rewrites what is stored.
+ */
+export class CredentialStore {
+  readonly directory: string;
+  readonly service: string;
+  /** Values that could not be saved; they stand in for the stored ones until the process ends. */
+  readonly unsaved = new Map<string, unknown>();
+  /** Notices that the user has already been given. */
+  readonly reported = new Set<string>();
+  readonly #keyLockTimeoutMs: number;
+  #keyStore: SecretEntry | undefined;
+  #cachedKey: Buffer | null = null;
+
+  constructor({ host = 'cli', directory, keyStore, keyLockTimeoutMs }: CredentialStoreOptions = {}) {
+    this.directory = directory ?? join(getOrvanteelHomeDir(), 'credentials', host);
+    this.service = KEY_SERVICES[host];
+    this.#keyStore = keyStore;
+    this.#keyLockTimeoutMs = keyLockTimeoutMs ?? KEY_LOCK_TIMEOUT_MS;
+  }
+
+  /** The stored value, or null when there is none. */
+  async read(name: string): Promise<unknown> {
+    const mode = await this.#selectedMode();
+    const text = await readIfPresent(() => this.#pathOf(name));
+    if (text === null) return null;
+    if (mode === 'file') {
+      if (isMcp(name)) throw mcpRequiresKeyring();
+      if (asObject(parse(text))?.storage === 'file') return this.#parsePlain(name, text);
+    }
+    const envelope = this.#parseEnvelope(name, text);
+    const key = this.#cachedKey ?? (await this.#loadKey());
+    if (!key) throw this.#keyMissing();
+    const value = decrypt(name, envelope, key);
+    if (value !== UNREADABLE) return value;
+    // Another process may have replaced the key since we loaded it.
+    const currentKey = await this.#loadKey();
+    if (!currentKey) throw this.#keyMissing();
+    const retried = currentKey.equals(key) ? UNREADABLE : decrypt(name, envelope, currentKey);
+    if (retried === UNREADABLE) throw this.#damaged(name);
+    return retried;
+  }
+
+  async write(name: string, value: unknown): Promise<void> {
+    const path = this.#pathOf(name);
+    const mode = await this.#selectMode(isMcp(name));
+    // Always the keyring's own key: with a copy that was replaced meanwhile, the next start couldn't read the value.
+    let key = await this.#loadKey();
+    if (!key && mode === 'file') key = await this.#withKeyLock(() => this.#loadOrCreateKey());
+    if (!key) throw this.#keyMissing();
+    await this.#writeAtomic(path, `${JSON.stringify(encrypt(name, value, key), null, 2)}\n`);
+  }
+
+  /** Needs no key, so signing out works while the keyring doesn't. */
+  async delete(name: string): Promise<void> {
+    try {
+      await rm(this.#pathOf(name), { force: true });
+    } catch (error) {
+      throw ioError('removed', error);
+    }
+  }
+
+  /** Fails when a sign-in that is about to begin could not be saved although credentials are stored here. */
+  async prepareForSignIn(): Promise<void> {
+    let mode: StorageMode;
+    try {
+      mode = await this.#selectMode(false);
+    } catch (error) {
+      // Only a first selection asks the keyring. The sign-in then holds until the process ends.
+      if (error instanceof OsStoreUnavailableError) return;
+      throw error;
+    }
+    if (mode === 'encrypted' && !(await this.#loadKey())) throw this.#keyMissing();
+  }
+
+  async #selectedMode(): Promise<StorageMode | null> {
+    const text = await readIfPresent(() => join(this.directory, MODE_FILE));
+    if (text === null) return null;
+    const marker = asObject(parse(text));
+    if (typeof marker?.version !== 'number') throw unreadableMode();
+    if (marker.version > FORMAT_VERSION) throw newerVersion();
+    const { version, storage } = marker;
+    if (version !== FORMAT_VERSION || (storage !== 'encrypted' && storage !== 'file')) throw unreadableMode();
+    return storage;
+  }
+
+  async #selectMode(requiresEncryption: boolean): Promise<StorageMode> {
+    const selected = async () => {
+      const mode = await this.#selectedMode();
+      if (mode === 'file' && requiresEncryption) throw mcpRequiresKeyring();
+      return mode ?? ((await this.#holdsCredentials()) ? 'encrypted' : null);
+    };
+    return (
+      (await selected()) ??
+      (await this.#withKeyLock(async () => {
+        // Another process may have selected while we waited for the lock.
+        const mode = await selected();
+        if (mode) return mode;
+        await this.#loadOrCreateKey();
+        const marker = { version: FORMAT_VERSION, storage: 'encrypted' };
+        await this.#writeAtomic(join(this.directory, MODE_FILE), `${JSON.stringify(marker)}\n`);
+        return 'encrypted';
+      }))
+    );
+  }
+
+  async #holdsCredentials() {
+    try {
+      const files = await readdir(this.directory);
+      return files.some(file => file.endsWith('.json') && CREDENTIAL_NAME.test(file.slice(0, -5)));
+    } catch (error) {
+      if (isMissing(error)) return false;
+      throw ioError('read', error);
+    }
+  }
+
+  /** Keeps processes from creating two keys. A lock that somebody else left behind is theirs to remove. */
+  async #withKeyLock<T>(step: () => Promise<T>): Promise<T> {
+    const path = join(this.directory, KEY_LOCK_FILE);
+    const deadline = Date.now() + this.#keyLockTimeoutMs;
+    await this.#ensureDirectory().catch(error => {
+      throw ioError('saved', error);
+    });
+    for (;;) {
+      try {
+        await (await open(path, 'wx', 0o600)).close();
+        break;
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw ioError('saved', error);
+        if (Date.now() >= deadline) throw busy(path);
+        await delay(KEY_LOCK_RETRY_MS);
+      }
+    }
+    try {
+      return await step();
+    } finally {
+      await rm(path, { force: true }).catch(() => undefined);
+    }
+  }
+
+  async #loadOrCreateKey(): Promise<Buffer> {
+    const existing = await this.#loadKey();
+    if (existing) return existing;
+    const keyStore = await this.#openKeyStore();
+    await keyringCall(() => keyStore.set(randomBytes(KEY_BYTES).toString('base64')));
+    const created = await this.#loadKey();
+    if (!created) throw new OsStoreUnavailableError();
+    return created;
+  }
+
+  async #loadKey(): Promise<Buffer | null> {
+    const keyStore = await this.#openKeyStore();
+    const text = await keyringCall(() => keyStore.get());
+    if (text == null) return (this.#cachedKey = null);
+    const key = Buffer.from(text, 'base64');
+    if (key.length !== KEY_BYTES || key.toString('base64') !== text) {
+      throw new CredentialStoreError(
+        'unavailable',
+        `The Orvanteel entry in ${osStoreName()} is not a valid key. Remove the "${this.service}" entry there, then sign in again.`,
+      );
+    }
+    return (this.#cachedKey = key);
+  }
+
+  async #openKeyStore(): Promise<SecretEntry> {
+    if (this.#keyStore) return this.#keyStore;
+    try {
+      const account = keyAccountFor(await realpath(this.directory));
+      return (this.#keyStore = osKeyringEntry(this.service, account));
+    } catch (error) {
+      throw ioError('read', error);
+    }
+  }
+
+  #parsePlain(name: string, text: string): unknown {
+    const file = this.#parseVersioned(name, text);
+    if (file.name !== name || !('data' in file)) throw this.#damaged(name);
+    return file.data;
+  }
+
+  #parseEnvelope(name: string, text: string): CredentialEnvelope {
+    const file = this.#parseVersioned(name, text);
+    const areTexts = [file.iv, file.tag, file.data].every(field => typeof field === 'string');
+    if (file.algorithm !== ALGORITHM || !areTexts) throw this.#damaged(name);
+    return file as unknown as CredentialEnvelope;
+  }
+
+  #parseVersioned(name: string, text: string): Record<string, unknown> {
+    const file = asObject(parse(text));
+    if (typeof file?.version !== 'number') throw this.#damaged(name);
+    if (file.version > FORMAT_VERSION) throw newerVersion();
+    if (file.version !== FORMAT_VERSION) throw this.#damaged(name);
+    return file;
+  }
+
+  async #writeAtomic(target: string, text: string) {
+    const temporary = `${target}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`;
+    try {
+      await this.#ensureDirectory();
+      const file = await open(temporary, 'wx', 0o600);
+      try {
+        await file.writeFile(text, 'utf8');
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      await moveIntoPlace(temporary, target);
+    } catch (error) {
+      await rm(temporary, { force: true }).catch(() => undefined);
+      throw ioError('saved', error);
+    }
+  }
+
+  async #ensureDirectory() {
+    await mkdir(this.directory, { recursive: true, mode: 0o700 });
+    if (process.platform !== 'win32') await chmod(this.directory, 0o700);
+  }
+
+  #pathOf(name: string) {
+    if (!CREDENTIAL_NAME.test(name)) throw new Error('Invalid credential name');
+    return join(this.directory, `${name}.json`);
+  }
+
+  #damaged(name: string) {
+    return new CredentialStoreError(
+      'unreadable',
+      `Saved sign-in data is damaged or was written with a different key. To start over, quit Orvanteel, delete ${this.#pathOf(name)}, then sign in again.`,
+    );
+  }
+
+  #keyMissing() {
+    return new CredentialStoreError(
+      'key-missing',
+      `Saved sign-in data can't be unlocked because its key is no longer in ${osStoreName()}. If the key can't be restored, quit Orvanteel, delete the folder ${this.directory}, then sign in again.`,
+    );
+  }
+}
+
+export interface StoredCredentialOptions {
+  /** How notices call it, at the start of a sentence. */
+  label: string;
+  /** What the user does to get a new one. */
+  renew: string;
+  report?: (message: string) => void;
+  store?: CredentialStore;
+  host?: CredentialHost;
+}
+
+/** One named credential, with notices for the user instead of failures where the application can go on. */
+export class StoredCredential<T = unknown> {
+  readonly #name: string;
+  readonly #options: StoredCredentialOptions;
+  readonly #store: CredentialStore;
+
+  constructor(name: string, options: StoredCredentialOptions) {
+    this.#name = name;
+    this.#options = options;
+    this.#store = options.store ?? getCredentialStore(options.host);
+  }
+
+  /** The value, or null when there is none or it can't be read, which the user is told. */
+  async read(): Promise<T | null> {
+    try {
+      return await this.readStrict();
+    } catch (error) {
+      this.report(`${this.#options.label} is not available: ${messageOf(error)}`);
+      return null;
+    }
+  }
+
+  async readStrict(): Promise<T | null> {
+    const { unsaved } = this.#store;
+    if (unsaved.has(this.#name)) return structuredClone(unsaved.get(this.#name)) as T;
+    return (await this.#store.read(this.#name)) as T | null;
+  }
+
+  /** Keeps the value at least until the process ends. */
+  async save(value: T): Promise<void> {
+    try {
+      await this.persist(value);
+    } catch (error) {
+      if (!(error instanceof CredentialStoreError)) throw error;
+      this.#store.unsaved.set(this.#name, structuredClone(value));
+      const { label, renew } = this.#options;
+      this.report(
+        `${label} is active until you quit, but could not be saved: ${error.message} You will need to ${renew} again next time.`,
+      );
+    }
+  }
+
+  async persist(value: T): Promise<void> {
+    await this.#store.write(this.#name, value);
+    this.#store.unsaved.delete(this.#name);
+  }
+
+  async clear(): Promise<void> {
+    await this.#store.delete(this.#name);
+    this.#store.unsaved.delete(this.#name);
+  }
+
+  prepareForSignIn(): Promise<void> {
+    return this.#store.prepareForSignIn();
+  }
+
+  /** Tells the user once, however many sign-ins of the process meet the same trouble. */
+  report(message: string): void {
+    if (this.#store.reported.has(message)) return;
+    this.#store.reported.add(message);
+    if (this.#options.report) this.#options.report(message);
+    else console.warn(`[Auth] ${message}`);
+  }
+}
+
+type MakerOptions = Omit<StoredCredentialOptions, 'label' | 'renew'>;
+
+export function accountCredential<T = unknown>(options: MakerOptions = {}): StoredCredential<T> {
+  return new StoredCredential('account', { ...options, label: 'Your Orvanteel sign-in', renew: 'sign in' });
+}
+
+export function gatewayCredential<T = unknown>(options: MakerOptions = {}): StoredCredential<T> {
+  return new StoredCredential('gateway', {
+    ...options,
+    label: 'Your OpenAI Codex connection',
+    renew: 'connect OpenAI Codex',
+  });
+}
+
+/** The folder is part of the keyring entry's address, so that separate home folders have separate keys. */
+export function keyAccountFor(directory: string): string {
+  return `session-key-v1:${hashText(directory).slice(0, 16)}`;
+}
+
+function encrypt(name: string, value: unknown, key: Buffer): CredentialEnvelope {
+  const iv = randomBytes(IV_BYTES);
+  const cipher = createCipheriv(ALGORITHM, key, iv, { authTagLength: TAG_BYTES });
+  cipher.setAAD(associatedData(name));
+  const data = Buffer.concat([cipher.update(JSON.stringify(value), 'utf8'), cipher.final()]);
+  return {
+    version: FORMAT_VERSION,
+    algorithm: ALGORITHM,
+    iv: iv.toString('base64'),
+    tag: cipher.getAuthTag().toString('base64'),
+    data: data.toString('base64'),
+  };
+}
+
+function decrypt(name: string, envelope: CredentialEnvelope, key: Buffer): unknown {
+  const [iv, tag, data] = [envelope.iv, envelope.tag, envelope.data].map(text => Buffer.from(text, 'base64'));
+  if (iv.length !== IV_BYTES || tag.length !== TAG_BYTES) return UNREADABLE;
+  try {
+    const decipher = createDecipheriv(ALGORITHM, key, iv, { authTagLength: TAG_BYTES });
+    decipher.setAAD(associatedData(name)).setAuthTag(tag);
+    return JSON.parse(Buffer.concat([decipher.update(data), decipher.final()]).toString('utf8'));
+  } catch {
+    return UNREADABLE;
+  }
+}
+
+/** Binds a file to its name: copied over another credential, it doesn't decrypt. */
+function associatedData(name: string) {
+  return Buffer.from(`orvanteel:${FORMAT_VERSION}:${ALGORITHM}:${name}`, 'utf8');
+}
+
+async function keyringCall<T>(call: () => Promise<T>): Promise<T> {
+  try {
+    return await call();
+  } catch (error) {
+    throw error instanceof CredentialStoreError ? error : new OsStoreUnavailableError(error);
+  }
+}
+
+async function readIfPresent(path: () => string): Promise<string | null> {
+  try {
+    return await readFile(path(), 'utf8');
+  } catch (error) {
+    if (isMissing(error)) return null;
+    throw ioError('read', error);
+  }
+}
+
+/** Undefined when the text is no JSON. */
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function asObject(value: unknown) {
+  return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined;
+}
+
+function isMissing(error: unknown) {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT';
+}
+
+function isMcp(name: string) {
+  return name.startsWith('mcp-');
+}
+
+function messageOf(error: unknown) {
+  return error instanceof CredentialStoreError ? error.message : 'an unexpected storage error occurred.';
+}
+
+function ioError(action: 'read' | 'saved' | 'removed', cause: unknown) {
+  const { code } = cause as NodeJS.ErrnoException;
+  const reason = code ? ` (${code})` : '';
+  return new CredentialStoreError('io', `Saved sign-in data could not be ${action}${reason}.`, { cause });
+}
+
+function busy(lockPath: string) {
+  return new CredentialStoreError(
+    'busy',
+    `Another Orvanteel process is setting up credential storage. Try again in a moment. If Orvanteel is not running anywhere else, delete ${lockPath} and try again.`,
+  );
+}
+
+function unreadableMode() {
+  return new CredentialStoreError(
+    'unreadable',
+    'Saved sign-in storage selection is damaged. Restore it before signing in again.',
+  );
+}
+
+function newerVersion() {
+  return new CredentialStoreError(
+    'unsupported',
+    'Saved sign-in data was written by a newer version of Orvanteel. Update Orvanteel to use it.',
+  );
+}
+
+function mcpRequiresKeyring() {
+  return new CredentialStoreError(
+    'unavailable',
+    'MCP sign-in requires encrypted credential storage. No MCP credentials were saved.',
+  );
+}

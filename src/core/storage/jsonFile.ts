@@ -1,0 +1,69 @@
+import { randomInt } from 'node:crypto';
+import { readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+
+const lastStepByPath = new Map<string, Promise<unknown>>();
+
+/**
+ * Runs the step once every earlier step for this file has ended. Loads take part as well as changes: many small files
+ * are written in place, and a load in the middle of that would find half of it. A step must not start another one for
+ * the same file and wait for it.
+ */
+export async function inFileOrder<T>(path: string, step: () => Promise<T>): Promise<T> {
+  const previous = lastStepByPath.get(path) ?? Promise.resolve();
+  const result = previous.then(step);
+  const settled = result.catch(() => undefined);
+  lastStepByPath.set(path, settled);
+  try {
+    return await result;
+  } finally {
+    if (lastStepByPath.get(path) === settled) lastStepByPath.delete(path);
+  }
+}
+
+/**
+ * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
+ * other failure the purpose decides: a load makes do without the content, but what is about to be saved back must not
+ * start from nothing while good content may still lie there.
+ */
+export async function readJsonFile(
+  path: string,
+  purpose: 'load' | 'change',
+  warning: string,
+): Promise<unknown> {
+  try {
+    return JSON.parse(await readFile(path, 'utf8'));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    if (purpose === 'change' && !(error instanceof SyntaxError)) throw error;
+    console.warn(warning, error);
+    return undefined;
+  }
+}
+
+/** Replaces the file in one step, so that no reader ever finds a part of it. Its folder must exist. */
+export async function writeJsonAtomic(path: string, value: unknown): Promise<void> {
+  const temporary = `${path}.${process.pid}.${Date.now()}.${randomInt(2 ** 47).toString(36)}.tmp`;
+  try {
+    await writeFile(temporary, JSON.stringify(value, null, 2), { mode: 0o600 });
+    await moveIntoPlace(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => undefined);
+    throw error;
+  }
+}
+
+/** Renames over an existing file. */
+export async function moveIntoPlace(temporary: string, target: string): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await rename(temporary, target);
+    } catch (error) {
+      // On Windows a virus scanner or indexer that holds the target open for a moment makes the rename fail.
+      const code = (error as NodeJS.ErrnoException).code ?? '';
+      const mayPass = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code);
+      if (!mayPass || attempt === 10) throw error;
+      await delay(10 * attempt);
+    }
+  }
+}

@@ -1,0 +1,71 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { DesktopRepositoryStore, slugWorkspace, threadId } from './repositories.ts';
+
+test('changes that overlap all end up in the list', async () => {
+  await scratchHome();
+  const [store, other] = [new DesktopRepositoryStore(), new DesktopRepositoryStore()];
+  await Promise.all([
+    store.upsert('/work/a'),
+    other.upsert('/work/b'),
+    store.setActiveSession('conversation'),
+    other.ensure('/work/a/'),
+  ]);
+  const list = await store.list();
+  expect(list.repositories.map(record => record.workspaceRoot).sort()).toEqual(['/work/a', '/work/b']);
+  expect(list.activeSessionId).toBe('conversation');
+});
+
+test('opening a folder again moves its record to the front and keeps the rest of it', async () => {
+  await scratchHome();
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const store = new DesktopRepositoryStore();
+  const first = await store.upsert('/work/app');
+  vi.advanceTimersByTime(1000);
+  const second = await store.upsert('/work/lib');
+  expect((await store.list()).repositories).toEqual([second, first]);
+
+  vi.advanceTimersByTime(1000);
+  const again = await store.upsert('/work/app/');
+  const now = new Date().toISOString();
+  expect(again).toEqual({ ...first, updatedAt: now, lastOpenedAt: now });
+  expect((await store.list()).repositories).toEqual([again, second]);
+
+  await store.remove(second.id);
+  expect(await store.list()).toEqual({ repositories: [again] });
+});
+
+test('a list that cannot be read at the moment is not replaced by a new one', async () => {
+  const path = join(await scratchHome(), '.orvanteel/desktop/repositories.json');
+  const store = new DesktopRepositoryStore();
+  // A folder in the file's place fails a read like a passing disk error does: it is neither missing nor damaged.
+  await mkdir(path, { recursive: true });
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  expect(await store.list()).toEqual({ repositories: [] });
+  await expect(store.upsert('/work/app')).rejects.toMatchObject({ code: 'EISDIR' });
+  await expect(store.setActiveSession('x')).rejects.toMatchObject({ code: 'EISDIR' });
+
+  await rm(path, { recursive: true });
+  await writeFile(path, 'not JSON');
+  await store.upsert('/work/app');
+  expect(JSON.parse(await readFile(path, 'utf8')).repositories).toHaveLength(1);
+});
+
+test('damaged entries disappear, unknown fields of the others stay', async () => {
+  const path = join(await scratchHome(), '.orvanteel/desktop/repositories.json');
+  const store = new DesktopRepositoryStore();
+  await store.list();
+  const kept = { id: '1', workspaceRoot: '/work/old', name: 'old', colour: 'red' };
+  await writeFile(path, JSON.stringify({ repositories: [null, { id: '2' }, kept], activeSessionId: 3 }));
+  const added = await store.upsert('/work/app');
+  expect(JSON.parse(await readFile(path, 'utf8'))).toEqual({ repositories: [added, kept] });
+});
+
+test('the names under which folders and conversations are known elsewhere', () => {
+  expect(slugWorkspace('/Users/me/My Project')).toBe('Users-me-My-Project-1aad139b');
+  expect(slugWorkspace('/')).toBe('workspace-8a5edab2');
+  expect(threadId('p', 'c')).toBe('81ae6819-b7ac-de2f-d0aa-ec2f93f3a291');
+});

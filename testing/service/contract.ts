@@ -1,0 +1,241 @@
+// What the application and its backend say to each other, as the backend sees it. The application has types
+// of its own and never imports these: two independent descriptions show where one of them is wrong.
+
+export interface ToolCall {
+  id: string;
+  type: 'function';
+  /** `arguments` is JSON text. */
+  function: { name: string; arguments: string };
+}
+
+export interface Message {
+  role: 'user' | 'assistant' | 'tool' | 'system';
+  text?: string;
+  /** What the user typed, where `text` also carries the contents of mentioned files. */
+  displayText?: string;
+  toolCallId?: string;
+  toolName?: string;
+  toolCalls?: ToolCall[];
+  reasoningItems?: unknown[];
+  images?: { data: string; mimeType: string; name?: string }[];
+  meta?: { kind?: string; [key: string]: unknown };
+}
+
+export interface ChatContext {
+  workspaceRoot?: string;
+  mode?: 'agent' | 'plan' | 'ask';
+  clientSessionId?: string;
+  projectId?: string;
+  requestedModel?: string;
+  source?: string;
+  clientSupportedTools?: string[];
+  userInfo?: { osVersion: string; shell?: string; workspacePath: string; isGitRepo: boolean };
+  mcp?: unknown;
+  rules?: unknown[];
+  skills?: { name: string; description?: string; fullPath: string }[];
+  promptCacheKey?: string;
+  threadId?: string;
+}
+
+export interface GatewayAuth {
+  gatewayId: string;
+  authMode: 'chatgpt' | 'apiKey';
+  accessToken: string;
+  accountId?: string;
+  accountLabel: string;
+}
+
+/** Body of `POST /api/chat/stream` and `POST /api/chat/summarize`. */
+export interface ChatRequest {
+  messages: Message[];
+  context: ChatContext;
+  model: string;
+  gatewayAuth?: GatewayAuth;
+}
+
+/** Body of `POST /api/chat/title`. */
+export interface TitleRequest {
+  messages: { role: string; text: string }[];
+  context: { workspaceRoot?: string; clientSessionId?: string; source?: string; usageNote?: string };
+}
+
+/** Body of `POST /api/tool-result/<session id>`. */
+export interface ToolResult {
+  toolId: string;
+  result?: unknown;
+  error?: string;
+}
+
+export interface Usage {
+  promptTokens: number;
+  completionTokens: number;
+  totalTokens: number;
+  totalCostUsd: number;
+  contextWindowTokens: number;
+}
+
+interface ToolStep {
+  toolCallId: string;
+  tool: string;
+  args: unknown;
+  /** The arguments as the model wrote them: JSON text. */
+  toolCallArguments?: string;
+  assistantText?: string;
+  assistantTextStreamed?: boolean;
+  reasoningItems?: unknown[];
+}
+
+/** The events of a chat stream: the data of each by its name. */
+export interface StreamEvents {
+  session: { sessionId: string };
+  token: { delta: string };
+  reasoning: { delta: string; done: boolean };
+  retry_reset: Record<string, never>;
+  history_append: { message: Message };
+  history_replace: { messages: Message[] };
+  tool_request: ToolStep & { toolId: string };
+  tool_activity: ToolStep & { result: unknown };
+  file_edit_progress: {
+    tool: string;
+    label?: string;
+    filePath?: string;
+    receivedChars?: number;
+    lines: unknown[];
+  };
+  usage: { usage: Usage; model: string };
+  summary: { text: string; loading: boolean; reason: string; model: string };
+  status: { message: string };
+  complete: {
+    full_response: string;
+    parsed: unknown;
+    usage: Usage;
+    model: string;
+    reasoningItems?: unknown[];
+  };
+  limit: {
+    kind: 'manual_models_paid_only' | 'subscription_expired' | 'paid_limit' | 'other';
+    title: string;
+    message: string;
+    note: string;
+    plans: { id: string; name: string; priceUsd: number }[];
+  };
+  error: { message: string; retryable: boolean; statusCode: number };
+}
+
+export interface Model {
+  value: string;
+  label: string;
+  defaultEnabled?: boolean;
+  supportsImages?: boolean;
+  maxImages?: number;
+  maxContextTokens?: number;
+  defaultContextTokens?: number;
+  reasoning?: boolean;
+  effortControl?: string;
+  reasoningEfforts?: string[];
+  defaultReasoningEffort?: string;
+  contextWindowOptions?: { value: string; label: string }[];
+  gatewayId?: string;
+  availableGatewayIds?: string[];
+  requiresGatewayAuth?: boolean;
+  catalogSource?: 'gateway' | 'platform';
+  provider?: string;
+  providerModelId?: string;
+}
+
+export interface ModelProfile {
+  id: string;
+  label: string;
+  value: string;
+  defaultModel: string;
+  description: string;
+  models: Model[];
+  options: {
+    key: 'thinking' | 'effort' | 'context';
+    label: string;
+    values: { value: string; label: string; default?: boolean }[];
+  }[];
+  maxContextTokens?: number;
+  supportsImages?: boolean;
+  maxImages?: number;
+  reasoning?: boolean;
+}
+
+export interface Gateway {
+  id: string;
+  label: string;
+  catalogSource: 'gateway' | 'platform';
+  authStrategy: 'apiKey' | 'chatgpt' | 'backend';
+  description: string;
+}
+
+/** Answer of `GET /api/bootstrap`. */
+export interface Bootstrap {
+  models: Model[];
+  modelProfiles: ModelProfile[];
+  gateways: Gateway[];
+  auth: { dashboardUrl?: string };
+}
+
+/** Answer of `GET /api/v1/auth/me`. */
+export interface AccountProfile {
+  user: { name?: string; email?: string; avatarUrl?: string; planName?: string };
+  subscription?: { status?: string; planName?: string };
+}
+
+/** An entry of the answer of `GET /api/v1/plans`. */
+export interface Plan {
+  id: string;
+  name: string;
+  badge: 'current' | 'recommended' | 'available';
+  action: 'current' | 'upgrade' | 'contact';
+  description?: string;
+  priceUsd?: number;
+  includedBalanceUsd?: number;
+}
+
+/** Body of `POST /api/v1/auth/ide/token`. */
+export type TokenRequest =
+  | { grantType: 'authorization_code'; code: string; codeVerifier: string; redirectUri: string }
+  | { grantType: 'refresh_token'; refreshToken: string };
+
+export interface Tokens {
+  accessToken: string;
+  refreshToken: string;
+  accessTokenExpiresAt?: string;
+  refreshTokenExpiresAt?: string;
+  expiresIn?: number;
+  refreshExpiresIn?: number;
+}
+
+/** Body of `POST /api/remote/sessions/register`. */
+export interface RemoteRegistration {
+  remoteId: string;
+  workspaceRoot: string;
+  model: string;
+  mode: string;
+  status: string;
+  availableModels: Partial<Model>[];
+  title?: string;
+}
+
+/** What the application sends on the remote socket. */
+export type RemoteFrame =
+  | {
+      type: 'presence';
+      payload: { workspaceRoot: string; model: string; mode: string; title?: string; status: string };
+    }
+  | { type: 'event'; event: string; data: { _clientSeq: number; [key: string]: any } };
+
+export type QuestionAnswers = Record<string, { selected_option_ids: string[]; selected_labels: string[] }>;
+
+/** What the dashboard sends to the application on the remote socket. */
+export type DashboardFrame =
+  | { type: 'message'; payload: { id: string; text: string; images?: unknown[]; modelOverride?: string } }
+  | {
+      type: 'prompt_response';
+      payload: { promptId: string; response: { approved: boolean } | { answers: QuestionAnswers } };
+    }
+  | { type: 'config_change'; payload: { model?: string; mode?: string } }
+  | { type: 'cancel' }
+  | { type: 'viewer_state'; payload: { viewerCount: number } };

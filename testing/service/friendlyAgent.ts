@@ -1,0 +1,356 @@
+import type { Message } from './contract.ts';
+import { codeBlock, shorten, textOfNumberedLines, typedText } from './texts.ts';
+import type { Turn } from './turn.ts';
+
+/**
+ * Answers whoever has not scripted a turn: a newcomer who tries the application, or a check of the whole. It
+ * understands a few requests, uses the client's real tools for them, and says only what it found.
+ */
+export async function friendlyAgent(turn: Turn) {
+  const { messages, context } = turn.request;
+  const tools = new Set(context?.clientSupportedTools ?? []);
+  const last = messages.at(-1);
+  if (last?.role === 'tool') await reportResult(turn, last);
+  else {
+    const asked = typedText(messages.findLast(message => message.role === 'user'));
+    if (!tools.size) await answerWithoutTools(turn, asked);
+    else await answerWithTools(turn, asked, tools);
+  }
+  turn.reply();
+}
+
+interface Ability {
+  asked: RegExp;
+  tool: string;
+  /** Not done while the user only wants to ask or plan. */
+  acts?: true;
+  answer: (turn: Turn, words: string[]) => Promise<void>;
+}
+
+const name = '(`[^`]+`|"[^"]+"|[^\\s`"]*[^\\s`".,;:!?])';
+const please = '^(?:please |can you |could you )?';
+
+/** The first that fits is done. */
+const abilities: Ability[] = [
+  { asked: /^the plan is approved\b/i, tool: 'write_file', acts: true, answer: carryOutPlan },
+  { asked: /\bask me\b/i, tool: 'AskQuestions', answer: askQuestions },
+  {
+    asked: new RegExp(`${please}run (?:the (?:command )?)?(?!(?:this|it|my|a) )(\`[^\`]+\`|[^\n]+)`, 'i'),
+    tool: 'run_terminal_cmd',
+    acts: true,
+    answer: runCommand,
+  },
+  {
+    asked: new RegExp(
+      `\\b(?:create|make|write|add) (?:a |an |the )?(?:new )?file(?: (?:called|named))?(?: (?!(?:with|that|containing|in|for|and) )${name})?`,
+      'i',
+    ),
+    tool: 'write_file',
+    acts: true,
+    answer: createFile,
+  },
+  {
+    asked: new RegExp(`${please}(?:replace|change) ${name} (?:with|by|to|into) ${name} in ${name}`, 'i'),
+    tool: 'search_replace',
+    acts: true,
+    answer: replaceText,
+  },
+  {
+    asked: new RegExp(`${please}(?:delete|remove) (?:the )?(?:file )?${name}$`, 'i'),
+    tool: 'delete_file',
+    acts: true,
+    answer: deleteFile,
+  },
+  {
+    asked: new RegExp(`${please}(?:search|look|grep|find)(?: for)? ${name}$`, 'i'),
+    tool: 'grep',
+    answer: searchText,
+  },
+  {
+    asked: new RegExp(`${please}(?:read|show me|show|open) (?:the )?(?:file )?${name}$`, 'i'),
+    tool: 'read_file',
+    answer: readFile,
+  },
+  { asked: /\bplan\b/i, tool: 'CreatePlan', acts: true, answer: writePlan },
+];
+
+const hints = [
+  'You are talking to the stand-in agent of a development checkout. It uses the real tools, but understands only',
+  'a few requests. Try:',
+  '',
+  '- run `npm --version`',
+  '- create a file `notes.md`',
+  '- ask me something',
+  '- make a plan',
+  '- search for `TODO`',
+].join('\n');
+
+async function answerWithTools(turn: Turn, asked: string, tools: Set<string>) {
+  const mode = turn.request.context.mode ?? 'agent';
+  for (const { asked: pattern, tool, acts, answer } of abilities) {
+    const words = pattern.exec(asked);
+    if (!words || !tools.has(tool)) continue;
+    if (!acts || mode === 'agent') return await answer(turn, words.slice(1).map(unquote));
+    if (mode === 'ask') {
+      return await turn.say('In ask mode I only look and answer. Switch to agent mode, and I will do that.');
+    }
+  }
+  if (mode === 'plan' && tools.has('CreatePlan')) return await writePlan(turn);
+  await lookAround(turn, tools);
+}
+
+async function answerWithoutTools(turn: Turn, asked: string) {
+  const pictures = turn.request.messages.at(-1)?.images?.length ?? 0;
+  await turn.say(
+    [
+      `You wrote:\n\n> ${shorten(asked || '(no text)', 300).replace(/\n/g, '\n> ')}`,
+      ...(pictures ? [`With it came ${count(pictures, 'picture')}.`] : []),
+      '**I have no tools here**, so I can neither look at your files nor change them. I am the stand-in agent of a' +
+        ' development checkout and can only answer from this text.',
+    ].join('\n\n'),
+  );
+}
+
+// ------------------------------------------------------------ looking
+
+async function lookAround(turn: Turn, tools: Set<string>) {
+  await turn.think('I will list the folder first, then read what describes the project.');
+  await turn.say('Let me look at your project.');
+  const found: string[] = [];
+  const files: string[] = tools.has('list_dir') ? await listFolder(turn, found) : [];
+
+  const described =
+    files.find(file => /^readme(\.\w+)?$/i.test(file)) ?? files.find(file => file === 'package.json');
+  if (described && tools.has('read_file')) {
+    const { content } = await turn.tool('read_file', { target_file: described });
+    found.push(`**\`${described}\`**: ${describeFile(described, textOfNumberedLines(content))}`);
+  }
+
+  if (tools.has('run_terminal_cmd') && turn.request.context.userInfo?.isGitRepo !== false) {
+    turn.reportUsage();
+    const command = 'git status --short --branch';
+    const status = await turn.tool('run_terminal_cmd', { command, explanation: 'See what has changed' });
+    found.push(describeGitStatus(status));
+  }
+  await turn.say(['## What I found', ...found, '---', hints].join('\n\n'));
+}
+
+async function listFolder(turn: Turn, found: string[]): Promise<string[]> {
+  const { files = [], error } = await turn.tool('list_dir', { path: '.' });
+  const folders = files.filter((file: string) => file.endsWith('/'));
+  const shown = files.slice(0, 12).map((file: string) => `\`${file}\``);
+  found.push(
+    error
+      ? `**The folder** could not be listed: ${error}`
+      : files.length === 0
+        ? '**The folder** is empty.'
+        : `**The folder** holds ${count(folders.length, 'folder')} and ` +
+          `${count(files.length - folders.length, 'file')}: ${shown.join(', ')}${files.length > 12 ? ' and more' : ''}.`,
+  );
+  return files;
+}
+
+function describeFile(file: string, text: string | undefined) {
+  if (text === undefined) return 'I could not read it as text.';
+  if (file === 'package.json') {
+    try {
+      const { name, description, scripts } = JSON.parse(text);
+      const commands = Object.keys(scripts ?? {}).map(script => `\`npm run ${script}\``);
+      return (
+        `the package ${name ? `“${name}”` : 'has no name'}${description ? `, ${description}` : ''}.` +
+        (commands.length ? ` It has the commands ${commands.slice(0, 8).join(', ')}.` : '')
+      );
+    } catch {
+      return 'it is not valid JSON.';
+    }
+  }
+  const title = /^#+ +(.+)$/m.exec(text)?.[1];
+  const paragraph = text
+    .split(/\r?\n\s*\r?\n/)
+    .map(part => part.trim())
+    .find(part => /^[\p{L}\p{N}*_"“]/u.test(part));
+  return (
+    [title && `“${title.trim()}”.`, paragraph && shorten(paragraph.replace(/\s+/g, ' '), 300)]
+      .filter(Boolean)
+      .join(' ') || 'it holds no sentence that I could quote.'
+  );
+}
+
+function describeGitStatus(status: any) {
+  if (status.error || status.exitCode !== 0) {
+    return `**Git** gave no status: ${shorten(String(status.error ?? status.stdout ?? ''), 200)}`;
+  }
+  const [branch, ...changes] = String(status.stdout).trimEnd().split('\n');
+  const where = `**Git**: branch \`${branch.replace(/^## (No commits yet on )?/, '').replace(/\.\.\..*/, '')}\``;
+  if (!changes.length) return `${where}, nothing to commit.`;
+  return `${where}, ${count(changes.length, 'changed file')}.\n\n${codeBlock(changes.slice(0, 15).join('\n'))}`;
+}
+
+async function readFile(turn: Turn, [file]: string[]) {
+  const { content, error } = await turn.tool('read_file', { target_file: file });
+  const text = textOfNumberedLines(content);
+  if (error || text === undefined) return await turn.say(`I could not show \`${file}\`: ${error ?? content}`);
+  const lines = text.split('\n');
+  const language = /\.(\w+)$/.exec(file)?.[1] ?? '';
+  await turn.say(`\`${file}\` has ${count(lines.length, 'line')}. `);
+  await turn.say(
+    `${lines.length > 30 ? 'It begins' : 'It says'}:\n\n${codeBlock(lines.slice(0, 30).join('\n'), language)}`,
+  );
+}
+
+async function searchText(turn: Turn, [pattern]: string[]) {
+  const { output = '', error } = await turn.tool('grep', { pattern, path: '.' });
+  if (error) return await turn.say(`The search failed: ${error}`);
+  const lines = String(output).split('\n').filter(Boolean);
+  await turn.say(
+    lines.length
+      ? `The search for \`${pattern}\` gave this:\n\n${codeBlock(lines.slice(0, 20).join('\n'))}`
+      : `I found \`${pattern}\` nowhere in the project.`,
+  );
+}
+
+// ------------------------------------------------------------ acting
+
+async function runCommand(turn: Turn, [words]: string[]) {
+  const command = /^(my |all )?tests?\W*$/i.test(words) ? 'npm test' : words.replace(/[.?!]+$/, '');
+  await turn.say(`I'll run \`${command}\`.`);
+  const result = await turn.tool('run_terminal_cmd', { command, explanation: 'You asked for it' });
+  await turn.say(describeCommand(command, result));
+}
+
+function describeCommand(command: string, result: any) {
+  if (result.error) return `It did not run: ${result.error}`;
+  if (result.background) return `\`${command}\` goes on in the background as task \`${result.task_id}\`.`;
+  const output = String(result.stdout ?? result.preview ?? '').trim();
+  const outcome = result.exitCode === 0 ? 'succeeded' : `ended with exit code ${result.exitCode}`;
+  return `\`${command}\` ${outcome}${output ? `:\n\n${codeBlock(output.slice(-2_000))}` : ' and printed nothing.'}`;
+}
+
+async function createFile(turn: Turn, [named]: string[]) {
+  const file = named || 'notes.md';
+  const asked = typedText(turn.request.messages.findLast(message => message.role === 'user'));
+  const given = /\b(?:with|containing|that says)\b[^"“`]*(?:"([^"]+)"|“([^”]+)”)/i.exec(asked);
+  const text = given ? (given[1] ?? given[2]) : `# ${file}\n\nA first line, to be replaced by your own.`;
+  await turn.say(await writeNewFile(turn, file, `${text}\n`));
+}
+
+/** Says what came of it. Never replaces a file that is there: what is in it belongs to the user. */
+async function writeNewFile(turn: Turn, file: string, contents: string) {
+  const { content, error } = await turn.tool('read_file', { target_file: file });
+  if (error) return `I left \`${file}\` alone, because I could not see whether it exists: ${error}`;
+  if (content !== 'File not found.') {
+    return `There is a \`${file}\` already, so I left it as it is.`;
+  }
+  const result = await turn.tool('write_file', { file_path: file, contents });
+  return result.error ? `\`${file}\` could not be written: ${result.error}` : `I created \`${file}\`.`;
+}
+
+async function replaceText(turn: Turn, [old_string, new_string, file_path]: string[]) {
+  const result = await turn.tool('search_replace', { file_path, old_string, new_string, replace_all: true });
+  await turn.say(
+    result.error
+      ? `I changed nothing in \`${file_path}\`: ${result.error}`
+      : `I replaced \`${old_string}\` in \`${file_path}\`, ${count(result.replacements, 'time')}.`,
+  );
+}
+
+async function deleteFile(turn: Turn, [target_file]: string[]) {
+  const { error } = await turn.tool('delete_file', { target_file });
+  await turn.say(error ? `\`${target_file}\` is still there: ${error}` : `I deleted \`${target_file}\`.`);
+}
+
+async function askQuestions(turn: Turn) {
+  const option = (label: string) => ({ id: label.toLowerCase().replace(/\W+/g, '-'), label });
+  const questions = [
+    {
+      id: 'work',
+      prompt: 'What are you working on?',
+      options: ['A new feature', 'A fault', 'Tidying up'].map(option),
+    },
+    {
+      id: 'help',
+      prompt: 'What should an agent help you with?',
+      options: ['Reading code', 'Writing code', 'Running commands'].map(option),
+      allow_multiple: true,
+    },
+  ];
+  const { answers = {}, error } = await turn.tool('AskQuestions', { title: 'About your work', questions });
+  if (error) return await turn.say(`I could not ask: ${error}`);
+  const given = questions
+    .filter(({ id }) => answers[id])
+    .map(({ id, prompt }) => `- ${prompt} **${answers[id].selected_labels.join(', ')}**`);
+  await turn.say(
+    given.length ? `Thank you. You answered:\n\n${given.join('\n')}` : "You didn't answer, and that is fine.",
+  );
+}
+
+// ------------------------------------------------------------ planning
+
+const overviewFile = 'PROJECT-OVERVIEW.md';
+const planSteps = [
+  { id: 'list', content: 'List the project folder' },
+  { id: 'write', content: `Write \`${overviewFile}\` with what is there` },
+];
+
+async function writePlan(turn: Turn) {
+  await turn.think('A plan should hold only what I can really carry out.');
+  await turn.say('Here is a plan that I can carry out myself.');
+  const { error } = await turn.tool('CreatePlan', {
+    name: 'Write a project overview',
+    overview: `A short \`${overviewFile}\` that tells newcomers what lies where.`,
+    plan: [
+      '# Write a project overview',
+      '',
+      'I list the top of the project folder and write down what is there. No existing file is changed.',
+    ].join('\n'),
+    todos: planSteps,
+  });
+  // A client that has the plan in hand usually leaves before it hears this.
+  await turn.say(error ? `The plan could not be written: ${error}` : 'The plan is ready for your decision.');
+}
+
+async function carryOutPlan(turn: Turn) {
+  const tools = new Set(turn.request.context.clientSupportedTools);
+  const report = async (done: number) => {
+    if (!tools.has('todo_write')) return;
+    const status = (index: number) =>
+      index < done ? 'completed' : index === done ? 'in_progress' : 'pending';
+    await turn.tool('todo_write', {
+      todos: planSteps.map((step, index) => ({ ...step, status: status(index) })),
+    });
+  };
+  await report(0);
+  const { files = [] } = await turn.tool('list_dir', { path: '.' });
+  await report(1);
+  const entries = files.map((file: string) => `- \`${file}\``);
+  const outcome = await writeNewFile(
+    turn,
+    overviewFile,
+    ['# Project overview', '', ...entries, ''].join('\n'),
+  );
+  await report(2);
+  await turn.say(outcome);
+}
+
+// ------------------------------------------------------------ going on
+
+/** The client goes on after a tool whose result it could not post, or after a command in the background. */
+async function reportResult(turn: Turn, message: Message) {
+  let result: any;
+  try {
+    result = JSON.parse(message.text ?? '');
+  } catch {
+    result = { output_tail: message.text };
+  }
+  const output = result.output_tail ?? result.stdout ?? result.content;
+  const outcome = result.error ? `failed: ${result.error}` : 'has its result';
+  const code = result.exit_code ?? result.exitCode;
+  await turn.say(
+    `\`${message.toolName}\` ${outcome}${code === undefined ? '' : `, exit code ${code}`}.` +
+      (output ? `\n\n${codeBlock(String(output).slice(-2_000))}` : ''),
+  );
+}
+
+const unquote = (word = '') => word.replace(/^([`"])(.*)\1$/, '$2');
+
+const count = (amount: number, thing: string) => `${amount} ${thing}${amount === 1 ? '' : 's'}`;

@@ -83,7 +83,8 @@ async function replaceFile(path: string, write: (file: FileHandle) => Promise<vo
   await syncFolder(folder);
 }
 
-async function renameOver(from: string, to: string) {
+/** Renames over an existing file. */
+export async function renameOver(from: string, to: string) {
   // On Windows a virus scanner or an indexer that holds the target open for a moment makes this fail.
   for (let attempt = 1; ; attempt++) {
     try {

@@ -2,8 +2,8 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { chmod, mkdir, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { renameOver } from './atomicWrites.ts';
 import { getOrvanteelHomeDir, hashText } from './identity.ts';
-import { moveIntoPlace } from './jsonFile.ts';
 import { osKeyringEntry, osStoreName, type SecretEntry } from './osKeyring.ts';
 
 const FORMAT_VERSION = 1;
@@ -283,7 +283,7 @@ export class CredentialStore {
       } finally {
         await file.close();
       }
-      await moveIntoPlace(temporary, target);
+      await renameOver(temporary, target);
     } catch (error) {
       await rm(temporary, { force: true }).catch(() => undefined);
       throw ioError('saved', error);

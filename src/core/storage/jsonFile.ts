@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
-import { readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { setTimeout as delay } from 'node:timers/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { renameOver } from './atomicWrites.ts';
 
 const lastStepByPath = new Map<string, Promise<unknown>>();
 
@@ -46,24 +46,9 @@ export async function writeJsonAtomic(path: string, value: unknown): Promise<voi
   const temporary = `${path}.${process.pid}.${Date.now()}.${randomInt(2 ** 47).toString(36)}.tmp`;
   try {
     await writeFile(temporary, JSON.stringify(value, null, 2), { mode: 0o600 });
-    await moveIntoPlace(temporary, path);
+    await renameOver(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => undefined);
     throw error;
-  }
-}
-
-/** Renames over an existing file. */
-export async function moveIntoPlace(temporary: string, target: string): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await rename(temporary, target);
-    } catch (error) {
-      // On Windows a virus scanner or indexer that holds the target open for a moment makes the rename fail.
-      const code = (error as NodeJS.ErrnoException).code ?? '';
-      const mayPass = process.platform === 'win32' && ['EPERM', 'EACCES', 'EBUSY'].includes(code);
-      if (!mayPass || attempt === 10) throw error;
-      await delay(10 * attempt);
-    }
   }
 }

@@ -37,6 +37,8 @@ interface LogState {
   messageCount: number;
   /** The file doesn't end with a whole line, so nothing may be written behind it. */
   needsRepair: boolean;
+  /** The log's content without its history takes at least this much, when that was measured. */
+  contentBytes?: number;
   identity: FileIdentity;
 }
 
@@ -72,12 +74,15 @@ export class HistoryLogFiles {
       await writeFileAtomically(path, history.validContent);
       needsRepair = false;
     }
+    const identity = await fileIdentity(path);
+    const known = this.#stateBySessionId.get(sessionId);
     this.#stateBySessionId.set(sessionId, {
       lastSequence: history.lastSequence,
       eventCount: history.eventCount,
       messageCount: history.messages.length,
       needsRepair,
-      identity: await fileIdentity(path),
+      contentBytes: known && isSameFile(known.identity, identity) ? known.contentBytes : undefined,
+      identity,
     });
     return history;
   }
@@ -123,26 +128,18 @@ export class HistoryLogFiles {
 
   /** Compacts a log once it holds much more than its content. */
   async compactIfNeeded(sessionId: string): Promise<void> {
-    const { eventCount, messageCount, identity } =
-      this.#stateBySessionId.get(sessionId) ?? (await this.#readState(sessionId));
+    if (!this.#stateBySessionId.has(sessionId)) await this.read(sessionId);
+    const { eventCount, messageCount, identity, ...state } = this.#stateBySessionId.get(sessionId)!;
     if (eventCount < HISTORY_COMPACTION_MIN_EVENTS) return;
-    const hasTooManyEvents = eventCount > Math.max(HISTORY_COMPACTION_MIN_EVENTS, 2 * messageCount + 32);
-    if (!hasTooManyEvents) {
+    if (eventCount <= Math.max(HISTORY_COMPACTION_MIN_EVENTS, 2 * messageCount + 32)) {
       if (identity.size <= HISTORY_COMPACTION_MIN_BYTES) return;
-      const { messages, displayTexts, meta } = await this.read(sessionId);
-      const snapshot = JSON.stringify({
-        messages,
-        displayTexts: displayTexts.map(text => text ?? null),
-        meta,
-      });
-      if (identity.size <= 2 * Buffer.byteLength(snapshot)) return;
+      // Long conversations would otherwise be read and written out at the end of every turn.
+      if (identity.size <= 2 * (state.contentBytes ?? 0)) return;
+      const measured = contentBytes(await this.read(sessionId));
+      this.#stateBySessionId.get(sessionId)!.contentBytes = measured;
+      if (identity.size <= 2 * measured) return;
     }
     await this.compact(sessionId);
-  }
-
-  async #readState(sessionId: string) {
-    await this.read(sessionId);
-    return this.#stateBySessionId.get(sessionId)!;
   }
 
   async #appendEvents(sessionId: string, bodies: HistoryEventBody[]) {
@@ -179,11 +176,7 @@ export class HistoryLogFiles {
     });
   }
 
-  async #write(
-    sessionId: string,
-    events: HistoryEvent[],
-    before: Pick<LogState, 'lastSequence' | 'messageCount'>,
-  ) {
+  async #write(sessionId: string, events: HistoryEvent[], before: LogEnd) {
     await writeJsonLinesAtomically(this.#path(sessionId), events);
     this.#stateBySessionId.set(sessionId, {
       ...stateAfter(before, events),
@@ -206,17 +199,23 @@ export class HistoryLogFiles {
   }
 }
 
+type LogEnd = Pick<LogState, 'lastSequence' | 'messageCount' | 'contentBytes'>;
+
 /** What a log's state becomes when these events follow. */
-function stateAfter(
-  { lastSequence, messageCount }: Pick<LogState, 'lastSequence' | 'messageCount'>,
-  events: HistoryEvent[],
-) {
+function stateAfter({ lastSequence, messageCount, contentBytes }: LogEnd, events: HistoryEvent[]) {
   for (const event of events) {
     lastSequence = event.seq;
     if (event.type === 'message') messageCount++;
-    else if (event.type === 'replace_messages') messageCount = event.messages.length;
+    if (event.type === 'replace_messages') messageCount = event.messages.length;
+    // Only appending is sure not to make the content smaller.
+    if (event.type === 'replace_messages' || event.type === 'update_message') contentBytes = undefined;
   }
-  return { lastSequence, messageCount, needsRepair: false };
+  return { lastSequence, messageCount, contentBytes, needsRepair: false };
+}
+
+function contentBytes({ messages, displayTexts, meta }: ParsedSessionHistory) {
+  const snapshot = { messages, displayTexts: displayTexts.map(text => text ?? null), meta };
+  return Buffer.byteLength(JSON.stringify(snapshot));
 }
 
 async function fileIdentity(path: string): Promise<FileIdentity> {

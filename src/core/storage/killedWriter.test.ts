@@ -1,0 +1,84 @@
+import { build } from 'esbuild';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
+
+const ROUNDS = 25;
+
+/** Writes turns until it is killed, and prints the text of each message once its write is acknowledged. */
+const WRITER = `
+  import { writeSync } from 'node:fs';
+  import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
+  const [root, round] = process.argv.slice(2);
+  const store = new ProjectSessionFileStore(root, { stateFileName: 'desktop.json' });
+  let count = 0;
+  const next = role => ({ role, text: round + '.' + count++ });
+  const acknowledge = (...messages) => writeSync(1, messages.map(({ text }) => text + '\\n').join(''));
+  for (let turn = 0; ; turn++) {
+    const question = next('user');
+    await store.writeSession({ id: 'c', turn });
+    await store.startSessionHistoryTurn('c', question, question.text);
+    acknowledge(question);
+
+    // An exchange counts once it is complete; loading drops half of one.
+    const id = question.text;
+    const call = { ...next('assistant'), toolCalls: [{ id, type: 'function', function: { name: 'f', arguments: '' } }] };
+    const result = { ...next('tool'), toolCallId: id };
+    await store.appendSessionHistoryMessage('c', call);
+    await store.appendSessionHistoryMessage('c', result);
+    acknowledge(call, result);
+
+    const answer = next('assistant');
+    await store.appendSessionHistoryMessage('c', answer);
+    acknowledge(answer);
+    if (turn % 3 === 2) await store.replaceSessionHistory('c', (await store.readSessionHistory('c')).messages, 'sync');
+    await store.finishSessionHistoryTurn('c', 'completed');
+  }
+`;
+
+test(
+  'no acknowledged message is lost, doubled or moved when the process is killed',
+  { timeout: 60_000 },
+  async () => {
+    const folder = await mkdtemp(join(tmpdir(), 'killed-'));
+    onTestFinished(() => rm(folder, { recursive: true, force: true }));
+    const writer = join(folder, 'writer.mjs');
+    await build({
+      stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'js' },
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      outfile: writer,
+    });
+
+    const acknowledged: string[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      const child = spawn(process.execPath, [writer, folder, `${round}`], {
+        stdio: ['ignore', 'pipe', 'inherit'],
+      });
+      let output = '';
+      child.stdout.on('data', data => (output += data));
+      const closed = once(child, 'close');
+      await Promise.race([once(child.stdout, 'data'), closed]);
+      await delay(Math.random() * 60);
+      child.kill('SIGKILL');
+      await closed;
+      // It ends by itself only when a write fails, such as the first turn after a crash.
+      expect(child.signalCode).toBe('SIGKILL');
+
+      acknowledged.push(...output.split('\n').filter(Boolean));
+      const store = new ProjectSessionFileStore(folder, { stateFileName: 'desktop.json' });
+      const stored = (await store.readSessionHistory('c')).messages.map(({ text }) => text!);
+      const known = new Set(acknowledged);
+      expect(stored.filter(text => known.has(text))).toEqual(acknowledged);
+      expect(new Set(stored).size).toBe(stored.length);
+      expect(await store.readPersistedSession('c')).toMatchObject({ id: 'c' });
+    }
+    expect(acknowledged.length).toBeGreaterThan(ROUNDS);
+  },
+);

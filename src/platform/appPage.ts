@@ -2,6 +2,7 @@ import { Emitter } from './emitter.ts';
 import type { AppPage, GuestPage } from './platform.ts';
 import type { WindowHost } from './windowHost.ts';
 
+export type EditingCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll';
 type ConsoleMessage = Parameters<Parameters<AppPage['onConsole']>[0]>[0];
 
 /** The page of a window, as the application sees it. */
@@ -31,10 +32,10 @@ export class AppPageView implements AppPage {
   }
 
   zoomFactor() {
-    return this.#zoomFactor;
+    return this.#zoomFactor * this.#host.zoom.factor;
   }
 
-  edit(command: 'cut' | 'copy' | 'paste') {
+  edit(command: EditingCommand) {
     if (this.destroyed || !this.#host.isOpen) return;
     this.#host.session
       .send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })

@@ -54,7 +54,9 @@ export class AppWindowView implements AppWindow {
   }
 
   contentSize(): Size {
-    return { ...this.#state.content };
+    const factor = this.#host.page.zoomFactor();
+    const { width, height } = this.#state.content;
+    return { width: Math.round(width * factor), height: Math.round(height * factor) };
   }
 
   // The system draws the title bar, and the menu is drawn on demand: nothing to recolour or to hide.
@@ -67,6 +69,7 @@ export class AppWindowView implements AppWindow {
 
   #onState(state: WindowState) {
     this.#state = state;
+    this.#host.zoom.fit(state.outer);
     if (state.focused) this.focused.emit();
     if (state.visible) this.#minimized = false;
     // Dragging an edge sends many sizes; only the last one is put right, and a hidden page may be a covered one.

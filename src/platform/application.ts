@@ -42,6 +42,9 @@ export class Application implements App {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
   }
 
+  get name() {
+    return this.#name;
+  }
   setName(name: string) {
     this.#name = name;
   }

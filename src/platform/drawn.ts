@@ -1,7 +1,7 @@
 import type { Accelerator } from './keys.ts';
 
 // What the main process and the drawn parts of the page say to each other over the Link. The main process calls
-// "drawn:message", "drawn:folder", "drawn:about", "drawn:menu", "drawn:openMenu" and "drawn:popup"; the page calls
+// "drawn:message", "drawn:folder", "drawn:about", "drawn:menu", "drawn:openMenu", "drawn:popup" and "drawn:copy"; the page calls
 // "menu:get", "menu:choose", "menu:zoom", "folders:list", "folders:create" and "system:openExternal".
 
 export interface MessageBox {

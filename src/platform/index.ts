@@ -1,8 +1,13 @@
 import { Application } from './application.ts';
 import { Channels } from './channels.ts';
+import { DrawnDialogs } from './dialogs.ts';
 import { relayToDriver } from './driverRelay.ts';
+import { ApplicationMenu } from './menu.ts';
+import { decodePicture } from './pictures.ts';
 import type { AppWindow, Platform, WindowOptions } from './platform.ts';
+import { DesktopShell } from './system.ts';
 import { WindowBrowser } from './windowBrowser.ts';
+import type { WindowHost } from './windowHost.ts';
 
 /** Once per process. */
 export function createPlatform(): Platform {
@@ -11,9 +16,35 @@ export function createPlatform(): Platform {
   const app = new Application(browser, channels);
   let focused: AppWindow | null = null;
 
+  const hosts = () => browser.hosts;
+  const system = new DesktopShell(async text => {
+    const host =
+      browser.hosts.find(one => one.isOpen && one.window === focused) ??
+      browser.hosts.find(one => one.isOpen);
+    return host ? host.link.call('drawn:copy', text).catch(() => false) : false;
+  });
+  const menu = new ApplicationMenu({
+    platform: process.platform,
+    name: () => app.name,
+    hosts,
+    quit: () => app.quit(),
+    openExternal: url => system.openExternal(url),
+  });
+  const dialogs: DrawnDialogs = new DrawnDialogs({
+    hosts,
+    focusedWindow: () => focused,
+    openOwnWindow: () => browser.openOwnWindow(connectDrawn, 520, 240),
+  });
+  /** What the drawn parts of every page talk to. */
+  const connectDrawn = (host: WindowHost) => {
+    menu.connect(host);
+    dialogs.connect(host);
+  };
+
   relayToDriver(browser);
   browser.windowOpened.on(host => {
     channels.connect(host);
+    connectDrawn(host);
     host.window.focused.on(() => (focused = host.window));
     host.gone.on(() => {
       if (focused === host.window) focused = null;
@@ -23,6 +54,10 @@ export function createPlatform(): Platform {
   return {
     app,
     channels,
+    dialogs,
+    menu,
+    system,
+    decode: decodePicture,
     openWindow: (options: WindowOptions) => browser.openWindow(options).window,
     windows: () => browser.hosts.map(host => host.window),
     focusedWindow: () => focused,

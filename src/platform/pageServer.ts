@@ -14,7 +14,7 @@ export interface PageLook {
   /** A PNG file; the browser refuses others. */
   icon?: string;
 }
-export type PageSource = { url: string } | { file: string };
+export type PageSource = { url: string } | { file: string } | { html: string };
 
 const MANIFEST_PATH = '/.well-known/manifest.webmanifest';
 const ICON_PATH = '/-/icon.png';
@@ -110,7 +110,10 @@ export class PageServer {
           return void response.setHeader('content-type', TYPE_BY_ENDING['.js']!).end();
       }
       if (!this.source) return void response.writeHead(404).end();
-      if ('url' in this.source)
+      if ('html' in this.source) {
+        if (url.pathname !== '/') return void response.writeHead(404).end();
+        response.setHeader('content-type', TYPE_BY_ENDING['.html']!).end(this.#prepare(this.source.html));
+      } else if ('url' in this.source)
         await this.#forward(new URL(url.pathname + url.search, this.source.url), response);
       else await this.#sendFile(this.source.file, url.pathname, response);
     } catch (error) {

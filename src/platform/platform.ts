@@ -220,8 +220,9 @@ export interface SystemShell {
 export interface Picture {
   readonly empty: boolean;
   size(): Size;
+  /** One side given keeps the proportions. */
   resize(o: Partial<Size>): Picture;
-  png(): Buffer;
+  png(): Promise<Buffer>;
 }
 
 // ---------------------------------------------------------------- updates
@@ -253,7 +254,8 @@ export interface Platform {
   menu: Menu;
   system: SystemShell;
   updater: UpdateFacility;
-  decode(bytes: Buffer): Picture;
+  /** Never rejects: what cannot be read gives an empty picture. */
+  decode(bytes: Uint8Array): Promise<Picture>;
   openWindow(o: WindowOptions): AppWindow;
   windows(): AppWindow[];
   focusedWindow(): AppWindow | null;

@@ -15,6 +15,8 @@ const LAYER_SCRIPT = join(import.meta.dirname, '..', 'scripts', 'layer.js');
 export class WindowBrowser {
   readonly server = new PageServer();
   readonly hosts: WindowHost[] = [];
+  /** Windows of the layer itself, which the application knows nothing of. */
+  readonly #ownHosts = new Set<WindowHost>();
   readonly windowOpened = new Emitter<[host: WindowHost]>();
   readonly windowClosed = new Emitter<[host: WindowHost]>();
   /** The browser ended without having been asked to. */
@@ -25,7 +27,7 @@ export class WindowBrowser {
 
   constructor() {
     this.server.beforeScripts = async () => {
-      await Promise.all(this.hosts.map(host => host.startPage()));
+      await Promise.all([...this.hosts, ...this.#ownHosts].map(host => host.startPage()));
     };
   }
 
@@ -61,6 +63,21 @@ export class WindowBrowser {
     return host;
   }
 
+  /** An empty page in a small window. `connect` prepares its link before the page starts. */
+  async openOwnWindow(connect: (host: WindowHost) => void, width: number, height: number) {
+    const { title, backgroundColor } = this.server.look;
+    const size = { width, height, minWidth: width, minHeight: height };
+    const host = new WindowHost({ ...size, title, backgroundColor, titleBar: 'system', bridge: '' }, this);
+    this.#ownHosts.add(host);
+    host.gone.on(() => this.#ownHosts.delete(host));
+    connect(host);
+    await host.load({ html: `<!doctype html><title>${title}</title><body></body>` });
+    const { browser } = host.connection;
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: host.targetId });
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
+    return host;
+  }
+
   /** Used by the windows. */
   async launch(): Promise<{ connection: Connection; targetId: string }> {
     if (!this.#starting) throw new Error('A window can only be opened once the application is ready.');
@@ -86,7 +103,7 @@ return layerStart.receive; })({ platform: ${platform}, binding: '${binding}', ru
   /** Closes the windows, then the browser. */
   async close(beforeBrowserCloses: () => Promise<void>) {
     this.#closing = true;
-    await Promise.all([...this.hosts].map(host => host.close()));
+    await Promise.all([...this.hosts, ...this.#ownHosts].map(host => host.close()));
     await beforeBrowserCloses();
     const chromium = await this.#starting?.catch(() => null);
     await chromium?.close();

@@ -5,6 +5,7 @@ import { ConnectionClosedError, type Connection, type Session } from './connecti
 import { Emitter } from './emitter.ts';
 import { Line } from './line.ts';
 import type { PageSource } from './pageServer.ts';
+import { PageZoom } from './pageZoom.ts';
 import type { GuestPage, WindowOptions } from './platform.ts';
 
 /** What the layer's script in the page takes; the page itself never sees it. */
@@ -17,6 +18,7 @@ export class WindowHost {
   readonly options: WindowOptions;
   readonly window: AppWindowView;
   readonly page: AppPageView;
+  readonly zoom = new PageZoom(() => this.session);
   /** To the layer's script in the page. What is sent while a page loads arrives once it has started; a reload
    *  rejects the calls that wait. Handlers stay. */
   readonly link: Line;
@@ -188,6 +190,7 @@ export class WindowHost {
   #end() {
     if (this.#isGone) return;
     this.#isGone = true;
+    this.zoom.dispose();
     this.#endPage('The window has closed.');
     this.link.reset('The window has closed.');
     this.gone.emit();

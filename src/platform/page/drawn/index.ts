@@ -52,6 +52,14 @@ export function installDrawn(link: Link) {
     return pickFolder(stage, link, title, start, menu?.mac ?? false);
   });
 
+  // Refused while the window is not in front.
+  link.handle('drawn:copy', (text: string) =>
+    navigator.clipboard.writeText(text).then(
+      () => true,
+      () => false,
+    ),
+  );
+
   watchKeyboard(stage, {
     menu: () => menu,
     choose: key => tell('menu:choose', key),

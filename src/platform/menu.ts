@@ -1,0 +1,225 @@
+import type { DrawnItem, DrawnMenu } from './drawn.ts';
+import { acceleratorLabel, isPressed, parseAccelerator } from './keys.ts';
+import type { EditingCommand } from './appPage.ts';
+import type { AppWindow, KeyInput, Menu, MenuItem, Role, TopMenu } from './platform.ts';
+import type { WindowHost } from './windowHost.ts';
+
+/** The standard Window menu has two more than callers may name. */
+type OwnRole = Role | 'minimize' | 'maximize';
+type OwnItem = MenuItem | { role: OwnRole; label?: string };
+type Choice = Exclude<OwnItem, { separator: true }>;
+type OwnTop = { label: string; items: OwnItem[] };
+
+const WINDOW_ITEMS: OwnItem[] = [{ role: 'minimize' }, { role: 'maximize' }, { role: 'close' }];
+
+interface StandardItem {
+  label: string;
+  accelerators?: string[];
+  /** Shown only: the browser itself acts on these keys wherever text is edited. */
+  shownAccelerator?: string;
+  repeats?: boolean;
+  act(host: WindowHost): void | Promise<void>;
+}
+
+interface MenuNeeds {
+  platform: NodeJS.Platform;
+  name(): string;
+  hosts(): WindowHost[];
+  quit(): void;
+  openExternal(url: string): Promise<void>;
+}
+
+/** The application menu: drawn in each window's page, with its accelerators and actions here. */
+export class ApplicationMenu implements Menu {
+  readonly #needs: MenuNeeds;
+  readonly #mac: boolean;
+  readonly #standardItems: Partial<Record<OwnRole, StandardItem>>;
+  #tops: OwnTop[] = [];
+  #drawn: DrawnMenu | null = null;
+  #about = { name: '', version: '', website: '' };
+
+  constructor(needs: MenuNeeds) {
+    this.#needs = needs;
+    this.#mac = needs.platform === 'darwin';
+    this.#standardItems = this.#makeStandardItems();
+  }
+
+  /** The page of a new window asks for the menu, and tells what was chosen. */
+  connect(host: WindowHost) {
+    host.link.handle('menu:get', () => this.#drawn);
+    host.link.handle('menu:choose', (key: string) => this.#choose(host, key));
+    host.link.handle('menu:zoom', (direction: 1 | -1) => host.zoom.change(direction));
+    host.link.handle('system:openExternal', (url: string) => this.#needs.openExternal(url));
+  }
+
+  install(menu: TopMenu[]) {
+    this.#tops = menu.map(top => ({
+      label: top.label,
+      items: top.standard === 'window' && !top.items.length ? WINDOW_ITEMS : top.items,
+    }));
+    this.#drawn = {
+      mac: this.#mac,
+      // On Windows the page shows the titles in a bar of its own.
+      bar: this.#needs.platform !== 'win32',
+      tops: this.#tops.map((top, index) => ({ label: top.label, items: this.#drawItems(top.items, index) })),
+    };
+    for (const host of this.#needs.hosts()) {
+      // A page that is not there yet, or any more, asks for the menu when it starts.
+      if (host.isOpen) host.link.call('drawn:menu', this.#drawn).catch(() => {});
+    }
+  }
+
+  setAboutPanel(about: { name: string; version: string; website: string }) {
+    this.#about = about;
+  }
+
+  async popup(topIndex: number, window: AppWindow, x: number, y: number) {
+    const host = this.#needs.hosts().find(one => one.window === window);
+    if (!host?.isOpen || !this.#drawn?.tops[topIndex]) return;
+    const factor = host.page.zoomFactor();
+    // A page that goes away takes its menu with it.
+    await host.link.call('drawn:popup', topIndex, x / factor, y / factor).catch(() => {});
+  }
+
+  /** For keys pressed in a guest page, which the window's own page never sees. True when the menu has taken the
+   *  key. */
+  handleAccelerator(host: WindowHost, pressed: KeyInput & { key?: string }): boolean {
+    if (pressed.type !== 'keyDown' || pressed.isComposing || !this.#drawn) return false;
+    if (
+      pressed.code === 'F10' &&
+      !pressed.shiftKey &&
+      !pressed.ctrlKey &&
+      !pressed.altKey &&
+      this.#drawn.bar
+    ) {
+      host.link.call('drawn:openMenu', true).catch(() => {});
+      return true;
+    }
+    for (const item of this.#drawn.tops.flatMap(top => top.items)) {
+      if ('separator' in item || !item.accelerators.some(one => isPressed(one, pressed))) continue;
+      if (item.enabled && (item.repeats || !pressed.repeat)) void this.#choose(host, item.key);
+      return true;
+    }
+    return false;
+  }
+
+  #drawItems(items: OwnItem[], topIndex: number): DrawnItem[] {
+    const drawn: DrawnItem[] = [];
+    for (const item of items) {
+      // Left-out items must not leave two lines in a row.
+      if ('separator' in item) {
+        if (drawn.length && !('separator' in drawn.at(-1)!)) drawn.push(item);
+        continue;
+      }
+      const standard = 'role' in item ? this.#standardItems[item.role] : undefined;
+      if ('role' in item && !standard) continue;
+      const texts = standard
+        ? (standard.accelerators ?? [])
+        : 'accelerator' in item
+          ? [item.accelerator!]
+          : [];
+      const accelerators = texts.filter(Boolean).map(text => parseAccelerator(text, this.#mac));
+      const shown = standard?.shownAccelerator
+        ? parseAccelerator(standard.shownAccelerator, this.#mac)
+        : accelerators[0];
+      drawn.push({
+        key: keyOf(item, topIndex),
+        label: item.label ?? standard!.label,
+        shortcut: shown ? acceleratorLabel(shown, this.#mac) : '',
+        enabled: !('enabled' in item) || item.enabled !== false,
+        accelerators,
+        repeats: standard?.repeats ?? false,
+      });
+    }
+    if (drawn.length && 'separator' in drawn.at(-1)!) drawn.pop();
+    return drawn;
+  }
+
+  async #choose(host: WindowHost, key: string) {
+    // The menu may have been replaced since the page drew it; what is still there under its name is meant.
+    const item = this.#tops
+      .flatMap((top, index) => top.items.map(one => ({ one, index })))
+      .find(({ one, index }) => !('separator' in one) && keyOf(one, index) === key)?.one as
+      Choice | undefined;
+    if (!item || ('enabled' in item && item.enabled === false)) return;
+    try {
+      if ('role' in item) await this.#standardItems[item.role]?.act(host);
+      else item.click();
+    } catch (error) {
+      console.error(`The menu item "${item.label ?? key}" failed:`, error);
+    }
+  }
+
+  /** Services, hiding and showing other applications are missing: on a Mac the browser's own menu has them, and
+   *  elsewhere they don't exist. */
+  #makeStandardItems(): Partial<Record<OwnRole, StandardItem>> {
+    const { name, quit } = this.#needs;
+    const isWindows = this.#needs.platform === 'win32';
+    const mac = this.#mac;
+    const editing = (label: string, command: EditingCommand, shownAccelerator?: string): StandardItem => ({
+      label,
+      shownAccelerator,
+      act: host => host.page.edit(command),
+    });
+    return {
+      about: {
+        get label() {
+          return `About ${name()}`;
+        },
+        act: async host => {
+          await host.link.call('drawn:about', this.#about);
+        },
+      },
+      quit: {
+        get label() {
+          return isWindows ? 'Exit' : mac ? `Quit ${name()}` : 'Quit';
+        },
+        accelerators: isWindows ? [] : ['CmdOrCtrl+Q'],
+        act: quit,
+      },
+      close: { label: 'Close Window', accelerators: ['CmdOrCtrl+W'], act: host => host.close() },
+      minimize: {
+        label: 'Minimize',
+        accelerators: mac ? ['Cmd+M'] : [],
+        act: host => setWindowState(host, () => 'minimized'),
+      },
+      maximize: {
+        label: mac ? 'Zoom' : 'Maximize',
+        act: host => setWindowState(host, state => (state === 'maximized' ? 'normal' : 'maximized')),
+      },
+      undo: editing('Undo', 'undo', 'CmdOrCtrl+Z'),
+      redo: editing('Redo', 'redo', isWindows ? 'Ctrl+Y' : 'Shift+CmdOrCtrl+Z'),
+      cut: editing('Cut', 'cut', 'CmdOrCtrl+X'),
+      copy: editing('Copy', 'copy', 'CmdOrCtrl+C'),
+      paste: editing('Paste', 'paste', 'CmdOrCtrl+V'),
+      delete: editing('Delete', 'delete'),
+      selectAll: editing('Select All', 'selectAll', 'CmdOrCtrl+A'),
+      zoomIn: {
+        label: 'Zoom In',
+        accelerators: ['CmdOrCtrl+Plus', 'CmdOrCtrl+='],
+        repeats: true,
+        act: host => host.zoom.change(1),
+      },
+      zoomOut: {
+        label: 'Zoom Out',
+        accelerators: ['CmdOrCtrl+-'],
+        repeats: true,
+        act: host => host.zoom.change(-1),
+      },
+      resetZoom: { label: 'Actual Size', accelerators: ['CmdOrCtrl+0'], act: host => host.zoom.change(0) },
+    };
+  }
+}
+
+async function setWindowState({ connection, targetId }: WindowHost, next: (state: string) => string) {
+  const { browser } = connection;
+  const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
+  await browser.send('Browser.setWindowBounds', {
+    windowId,
+    bounds: { windowState: next(bounds.windowState) },
+  });
+}
+
+function keyOf(item: Choice, topIndex: number) {
+  return `${topIndex}/${'role' in item ? item.role : (item.id ?? item.label)}`;
+}

@@ -21,15 +21,17 @@ export function relayToDriver(browser: WindowBrowser) {
       const session = sessionId ? connection.session(sessionId) : connection.browser;
       const result = await session.send(method, params);
       if (method.startsWith('Target.attachTo')) follow(result.sessionId);
-      tell({ cdp: { id, result } });
+      tell({ cdp: { id, sessionId, result } });
     } catch (error) {
-      tell({ cdp: { id, error: { message: (error as Error).message } } });
+      tell({ cdp: { id, sessionId, error: { message: (error as Error).message } } });
     }
   };
 
   process.on('message', (message: { cdp?: Request }) => {
     if (message.cdp) void answer(message.cdp);
   });
+  // A driver that was killed leaves nobody else to close the window.
+  process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'));
   // The application ends by itself, not because or although its driver listens.
   process.channel?.unref();
 

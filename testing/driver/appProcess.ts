@@ -72,6 +72,9 @@ export class AppProcess {
         if (message.ready) resolve(message.ready.pageTargetId);
       });
       this.exited.then(exit => reject(new AppEndedError(exit, this.output())), reject);
+      const late = () =>
+        reject(new Error(`No page has loaded within 30 s. Printed so far:\n${this.output()}`));
+      setTimeout(late, 30_000).unref();
     });
     this.pageTargetId.catch(() => {});
   }

@@ -1,0 +1,331 @@
+import { Agent, fetch, Headers, type RequestInit, type Response } from 'undici';
+import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
+import type { ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import { formatBackendError, httpError, type BackendAuthFailure } from './backendErrors.ts';
+import type { ChatRequest, TitleRequest } from './chatRequest.ts';
+import { ChatStream, type ChatStreamCallbacks } from './chatStream.ts';
+import { discardBody, fetchWithTimeout, untilAborted } from './requests.ts';
+import {
+  DEFAULT_TOOL_RESULT_RETRY_DELAYS_MS,
+  dispatchToolResult,
+  TOOL_RESULT_REQUEST_TIMEOUT_MS,
+  type ToolResultDispatch,
+  type ToolResultOptions,
+} from './toolResults.ts';
+
+export type AuthRecoveryFailure = 'fixed_token' | 'signed_out' | 'rejected' | 'unreachable';
+
+/** A renewed access token, or why there is none. */
+export type AuthRecoveryResult = { token: string } | { failure: AuthRecoveryFailure };
+
+/** Renews a sign-in whose access token the service has rejected. */
+export type AuthRecovery = (rejectedToken: string | undefined) => Promise<AuthRecoveryResult>;
+
+export interface BackendClientOptions {
+  recoverAuth?: AuthRecovery;
+  /** The waits between the tries to deliver a tool result; an empty list means one try. */
+  toolResultRetryDelaysMs?: readonly number[];
+  toolResultRequestTimeoutMs?: number;
+}
+
+export interface AuthorizedFetchOptions {
+  /** For the head of the answer. */
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  /** Used when the client has no recovery of its own. */
+  recover?: AuthRecovery;
+}
+
+export interface AuthorizedAnswer {
+  response: Response;
+  authFailure?: BackendAuthFailure;
+}
+
+/** Kept as received, so any field may be missing or wrong. */
+export interface AuthProfile {
+  user?: BackendUser;
+  subscription?: { status?: string; planName?: string; [key: string]: unknown };
+  [key: string]: unknown;
+}
+
+export interface PlanList {
+  plans: any[];
+  [key: string]: unknown;
+}
+
+const AUTH_FAILURE_BY_REFRESH_FAILURE: Record<string, BackendAuthFailure | undefined> = {
+  fixed_token: 'fixed_token_rejected',
+  signed_out: 'sign_in_required',
+  rejected: 'sign_in_required',
+  unreachable: 'refresh_unreachable',
+} satisfies Record<AuthRecoveryFailure, BackendAuthFailure>;
+
+/** The account is asked for while the user waits for the start screen. */
+const AUTH_PROFILE_TIMEOUT_MS = 30_000;
+
+/** A turn is silent for as long as the user takes to answer a question, or a command to run. */
+const patientAgent = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+
+/** Speaks to the service for one purpose, such as one run; cheap to make. */
+export class BackendClient {
+  readonly backendUrl: string;
+  authToken: string | undefined;
+  #recoverAuth: AuthRecovery | undefined;
+  readonly #toolResultRetryDelaysMs: readonly number[];
+  readonly #toolResultRequestTimeoutMs: number;
+  /** In the order in which they began. */
+  readonly #activeStreams = new Set<ChatStream>();
+  #pendingAuthRecovery: Promise<AuthRecoveryResult> | undefined;
+
+  constructor(backendUrl: string, authToken?: string, options: BackendClientOptions = {}) {
+    this.backendUrl = backendUrl.replace(/\/$/, '');
+    this.authToken = authToken;
+    this.#recoverAuth = options.recoverAuth;
+    const { toolResultRetryDelaysMs: delays, toolResultRequestTimeoutMs: limit } = options;
+    this.#toolResultRetryDelaysMs =
+      delays?.filter(delay => Number.isFinite(delay) && delay >= 0) ?? DEFAULT_TOOL_RESULT_RETRY_DELAYS_MS;
+    this.#toolResultRequestTimeoutMs =
+      limit && Number.isFinite(limit) && limit > 0 ? limit : TOOL_RESULT_REQUEST_TIMEOUT_MS;
+  }
+
+  setAuthToken(token: string | undefined) {
+    this.authToken = token;
+  }
+
+  setAuthRecovery(recoverAuth: AuthRecovery | undefined) {
+    this.#recoverAuth = recoverAuth;
+  }
+
+  /** Stops every stream of this client. */
+  abort() {
+    for (const stream of this.#activeStreams) stream.abort();
+  }
+
+  /** The service's name for the latest stream that still runs. */
+  getSessionId(): string | undefined {
+    return [...this.#activeStreams].at(-1)?.currentSessionId;
+  }
+
+  // ------------------------------------------------------------ a turn
+
+  /**
+   * Resolves once the turn has ended or was aborted; `onStreamEnd` tells when the last event has been handled.
+   * Rejects with a `ChatStreamError` after `onError` was told of a failure of the stream itself.
+   */
+  async streamChat(request: ChatRequest, callbacks: ChatStreamCallbacks = {}): Promise<void> {
+    const stream = new ChatStream(
+      {
+        open: async signal => {
+          const init = { ...jsonPost(request), dispatcher: patientAgent };
+          return this.#expectSuccess(
+            await this.authorizedFetch(this.#url('/api/chat/stream'), init, { signal }),
+            signal,
+          );
+        },
+        sendToolResult: (...args) => this.sendToolResult(...args),
+      },
+      callbacks,
+    );
+    this.#activeStreams.add(stream);
+    const work = stream.run().finally(() => {
+      this.#activeStreams.delete(stream);
+      callbacks.onStreamEnd?.();
+    });
+    // Once the turn is decided, nobody listens to how the rest of its body ends.
+    work.catch(() => {});
+    await Promise.race([stream.terminal, work]);
+  }
+
+  /** Delivers a tool's result to the stream that asked for it. Never throws. */
+  async sendToolResult(
+    backendSessionId: string,
+    envelope: ToolResultEnvelope,
+    options: ToolResultOptions = {},
+  ): Promise<ToolResultDispatch> {
+    const { signal, refreshAuthToken } = options;
+    const url = this.#url(`/api/tool-result/${backendSessionId}`);
+    let init: RequestInit | undefined;
+    const recover: AuthRecovery | undefined =
+      refreshAuthToken &&
+      (async () => {
+        const token = await refreshAuthToken();
+        return token ? { token } : { failure: 'signed_out' };
+      });
+    const post = async () => {
+      init ??= jsonPost(envelope);
+      const answer = await this.authorizedFetch(url, init, {
+        signal,
+        recover,
+        timeoutMs: this.#toolResultRequestTimeoutMs,
+      });
+      discardBody(await this.#expectSuccess(answer, signal));
+    };
+    return dispatchToolResult(post, this.#toolResultRetryDelaysMs, options);
+  }
+
+  // ------------------------------------------------------------ single questions
+
+  async checkHealth(): Promise<boolean> {
+    try {
+      const response = await fetch(this.#url('/api/health'));
+      discardBody(response);
+      return response.ok;
+    } catch (error) {
+      console.error('Backend health check failed:', error);
+      return false;
+    }
+  }
+
+  /** Null when the service names no title. */
+  async generateTitle(request: TitleRequest): Promise<{ title: string; model?: string } | null> {
+    const { title, model } = Object(await this.#ask('/api/chat/title', request));
+    if (typeof title !== 'string') return null;
+    return { title, ...(typeof model === 'string' && { model }) };
+  }
+
+  /** Null when the service gives no summary. */
+  async summarizeChat(request: ChatRequest): Promise<{ summary: string; model?: any } | null> {
+    try {
+      const { summary, model } = Object(await this.#ask('/api/chat/summarize', request));
+      return typeof summary === 'string' ? { summary, model } : null;
+    } catch (error) {
+      console.error('Summary request failed:', error);
+      throw error;
+    }
+  }
+
+  async getModels(): Promise<any[]> {
+    try {
+      const answer = Object(await this.#get('/api/models'));
+      return Array.isArray(answer.models) ? answer.models : [];
+    } catch (error) {
+      console.error('Error fetching models:', error);
+      return [];
+    }
+  }
+
+  async getBootstrap(signal?: AbortSignal): Promise<BackendBootstrap | null> {
+    try {
+      return recordOrNull(await this.#get('/api/bootstrap', signal));
+    } catch {
+      return null;
+    }
+  }
+
+  async getAuthProfile(): Promise<AuthProfile | null> {
+    try {
+      return recordOrNull(await this.#get('/api/v1/auth/me', AbortSignal.timeout(AUTH_PROFILE_TIMEOUT_MS)));
+    } catch (error) {
+      console.error('Error fetching auth profile:', error);
+      return null;
+    }
+  }
+
+  async getPlans(): Promise<PlanList | null> {
+    try {
+      const answer = await this.#get('/api/v1/plans');
+      if (answer === undefined) return null;
+      const list = recordOrNull(answer);
+      return Array.isArray(list?.plans) ? (list as PlanList) : { plans: [] };
+    } catch (error) {
+      console.error('Error fetching plans:', error);
+      return null;
+    }
+  }
+
+  // ------------------------------------------------------------ requests with the access token
+
+  /**
+   * Sends a request with the access token held. When the service rejects that, the sign-in is renewed and the
+   * same request sent once more. Never throws for a refusal: `authFailure` says what it means.
+   */
+  async authorizedFetch(
+    url: string,
+    init: RequestInit = {},
+    { timeoutMs, signal, recover }: AuthorizedFetchOptions = {},
+  ): Promise<AuthorizedAnswer> {
+    const send = (token: string | undefined) => {
+      const headers = new Headers(init.headers);
+      if (token) headers.set('Authorization', `Bearer ${token}`);
+      return timeoutMs === undefined
+        ? fetch(url, { ...init, headers, signal })
+        : fetchWithTimeout(url, { ...init, headers }, timeoutMs, signal);
+    };
+    const sentToken = this.authToken;
+    const response = await send(sentToken);
+    const recovery = this.#recoverAuth ?? recover;
+    if (response.status !== 401 || !recovery) return classify(response);
+
+    const renewal = await untilAborted(this.#renewAuthToken(recovery, sentToken), signal);
+    if (!('token' in renewal)) {
+      return { response, authFailure: AUTH_FAILURE_BY_REFRESH_FAILURE[renewal.failure] };
+    }
+    discardBody(response);
+    return classify(await send(this.authToken));
+  }
+
+  /** All requests that were sent with the same rejected token wait for one renewal. */
+  #renewAuthToken(recovery: AuthRecovery, rejected: string | undefined): Promise<AuthRecoveryResult> {
+    if (this.authToken && this.authToken !== rejected) return Promise.resolve({ token: this.authToken });
+    this.#pendingAuthRecovery ??= Promise.resolve()
+      .then(() => this.#recover(recovery, rejected))
+      .finally(() => {
+        this.#pendingAuthRecovery = undefined;
+      });
+    return this.#pendingAuthRecovery;
+  }
+
+  async #recover(recovery: AuthRecovery, rejected: string | undefined): Promise<AuthRecoveryResult> {
+    let renewed: { token?: string; failure?: AuthRecoveryFailure };
+    try {
+      renewed = await recovery(rejected);
+    } catch {
+      return { failure: 'unreachable' };
+    }
+    const { token, failure = 'rejected' } = renewed;
+    if (!token) return { failure };
+    // Someone has signed in or out meanwhile; that counts, not the renewal of what was before.
+    if (this.authToken !== rejected && this.authToken !== token) return { failure: 'signed_out' };
+    this.authToken = token;
+    return { token };
+  }
+
+  /** The JSON of the answer; undefined when the service refuses. */
+  async #get(path: string, signal?: AbortSignal): Promise<unknown> {
+    const { response } = await this.authorizedFetch(this.#url(path), {}, { signal });
+    if (response.ok) return response.json();
+    discardBody(response);
+    return undefined;
+  }
+
+  /** Fails with the text for the user when the service refuses. */
+  async #ask(path: string, body: unknown): Promise<unknown> {
+    const { response, authFailure } = await this.authorizedFetch(this.#url(path), jsonPost(body));
+    if (response.ok) return response.json();
+    const cause = httpError(response.status, await response.text(), authFailure);
+    throw new Error(formatBackendError(cause), { cause });
+  }
+
+  async #expectSuccess({ response, authFailure }: AuthorizedAnswer, signal?: AbortSignal) {
+    if (response.ok) return response;
+    throw httpError(response.status, await untilAborted(response.text(), signal), authFailure);
+  }
+
+  #url(path: string) {
+    return this.backendUrl + path;
+  }
+}
+
+const jsonPost = (body: unknown) => ({
+  method: 'POST',
+  headers: { 'Content-Type': 'application/json' },
+  body: JSON.stringify(body),
+});
+
+const recordOrNull = (value: unknown) =>
+  typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, any> | null) : null;
+
+function classify(response: Response): AuthorizedAnswer {
+  if (response.status === 401) return { response, authFailure: 'sign_in_required' };
+  return response.status === 403 ? { response, authFailure: 'access_denied' } : { response };
+}

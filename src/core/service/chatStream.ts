@@ -1,0 +1,319 @@
+import type { ReadableStreamDefaultReader } from 'node:stream/web';
+import type { Response } from 'undici';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type {
+  FileEditProgress,
+  ToolActivity,
+  ToolRequest,
+  ToolResultEnvelope,
+} from '../../protocol/toolCalls.ts';
+import {
+  formatBackendError,
+  getBackendAuthFailure,
+  getBackendErrorStatusCode,
+  isRetryableBackendConnectionError,
+  type BackendAuthFailure,
+} from './backendErrors.ts';
+import { ServerSentEvents, type ServerSentEvent } from './serverSentEvents.ts';
+import type { ToolResultDispatch, ToolResultOptions } from './toolResults.ts';
+
+export interface BackendErrorDetails {
+  retryable: boolean;
+  statusCode?: number;
+  authFailure?: BackendAuthFailure;
+}
+
+/** Where a callback may answer a promise, nothing more is read from the stream until it has settled. */
+export interface ChatStreamCallbacks {
+  onToken?: (delta: string) => void;
+  onReasoning?: (delta: string, done: boolean) => void;
+  /** The reply begins again; what was streamed of it so far is void. */
+  onRetryReset?: () => void | Promise<void>;
+  onHistoryAppend?: (message: CanonicalMessage) => void | Promise<void>;
+  /** Replaces the whole history. */
+  onHistoryReplace?: (messages: CanonicalMessage[]) => void | Promise<void>;
+  /** Runs the tool. A failure is logged and posted as the tool's error. */
+  onToolRequest?: (request: ToolRequest) => Promise<ToolResultEnvelope>;
+  onToolResultDispatched?: (request: ToolRequest, envelope: ToolResultEnvelope) => void | Promise<void>;
+  /** The result could not be delivered; the stream ends without another word. */
+  onToolResultDispatchFailed?: (
+    request: ToolRequest,
+    envelope: ToolResultEnvelope,
+    reason: string,
+    details: Omit<BackendErrorDetails, 'retryable'>,
+  ) => void | Promise<void>;
+  onUsage?: (usage: Record<string, any>, model?: string) => void;
+  onComplete?: (
+    fullResponse: any,
+    parsed: unknown,
+    usage: any,
+    model: any,
+    reasoningItems?: unknown[],
+  ) => void | Promise<void>;
+  onSummary?: (data: any) => void | Promise<void>;
+  onLimit?: (data: any) => void | Promise<void>;
+  onError?: (message: string, details: BackendErrorDetails) => void | Promise<void>;
+  onStatus?: (message: string) => void;
+  onToolActivity?: (activity: ToolActivity) => void;
+  onFileEditProgress?: (progress: FileEditProgress) => void;
+  /** Called once, when nothing more will come, whatever the outcome. */
+  onStreamEnd?: () => void;
+  refreshAuthToken?: ToolResultOptions['refreshAuthToken'];
+}
+
+/** What `streamChat` rejects with, once `onError` has been told the same. */
+export class ChatStreamError extends Error {
+  readonly reported = true;
+  readonly retryable: boolean;
+  declare readonly statusCode?: number;
+  declare readonly authFailure?: BackendAuthFailure;
+
+  constructor(message: string, { retryable, statusCode, authFailure }: BackendErrorDetails) {
+    super(message);
+    this.name = 'ChatStreamError';
+    this.retryable = retryable;
+    if (statusCode !== undefined) this.statusCode = statusCode;
+    if (authFailure) this.authFailure = authFailure;
+  }
+}
+
+/** What a stream needs of its client. */
+export interface ChatStreamConnection {
+  /** Fails when the answer isn't a success. */
+  open: (signal: AbortSignal) => Promise<Response>;
+  sendToolResult: (
+    sessionId: string,
+    envelope: ToolResultEnvelope,
+    options: ToolResultOptions,
+  ) => Promise<ToolResultDispatch>;
+}
+
+/** One reply of the service, from the request to the end of its body. */
+export class ChatStream {
+  /** Settles as soon as the turn is decided; the body may still go on. */
+  readonly terminal: Promise<void>;
+  /** The service's name for this stream, while it takes tool results. */
+  currentSessionId: string | undefined;
+  readonly #connection: ChatStreamConnection;
+  readonly #callbacks: ChatStreamCallbacks;
+  readonly #abortController = new AbortController();
+  #resolveTerminal!: () => void;
+  #hasReceivedTerminalEvent = false;
+  #toolResultDispatchFailureReported = false;
+
+  constructor(connection: ChatStreamConnection, callbacks: ChatStreamCallbacks) {
+    this.#connection = connection;
+    this.#callbacks = callbacks;
+    this.terminal = new Promise(resolve => (this.#resolveTerminal = resolve));
+  }
+
+  abort() {
+    this.#abortController.abort();
+    this.currentSessionId = undefined;
+  }
+
+  /** Reads to the end. Rejects only with what `onError` has been told, or with a failure of `onError` itself. */
+  async run() {
+    try {
+      const response = await this.#connection.open(this.#abortController.signal);
+      if (!response.body) throw new Error('No response body');
+      await this.#processSSEStream(response.body.getReader());
+    } catch (error) {
+      if (this.#stopRequested || isAbortError(error) || this.#toolResultDispatchFailureReported) return;
+      const statusCode = getBackendErrorStatusCode(error);
+      const authFailure = getBackendAuthFailure(error);
+      const message = formatBackendError(error);
+      const details: BackendErrorDetails = {
+        retryable: isRetryableBackendConnectionError(error),
+        ...(statusCode !== undefined && { statusCode }),
+        ...(authFailure && { authFailure }),
+      };
+      await this.#callbacks.onError?.(message, details);
+      throw new ChatStreamError(message, details);
+    }
+  }
+
+  get #stopRequested() {
+    return this.#abortController.signal.aborted;
+  }
+
+  async #processSSEStream(reader: ReadableStreamDefaultReader<Uint8Array>) {
+    const events = new ServerSentEvents();
+    while (!this.#stopRequested) {
+      const bytes = await this.#readBytes(reader);
+      if (!bytes) break;
+      for (const event of events.read(bytes)) {
+        if (this.#stopRequested) return;
+        await this.#handleSSEEvent(event);
+        if (event.name === 'error' || event.name === 'limit' || this.#toolResultDispatchFailureReported) {
+          this.#resolveTerminal();
+          await reader.cancel().catch(() => {});
+          return this.#checkEnd();
+        }
+      }
+      if (this.#hasReceivedTerminalEvent) this.#resolveTerminal();
+    }
+    this.#checkEnd();
+  }
+
+  async #readBytes(reader: ReadableStreamDefaultReader<Uint8Array>): Promise<Uint8Array | undefined> {
+    try {
+      return (await reader.read()).value;
+    } catch (error) {
+      // The reply is complete; how its connection ends no longer matters.
+      if (this.#hasReceivedTerminalEvent) return undefined;
+      throw error;
+    }
+  }
+
+  #checkEnd() {
+    if (this.#stopRequested || this.#hasReceivedTerminalEvent || this.#toolResultDispatchFailureReported)
+      return;
+    throw new Error('Stream closed before a terminal event');
+  }
+
+  /** An event that can't be read, or whose callback fails, costs only itself. */
+  async #handleSSEEvent(event: ServerSentEvent) {
+    try {
+      await this.#act(event.name, parseData(event.data));
+    } catch (error) {
+      logEventFailure(error);
+    }
+  }
+
+  /** Answers a promise only where reading has to wait. */
+  #act(name: string, data: EventData): void | Promise<void> {
+    const callbacks = this.#callbacks;
+    switch (name) {
+      case 'session':
+        this.currentSessionId = data.sessionId;
+        return;
+      case 'token':
+        if (typeof data.delta === 'string') callbacks.onToken?.(data.delta);
+        return;
+      case 'reasoning':
+        return callbacks.onReasoning?.(textIn(data.delta) ?? '', Boolean(data.done));
+      case 'retry_reset':
+        return callbacks.onRetryReset?.();
+      case 'history_append':
+        return data.message ? callbacks.onHistoryAppend?.(data.message) : undefined;
+      case 'history_replace':
+        // Whoever gets the list puts it in place of the whole conversation.
+        if (!Array.isArray(data.messages))
+          throw new Error('"history_replace" came without a list of messages.');
+        return callbacks.onHistoryReplace?.(data.messages);
+      case 'tool_request':
+        return this.#answerToolRequest(data);
+      case 'usage':
+        if (isRecord(data.usage)) callbacks.onUsage?.(data.usage, textIn(data.model));
+        return;
+      case 'summary':
+        return callbacks.onSummary?.(data);
+      case 'complete':
+        return this.#endTurn(() =>
+          callbacks.onComplete?.(
+            data.full_response,
+            data.parsed,
+            data.usage,
+            data.model,
+            listIn(data.reasoningItems),
+          ),
+        );
+      case 'limit':
+        return this.#endTurn(() => callbacks.onLimit?.(data));
+      case 'error':
+        return this.#endTurn(() =>
+          callbacks.onError?.(textIn(data.message) ?? 'Unknown error', {
+            retryable: data.retryable === true,
+            ...(Number.isInteger(data.statusCode) && { statusCode: data.statusCode }),
+          }),
+        );
+      case 'status':
+        return callbacks.onStatus?.(data.message);
+      case 'tool_activity':
+        return callbacks.onToolActivity?.({ ...toolStepOf(data), result: data.result });
+      case 'file_edit_progress':
+        return callbacks.onFileEditProgress?.(fileEditProgressOf(data));
+      default:
+        console.warn('[BackendClient] Unknown SSE event:', name);
+    }
+  }
+
+  async #endTurn(report: () => void | Promise<void>) {
+    this.#hasReceivedTerminalEvent = true;
+    try {
+      await report();
+    } finally {
+      this.currentSessionId = undefined;
+    }
+  }
+
+  async #answerToolRequest(data: EventData) {
+    const { onToolRequest, onStatus, refreshAuthToken } = this.#callbacks;
+    const sessionId = this.currentSessionId;
+    if (!onToolRequest || !sessionId) return;
+    const request: ToolRequest = { toolId: data.toolId, ...toolStepOf(data) };
+    let envelope: ToolResultEnvelope;
+    try {
+      envelope = await onToolRequest(request);
+    } catch (error) {
+      logEventFailure(error);
+      // The service waits for an answer to every request.
+      const message = error instanceof Error ? error.message : '';
+      envelope = { toolId: request.toolId, error: message || 'Tool execution failed' };
+    }
+    const { signal } = this.#abortController;
+    const dispatch = await this.#connection.sendToolResult(sessionId, envelope, {
+      signal,
+      onStatus,
+      refreshAuthToken,
+    });
+    if (dispatch.ok) return this.#callbacks.onToolResultDispatched?.(request, envelope);
+    if (signal.aborted) return;
+    this.#toolResultDispatchFailureReported = true;
+    const { ok, reason, ...details } = dispatch;
+    await this.#callbacks.onToolResultDispatchFailed?.(request, envelope, reason || 'Unknown error', details);
+  }
+}
+
+/** Whatever the service sent; nothing about its fields is certain. */
+type EventData = Record<string, any>;
+
+function parseData(text: string): EventData {
+  const data: unknown = JSON.parse(text);
+  if (!isRecord(data)) throw new Error(`The data is not an object: ${text.slice(0, 200)}`);
+  return data;
+}
+
+function toolStepOf(data: EventData) {
+  const toolCallArguments = textIn(data.toolCallArguments);
+  const assistantText = textIn(data.assistantText);
+  const reasoningItems = listIn(data.reasoningItems);
+  return {
+    tool: data.tool,
+    args: data.args,
+    toolCallId: data.toolCallId,
+    ...(toolCallArguments !== undefined && { toolCallArguments }),
+    ...(assistantText !== undefined && { assistantText }),
+    assistantTextStreamed: Boolean(data.assistantTextStreamed),
+    ...(reasoningItems && { reasoningItems }),
+  };
+}
+
+function fileEditProgressOf({ tool, label, filePath, receivedChars, lines }: EventData): FileEditProgress {
+  return {
+    tool: textIn(tool) ?? '',
+    ...(typeof label === 'string' && { label }),
+    ...(typeof filePath === 'string' && { filePath }),
+    ...(typeof receivedChars === 'number' && { receivedChars }),
+    lines: listIn(lines) ?? [],
+  };
+}
+
+const logEventFailure = (error: unknown) => console.error('[BackendClient] Error parsing SSE event:', error);
+
+const isRecord = (value: unknown): value is Record<string, any> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const textIn = (value: unknown) => (typeof value === 'string' ? value : undefined);
+const listIn = (value: unknown): any[] | undefined => (Array.isArray(value) ? value : undefined);
+const isAbortError = (error: unknown) => error instanceof Error && error.name === 'AbortError';

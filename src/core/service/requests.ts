@@ -1,0 +1,42 @@
+import { fetch, type RequestInit, type Response } from 'undici';
+
+/** Limits the wait for the answer's head; its body may take as long as it needs. */
+export async function fetchWithTimeout(
+  url: string,
+  init: RequestInit,
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<Response> {
+  const controller = new AbortController();
+  const onAbort = () => controller.abort(signal?.reason);
+  if (signal?.aborted) onAbort();
+  signal?.addEventListener('abort', onAbort, { once: true });
+  const timer = setTimeout(() => {
+    const limit = limitMs < 1000 ? `${limitMs}ms` : `${Math.round(limitMs / 1000)}s`;
+    controller.abort(new Error(`Request timed out after ${limit}`));
+  }, limitMs);
+  try {
+    return await fetch(url, { ...init, signal: controller.signal });
+  } catch (error) {
+    throw controller.signal.reason instanceof Error ? controller.signal.reason : error;
+  } finally {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', onAbort);
+  }
+}
+
+/** Settles as the promise does, unless the signal fires first; the work behind the promise goes on. */
+export function untilAborted<T>(promise: Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (!signal) return promise;
+  return new Promise((resolve, reject) => {
+    const onAbort = () => reject(new DOMException('Request aborted', 'AbortError'));
+    if (signal.aborted) onAbort();
+    signal.addEventListener('abort', onAbort, { once: true });
+    promise.then(resolve, reject).finally(() => signal.removeEventListener('abort', onAbort));
+  });
+}
+
+/** Lets go of an answer whose body nobody needs, so that its connection is free again. */
+export function discardBody(response: Response) {
+  response.body?.cancel().catch(() => {});
+}

@@ -1,0 +1,47 @@
+export interface ServerSentEvent {
+  name: string;
+  data: string;
+}
+
+/**
+ * Collects the events of a stream from its bytes, however they are cut. Stricter than a browser's event source:
+ * only LF ends a line, and fields need the blank after their colon.
+ */
+export class ServerSentEvents {
+  readonly #decoder = new TextDecoder();
+  #unfinishedLine = '';
+  #name = '';
+  #data: string | undefined;
+
+  /** The events that these bytes complete. */
+  read(bytes: Uint8Array): ServerSentEvent[] {
+    const events: ServerSentEvent[] = [];
+    const text = this.#decoder.decode(bytes, { stream: true });
+    let start = 0;
+    // Only the new text is searched, so that a long line in many pieces isn't read over and over.
+    for (let end = text.indexOf('\n'); end !== -1; end = text.indexOf('\n', start)) {
+      const line = this.#unfinishedLine + text.slice(start, end);
+      this.#unfinishedLine = '';
+      start = end + 1;
+      if (line) this.#readField(line);
+      else this.#endEvent(events);
+    }
+    this.#unfinishedLine += text.slice(start);
+    return events;
+  }
+
+  #readField(line: string) {
+    if (line.startsWith('data: ')) {
+      const data = line.slice('data: '.length);
+      this.#data = this.#data === undefined ? data : `${this.#data}\n${data}`;
+    } else if (line.startsWith('event: ')) {
+      this.#name = line.slice('event: '.length).trim();
+    }
+  }
+
+  #endEvent(events: ServerSentEvent[]) {
+    if (this.#name && this.#data) events.push({ name: this.#name, data: this.#data });
+    this.#name = '';
+    this.#data = undefined;
+  }
+}

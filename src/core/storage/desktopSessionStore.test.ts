@@ -1,0 +1,309 @@
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { DesktopSessionStore } from './desktopSessionStore.ts';
+import { resolveWorkspaceIdentity } from './identity.ts';
+import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
+
+let home: string;
+let project: string;
+let store: DesktopSessionStore;
+
+beforeEach(async () => {
+  home = await mkdtemp(join(tmpdir(), 'sessions-'));
+  vi.stubEnv('HOME', home);
+  project = join(home, 'project');
+  await mkdir(project);
+  store = new DesktopSessionStore();
+  return async () => {
+    vi.unstubAllEnvs();
+    await rm(home, { recursive: true });
+  };
+});
+
+const user = (text: string): CanonicalMessage => ({ role: 'user', text });
+const call = (id: string, text = ''): CanonicalMessage => ({
+  role: 'assistant',
+  text,
+  toolCalls: [{ id, type: 'function', function: { name: 'read_file', arguments: '{}' } }],
+});
+const result = (id: string): CanonicalMessage => ({ role: 'tool', toolCallId: id, text: 'done' });
+const picture = { data: 'data:image/png;base64,iVBORw0KGgo=', mimeType: 'image/png' };
+
+async function saved(fields: Partial<DesktopSession> = {}, root = project) {
+  const session = { ...(await store.createSession({ workspaceRoot: root, title: 'New chat' })), ...fields };
+  await store.saveSession(session);
+  return session;
+}
+
+async function load(id: string) {
+  const session = await store.loadSession(id);
+  if (!session) throw new Error(`${id} is gone`);
+  return session;
+}
+
+async function sessionFolder(id: string) {
+  return dirname(await store.sideChatPath(id));
+}
+
+/** What another start of the application would find. */
+function restart() {
+  store = new DesktopSessionStore();
+}
+
+/** A conversation whose last process ended while a tool was running. */
+async function withLostToolExchange() {
+  const { id } = await saved({ messages: [user('one')] });
+  await store.appendCanonicalHistoryMessage(
+    { ...(await load(id)), messages: [user('one'), call('c1')] },
+    call('c1'),
+  );
+  restart();
+  return load(id);
+}
+
+/** What a run writes after its user message: a call, more text for it, and its result. */
+async function writeToolExchange(session: DesktopSession) {
+  const index = session.messages.length;
+  let messages = [...session.messages, call('c2')];
+  await store.appendCanonicalHistoryMessage({ ...session, messages }, call('c2'));
+  messages = messages.with(index, call('c2', 'more'));
+  await store.updateCanonicalHistoryMessage({ ...session, messages }, index, call('c2', 'more'));
+  messages = [...messages, result('c2')];
+  await store.appendCanonicalHistoryMessage({ ...session, messages }, result('c2'));
+}
+
+test('a turn after a lost tool exchange keeps every message in its place', async () => {
+  const session = await withLostToolExchange();
+  expect(session.messages).toEqual([user('one')]);
+  const started = await store.startSessionTurn({ ...session, messages: [user('one'), user('two')] });
+  await writeToolExchange(started);
+  await store.finishSessionTurn(session.id, 'completed');
+  restart();
+  const loaded = await load(session.id);
+  expect(loaded.messages).toEqual([user('one'), user('two'), call('c2', 'more'), result('c2')]);
+  expect(loaded.interrupted).toBe(false);
+});
+
+test('a retry after a lost tool exchange keeps every message in its place', async () => {
+  const session = await withLostToolExchange();
+  await store.saveSession(session, 'sync', { preserveRendererState: true });
+  await writeToolExchange(session);
+  restart();
+  expect((await load(session.id)).messages).toEqual([user('one'), call('c2', 'more'), result('c2')]);
+});
+
+test('positions count past messages that are never stored', async () => {
+  const messages: CanonicalMessage[] = [{ role: 'system', text: 'rules' }, user('one')];
+  const session = await saved({ messages });
+  await store.updateCanonicalHistoryMessage(session, 1, user('changed'));
+  expect((await load(session.id)).messages).toEqual([user('changed')]);
+  await expect(store.updateCanonicalHistoryMessage(session, 2, user('beyond'))).rejects.toThrow(
+    'Invalid canonical history message index',
+  );
+});
+
+test('a turn that was never finished does not block the next one', async () => {
+  const session = await saved();
+  await store.startSessionTurn({ ...session, messages: [user('one')] });
+  await store.startSessionTurn({ ...session, messages: [user('one'), user('two')] });
+  expect((await load(session.id)).messages).toEqual([user('one'), user('two')]);
+});
+
+test("a run keeps what the page has saved since, and the user's title", async () => {
+  let session = await saved({ messages: [user('one')] });
+  await store.updateSession(session.id, {
+    composerDraftText: 'next',
+    chat: [{ type: 'ask', text: 'one' }],
+    images: [picture],
+    pinned: true,
+    title: 'Mine',
+  });
+  const answer: CanonicalMessage = { role: 'assistant', text: 'Hi' };
+  session = { ...session, model: 'fast', messages: [user('one'), answer] };
+  session = await store.appendCanonicalHistoryMessage(session, answer, { knownTitle: 'New chat' });
+  expect(session.title).toBe('Mine');
+  expect(await store.updateSessionTitleIfExpected(session.id, 'New chat', 'Generated')).toBe(false);
+  session = await store.startSessionTurn({ ...session, messages: [...session.messages, user('two')] });
+  expect(await load(session.id)).toMatchObject({
+    title: 'Mine',
+    model: 'fast',
+    composerDraftText: 'next',
+    chat: [{ type: 'ask', text: 'one' }],
+    images: [picture],
+    pinned: true,
+    messages: [user('one'), answer, user('two')],
+  });
+});
+
+test('changing fields leaves the history alone, and the last submission never moves back', async () => {
+  const session = await saved({ lastSubmittedAt: '2024-05-02T00:00:00.000Z', messages: [user('one')] });
+  const log = join(await sessionFolder(session.id), 'history.jsonl');
+  const before = await readFile(log, 'utf8');
+  const summary = await store.updateSession(session.id, {
+    mode: 'plan',
+    lastSubmittedAt: '2024-05-01T00:00:00.000Z',
+    contextUsage: null,
+  });
+  expect(summary).toMatchObject({
+    mode: 'plan',
+    lastSubmittedAt: '2024-05-02T00:00:00.000Z',
+    messageCount: 1,
+  });
+  expect(await readFile(log, 'utf8')).toBe(before);
+  await store.clearSession(session.id);
+  await expect(store.updateSession(session.id, { unread: true })).rejects.toThrow(
+    `Session not found: ${session.id}`,
+  );
+  expect(await store.loadSession(session.id)).toBeNull();
+});
+
+test('writes of one conversation run one after another, also after a failure', async () => {
+  const steps: string[] = [];
+  const write = (name: string) => async () => {
+    steps.push(`${name} begins`);
+    await new Promise(done => setTimeout(done, 5));
+    steps.push(`${name} ends`);
+    if (name === 'first') throw new Error('disk full');
+    return name;
+  };
+  const first = store.serializeSessionTurnStartWrite('a', write('first'));
+  const second = store.serializeSessionTurnStartWrite('a', write('second'));
+  await expect(first).rejects.toThrow('disk full');
+  expect(await second).toBe('second');
+  expect(steps).toEqual(['first begins', 'first ends', 'second begins', 'second ends']);
+  await vi.waitFor(() => expect(store.sessionTurnStartWrites.size).toBe(0));
+});
+
+test('the sidebar shows pinned, then new, then latest conversations, with the start of a draft', async () => {
+  const at = (day: number) => new Date(Date.UTC(2024, 0, day)).toISOString();
+  const sent = { messages: [user('one')], lastSubmittedAt: at(5), updatedAt: at(5) };
+  await saved({ id: 'old', ...sent, lastSubmittedAt: at(1), updatedAt: at(9) });
+  await saved({ id: 'recent', ...sent });
+  await saved({ id: 'renamed', title: 'Plans', updatedAt: at(3) });
+  await saved({ id: 'new', createdAt: at(2), composerDraftText: `  a \n ${'b'.repeat(100)}` });
+  await saved({ id: 'newer', title: ' New chat ', createdAt: at(4), images: [picture] });
+  await saved({ id: 'pinned', ...sent, lastSubmittedAt: at(1), pinned: true });
+  const summaries = await store.listSessionSummaries(project);
+  expect(summaries.map(summary => summary.id)).toEqual([
+    'pinned',
+    'newer',
+    'new',
+    'recent',
+    'renamed',
+    'old',
+  ]);
+  expect(summaries[1].draft).toBe(true);
+  expect(summaries[1]).not.toHaveProperty('draftPreview');
+  expect(summaries[2].draftPreview).toBe(`a ${'b'.repeat(58)}`);
+  expect(summaries[3]).not.toHaveProperty('draft');
+});
+
+test('after a restart the sidebar reads only the conversations that have changed', async () => {
+  const [kept, renamed, deleted, damaged] = [await saved(), await saved(), await saved(), await saved()];
+  const first = await store.listSessionSummaries(project);
+  expect(first).toHaveLength(4);
+  restart();
+  await store.updateSession(renamed.id, { title: 'Plans' });
+  await store.clearSession(deleted.id);
+  await writeFile(join(await sessionFolder(damaged.id), 'desktop.json'), '{"storageVersion":1,"sess');
+  const read = vi.spyOn(ProjectSessionFileStore.prototype, 'readListedSession');
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const summaries = await store.listSessionSummaries(project);
+  expect(summaries.map(({ id, title }) => [id, title]).sort()).toEqual(
+    [
+      [kept.id, kept.title],
+      [renamed.id, 'Plans'],
+    ].sort(),
+  );
+  expect(read.mock.calls.flat().sort()).toEqual([renamed.id, damaged.id].sort());
+  expect(summaries).toContainEqual(first.find(summary => summary.id === kept.id));
+});
+
+test('stray, damaged and copied session folders cost no other conversation its place', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { id } = await saved();
+  const damaged = await saved();
+  const folder = await sessionFolder(id);
+  const damagedFolder = await sessionFolder(damaged.id);
+  await cp(folder, `${folder} copy`, { recursive: true });
+  await mkdir(join(dirname(folder), 'stray'));
+  await writeFile(join(dirname(folder), 'file'), '');
+  await writeFile(join(damagedFolder, 'desktop.json'), '{"storageVersion":1,"sess');
+  restart();
+  expect((await store.listSessionSummaries(project)).map(summary => summary.id)).toEqual([id]);
+  restart();
+  await store.clearSession(damaged.id);
+  expect(await readdir(dirname(folder))).not.toContain(damaged.id);
+});
+
+test('projects that share a storage folder keep their conversations apart', async () => {
+  const [book, song] = [join(home, 'книга'), join(home, 'песня')];
+  await Promise.all([mkdir(book), mkdir(song)]);
+  const ofBook = await saved({}, book);
+  const ofSong = await saved({}, song);
+  expect((await store.listSessionSummaries(book)).map(summary => summary.id)).toEqual([ofBook.id]);
+  expect((await store.listSessionSummaries(song)).map(summary => summary.id)).toEqual([ofSong.id]);
+});
+
+test('a project opened through a link shares turns and queue with the folder itself', async () => {
+  const link = join(home, 'link');
+  await symlink(project, link);
+  const { id } = await saved();
+  restart();
+  await load(id); // found by looking through the folders, before any project is open
+  const [viaLink, direct] = await Promise.all([
+    store.storeForWorkspace(link),
+    store.storeForWorkspace(project),
+  ]);
+  expect(viaLink.store).toBe(direct.store);
+  expect(await store.storeForSession(id)).toBe(direct.store);
+});
+
+test('a picture is stored once for the project, until its last conversation is deleted', async () => {
+  const both = await saved({ images: [picture], messages: [{ ...user('look'), images: [picture] }] });
+  const other = await saved({ images: [picture] });
+  const { storageRoot } = await resolveWorkspaceIdentity(project);
+  const blobs = join(storageRoot, 'blobs/desktop/sha256');
+  const name = '4c4b6a3be1314ab86138bef4314dde022e600960d8689a2c8f8631802d20dab6';
+  expect(await readdir(blobs)).toEqual(['4c']);
+  expect(await readFile(join(blobs, '4c', name))).toHaveLength(8);
+  expect((await load(both.id)).messages[0].images).toEqual([picture]);
+  await store.clearSession(both.id);
+  expect((await load(other.id)).images).toEqual([picture]);
+  await store.clearSession(other.id);
+  await vi.waitFor(async () => expect(await readdir(blobs)).toEqual([]));
+});
+
+test('a worktree in use by another conversation counts as in use until that one is archived', async () => {
+  const worktree = join(home, 'worktree');
+  await mkdir(worktree);
+  const session = await store.createSession({ workspaceRoot: worktree, projectRoot: project });
+  expect(session).toMatchObject({ workspaceKind: 'worktree', workspaceName: 'worktree' });
+  await store.saveSession(session);
+  expect(await store.hasActiveSessionForWorkspace(project, worktree, 'another')).toBe(true);
+  expect(await store.hasActiveSessionForWorkspace(project, worktree, session.id)).toBe(false);
+  await store.updateSession(session.id, { archived: true });
+  expect(await store.hasActiveSessionForWorkspace(project, worktree, 'another')).toBe(false);
+});
+
+test('a conversation from before submission times were kept stays where its last change had put it', async () => {
+  const { id } = await saved({ messages: [user('one')], updatedAt: '2024-05-01T00:00:00.000Z' });
+  await store.updateSession(id, { updatedAt: '2025-01-01T00:00:00.000Z' });
+  expect(await load(id)).toMatchObject({
+    legacyRecencyAt: '2024-05-01T00:00:00.000Z',
+    updatedAt: '2025-01-01T00:00:00.000Z',
+  });
+});
+
+test('side chats lie with their conversation, and only under their own names', async () => {
+  const { id } = await saved();
+  expect(await store.sideChatPath(id)).toMatch(new RegExp(`/sessions/${id}/side-chat.json$`));
+  await expect(store.sideChatPath(id, '../desktop')).rejects.toThrow('Invalid side chat.');
+  await expect(store.sideChatPath('unknown')).rejects.toThrow('Conversation not found.');
+});

@@ -1,6 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { DesktopBootstrap } from '../protocol/backend.ts';
+import { loadConfig } from '../core/settings/config.ts';
+import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
 import { createPlatform } from '../platform/index.ts';
+import { Conversations } from './conversations.ts';
 
 const platform = createPlatform();
 const { app } = platform;
@@ -16,6 +21,34 @@ app.onSecondInstance(() => {
   window?.focus();
 });
 app.onAllWindowsClosed(() => app.quit());
+
+const repositories = new DesktopRepositoryStore();
+const conversations = new Conversations(new DesktopSessionStore(), event => {
+  for (const { page } of platform.windows()) page.send('desktop:chat-event', event);
+});
+const { channels } = platform;
+channels.handle('desktop:bootstrap', async (): Promise<DesktopBootstrap> => {
+  const { backendUrl, defaultModel, defaultMode, autoApprove } = await loadConfig();
+  const list = await repositories.list();
+  return {
+    config: {
+      backendUrl,
+      defaultModel,
+      defaultMode: defaultMode === 'plan' || defaultMode === 'ask' ? defaultMode : 'agent',
+      autoApprove,
+    },
+    auth: { signedIn: Boolean(process.env.ORVANTEEL_AUTH_TOKEN) },
+    backend: { healthy: false, bootstrap: null, models: [] },
+    repositories: list.repositories.map(repository => ({ ...repository, sessions: [] })),
+  };
+});
+channels.handle('desktop:pick-repository', async ({ window }) => {
+  const folder = window && (await platform.dialogs.pickFolder({ title: 'Open Folder', parent: window }));
+  return folder ? { ...(await repositories.upsert(folder)), sessions: [] } : null;
+});
+channels.handle('desktop:create-session', (_from, input) => conversations.create(input));
+channels.handle('desktop:start-chat', (_from, input) => conversations.start(input));
+channels.handle('desktop:cancel-run', (_from, sessionId) => conversations.cancel(sessionId));
 
 await app.whenReady();
 const window = platform.openWindow({

@@ -1,0 +1,235 @@
+import { setTimeout } from 'node:timers/promises';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { serviceForTest } from '../../../testing/service/forTests.ts';
+import type { TurnScript } from '../../../testing/service/standInService.ts';
+import { BackendClient, type BackendClientOptions } from './backendClient.ts';
+import type { ChatRequest } from './chatRequest.ts';
+import type { ChatStreamCallbacks } from './chatStream.ts';
+
+const request = {
+  messages: [{ role: 'user', text: 'Hello' }],
+  context: {},
+  model: 'auto',
+} as unknown as ChatRequest;
+const interrupted = 'Connection interrupted. Please try again in a moment.';
+
+let logged: ReturnType<typeof vi.spyOn>;
+beforeEach(() => {
+  logged = vi.spyOn(console, 'error').mockImplementation(() => {});
+  return () => vi.restoreAllMocks();
+});
+
+/** Streams one scripted turn, and notes every callback in order. */
+async function chatting(
+  script: Parameters<Awaited<ReturnType<typeof serviceForTest>>['turn']>[0],
+  callbacks: ChatStreamCallbacks = {},
+  options: BackendClientOptions = {},
+) {
+  const service = await serviceForTest();
+  service.turn(script);
+  const client = new BackendClient(service.url, service.accessToken, options);
+  const calls: unknown[][] = [];
+  let onEnded!: () => void;
+  const ended = new Promise<void>(resolve => (onEnded = resolve));
+  const noted = new Proxy(callbacks, {
+    get: (_, name: keyof ChatStreamCallbacks) => {
+      if (name === 'refreshAuthToken' || (name === 'onToolRequest' && !callbacks[name]))
+        return callbacks[name];
+      return (...args: any[]) => {
+        calls.push([name, ...args]);
+        if (name === 'onStreamEnd') onEnded();
+        return (callbacks[name] as any)?.(...args);
+      };
+    },
+  });
+  const turn = client.streamChat(request, noted);
+  turn.catch(() => {});
+  const named = (name: keyof ChatStreamCallbacks) =>
+    calls.filter(call => call[0] === name).map(call => call.slice(1));
+  return { service, client, turn, calls, named, ended };
+}
+
+const raw =
+  (text: string, bytesEach?: number): TurnScript =>
+  turn =>
+    bytesEach ? turn.inPieces(text, bytesEach) : turn.raw(text);
+
+const complete = 'event: complete\ndata: {}\n\n';
+
+test('puts characters and lines together again, however they arrive', async () => {
+  const { ended, named } = await chatting(
+    raw(
+      `: hello\nevent: token\ndata: {"delta":"a😀b"}\n\nevent: token\ndata: {\ndata: "delta":"c"}\n\n${complete}`,
+      1,
+    ),
+  );
+  await ended;
+  expect(named('onToken')).toEqual([['a😀b'], ['c']]);
+});
+
+test('an event that is incomplete, unreadable or makes its callback fail costs only itself', async () => {
+  const replace = vi.fn();
+  const { turn, named } = await chatting(
+    raw(
+      [
+        'data: {"delta":"no name"}',
+        'event: token',
+        'event:token\ndata: {"delta":"no blank"}',
+        'event: token\ndata: {"delta":',
+        'event: token\ndata: null',
+        'event: history_replace\ndata: {"messages":"none"}',
+        'event: status\ndata: {"message":"fails"}',
+        'event: token\ndata: {"delta":"good"}',
+        'event: complete\ndata: {"full_response":"good"}',
+        '',
+      ].join('\n\n'),
+    ),
+    {
+      onHistoryReplace: replace,
+      onStatus: () => {
+        throw new Error('The page is gone.');
+      },
+    },
+  );
+  await turn;
+  expect(named('onToken')).toEqual([['good']]);
+  expect(named('onComplete')).toMatchObject([['good', undefined, undefined, undefined, undefined]]);
+  expect(replace).not.toHaveBeenCalled();
+  expect(logged).toHaveBeenCalledTimes(4);
+});
+
+test('the turn is over with its last word, the stream only with its body', async () => {
+  let sendRest!: () => void;
+  const rest = new Promise<void>(resolve => (sendRest = resolve));
+  const { turn, calls, ended } = await chatting(async agent => {
+    agent.raw(complete);
+    await rest;
+    agent.event('summary', { text: 'So far', loading: false, reason: 'full', model: 'm' });
+  });
+  await turn;
+  expect(calls.map(([name]) => name)).toEqual(['onComplete']);
+  sendRest();
+  await ended;
+  expect(calls.map(([name]) => name)).toEqual(['onComplete', 'onSummary', 'onStreamEnd']);
+});
+
+test('nothing is read while a callback is at work, nor after an error', async () => {
+  const order: string[] = [];
+  const { turn, ended, named } = await chatting(
+    raw(
+      'event: retry_reset\ndata: {}\n\nevent: token\ndata: {"delta":"a"}\n\n' +
+        'event: error\ndata: {"message":"Out of order","retryable":"true","statusCode":"429"}\n\n' +
+        'event: token\ndata: {"delta":"b"}\n\n',
+    ),
+    {
+      onRetryReset: async () => {
+        await setTimeout(20);
+        order.push('reset');
+      },
+      onToken: delta => order.push(delta),
+    },
+  );
+  await turn;
+  await ended;
+  expect(order).toEqual(['reset', 'a']);
+  expect(named('onError')).toEqual([['Out of order', { retryable: false }]]);
+});
+
+test.each<[string, Parameters<typeof chatting>[0], string, object]>([
+  ['a refusal', { status: 400, body: { error: ' bad ' } }, 'bad', { retryable: false, statusCode: 400 }],
+  [
+    'a lost sign-in',
+    { status: 401 },
+    'Authentication failed. Try `orvanteel login` again.',
+    { retryable: false, statusCode: 401, authFailure: 'sign_in_required' },
+  ],
+  ['no answer', 'broken connection', interrupted, { retryable: true }],
+  [
+    'a connection that breaks',
+    async turn => {
+      turn.token('Half');
+      await turn.breakConnection();
+    },
+    interrupted,
+    { retryable: true },
+  ],
+  ['an end without a last word', raw(complete.trimEnd()), interrupted, { retryable: true }],
+])('%s is reported once, and the turn fails with it', async (_case, script, message, details) => {
+  const { turn, named } = await chatting(script);
+  await expect(turn).rejects.toMatchObject({ message, reported: true, ...details });
+  expect(named('onError')).toEqual([[message, details]]);
+  expect(named('onStreamEnd')).toHaveLength(1);
+});
+
+test('runs a tool, delivers its result and only then reads on', async () => {
+  let seen: unknown;
+  const { turn, calls } = await chatting(
+    async agent => {
+      seen = await agent.tool('read_file', { path: 'a.txt' });
+      agent.reply('Done');
+    },
+    { onToolRequest: async ({ toolId, args }) => ({ toolId, result: { read: args.path } }) },
+  );
+  await turn;
+  expect(seen).toEqual({ read: 'a.txt' });
+  expect(calls.map(([name]) => name)).toEqual([
+    'onHistoryAppend',
+    'onToolRequest',
+    'onToolResultDispatched',
+    'onHistoryAppend',
+    'onToken',
+    'onHistoryAppend',
+    'onUsage',
+    'onComplete',
+  ]);
+});
+
+test('a tool whose handling fails still gets an answer', async () => {
+  let seen: unknown;
+  const { turn } = await chatting(
+    async agent => {
+      seen = await agent.tool('read_file');
+      agent.reply();
+    },
+    {
+      onToolRequest: async () => {
+        throw new Error('The disk is full.');
+      },
+    },
+  );
+  await turn;
+  expect(seen).toEqual({ error: 'The disk is full.' });
+});
+
+test('a busy service is asked again with the same result, then the turn ends', async () => {
+  const { service, turn, named } = await chatting(
+    async agent => {
+      service.answer('/api/tool-result/', { status: 503, body: { error: ' busy ' } }, 9);
+      await agent.tool('read_file');
+    },
+    { onToolRequest: async ({ toolId }) => ({ toolId, result: 'text' }) },
+    { toolResultRetryDelaysMs: [10, 20, 30] },
+  );
+  await turn;
+  const posts = service.requests.filter(({ path }) => path.startsWith('/api/tool-result/'));
+  expect(posts).toHaveLength(4);
+  expect(new Set(posts.map(({ body }) => JSON.stringify(body))).size).toBe(1);
+  expect(named('onStatus')).toEqual([['Retrying 1/3'], ['Retrying 2/3'], ['Retrying 3/3']]);
+  expect(named('onToolResultDispatchFailed')).toMatchObject([[{}, {}, 'busy', { statusCode: 503 }]]);
+  expect(named('onError')).toEqual([]);
+});
+
+test('stopped during a tool, the turn ends quietly and its result stays here', async () => {
+  const { service, client, turn, calls } = await chatting(
+    agent => agent.tool('run_terminal_cmd').then(() => {}),
+    {
+      onToolRequest: async ({ toolId }) => {
+        client.abort();
+        return { toolId, result: 'late' };
+      },
+    },
+  );
+  await turn;
+  expect(calls.map(([name]) => name)).toEqual(['onHistoryAppend', 'onToolRequest', 'onStreamEnd']);
+  expect(service.requests.map(({ path }) => path)).toEqual(['/api/chat/stream']);
+});

@@ -69,7 +69,6 @@ export class AppWindowView implements AppWindow {
 
   #onState(state: WindowState) {
     this.#state = state;
-    this.#host.zoom.fit(state.outer);
     if (state.focused) this.focused.emit();
     if (state.visible) this.#minimized = false;
     // Dragging an edge sends many sizes; only the last one is put right, and a hidden page may be a covered one.

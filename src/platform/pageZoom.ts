@@ -12,7 +12,7 @@ export class PageZoom {
   #frame: Size = { width: 0, height: 0 };
   #screenFactor = 1;
   #outer: Size = { width: 0, height: 0 };
-  #settled: NodeJS.Timeout | undefined;
+  #watch: NodeJS.Timeout | undefined;
   #work: Promise<void> = Promise.resolve();
 
   constructor(session: () => Session) {
@@ -27,42 +27,40 @@ export class PageZoom {
       if (this.factor === 1) await this.#measure();
       this.factor = next;
       await this.#apply();
+      clearInterval(this.#watch);
+      if (next === 1) return;
+      // Fails while the page is loaded anew; the next look finds it again.
+      const look = () => void this.#inTurn(() => this.#watchSize()).catch(() => {});
+      this.#watch = setInterval(look, 250).unref();
     });
   }
 
-  /** The window may have another size. */
-  fit(outer: Size) {
-    if (this.factor === 1 || (outer.width === this.#outer.width && outer.height === this.#outer.height))
-      return;
-    this.#outer = outer;
-    const report = (error: unknown) => console.error('Could not fit the page into its window:', error);
-    this.#inTurn(() => this.#apply()).catch(report);
-    // A maximised window has another frame, which only shows without the zoom; so that waits for the last size.
-    clearTimeout(this.#settled);
-    this.#settled = setTimeout(() => {
-      this.#inTurn(async () => {
-        if (this.factor === 1) return;
-        await this.#measure();
-        await this.#apply();
-      }).catch(report);
-    }, 300);
+  /** No event tells a zoomed page that its window has another size. */
+  async #watchSize() {
+    const before = this.#outer;
+    const [width, height] = await this.#read('[outerWidth, outerHeight]');
+    if (this.factor === 1 || (width === before.width && height === before.height)) return;
+    // A maximised window has another frame, which only shows without the zoom.
+    await this.#measure();
+    await this.#apply();
   }
 
   dispose() {
-    clearTimeout(this.#settled);
+    clearInterval(this.#watch);
   }
 
   async #measure() {
-    const session = this.#session();
-    await session.send('Emulation.clearDeviceMetricsOverride');
-    const { result } = await session.send('Runtime.evaluate', {
-      expression: '[outerWidth, outerHeight, innerWidth, innerHeight, devicePixelRatio]',
-      returnByValue: true,
-    });
-    const [outerWidth, outerHeight, innerWidth, innerHeight, screenFactor] = result.value;
-    this.#outer = { width: outerWidth, height: outerHeight };
-    this.#frame = { width: outerWidth - innerWidth, height: outerHeight - innerHeight };
-    this.#screenFactor = screenFactor;
+    await this.#session().send('Emulation.clearDeviceMetricsOverride');
+    const sizes = await this.#read('[outerWidth, outerHeight, innerWidth, innerHeight, devicePixelRatio]');
+    const [outerWidth, outerHeight, innerWidth, innerHeight, screenFactor] = sizes;
+    this.#outer = { width: outerWidth!, height: outerHeight! };
+    this.#frame = { width: outerWidth! - innerWidth!, height: outerHeight! - innerHeight! };
+    this.#screenFactor = screenFactor!;
+  }
+
+  async #read(expression: string): Promise<number[]> {
+    const { result } = await this.#session().send('Runtime.evaluate', { expression, returnByValue: true });
+    return result.value;
   }
 
   async #apply() {

@@ -96,7 +96,7 @@ class FolderPicker {
         'header',
         {},
         make('h2', { id: 'title' }, title),
-        make('div', { class: 'row' }, this.#up, this.#home, this.#path, this.#create),
+        make('div', { class: 'row places' }, this.#up, this.#home, this.#path, this.#create),
         make(
           'div',
           { class: 'row' },

@@ -94,8 +94,8 @@ export class OpenMenu {
           if (this.#list && this.#top === index) this.close();
           else this.#unfold(index, 'none');
         });
-        onUser(title, 'mouseenter', () => {
-          if (this.#list && this.#top !== index) this.#unfold(index, 'none');
+        onUser(title, 'mousemove', event => {
+          if (hasMoved(event) && this.#list && this.#top !== index) this.#unfold(index, 'none');
         });
         return title;
       }),
@@ -135,7 +135,8 @@ export class OpenMenu {
       item.shortcut && make('kbd', { 'aria-hidden': 'true' }, item.shortcut),
     );
     setAttributes(row, { 'aria-label': item.label, 'aria-keyshortcuts': item.shortcut || undefined });
-    onUser(row, 'mousemove', () => {
+    onUser(row, 'mousemove', event => {
+      if (!hasMoved(event)) return;
       if (item.enabled) row.focus();
       else this.#list?.focus();
     });
@@ -236,4 +237,9 @@ export class OpenMenu {
     if (this.#list) found.focus();
     else this.#unfold(all.indexOf(found), 'first');
   }
+}
+
+/** A menu that opens under a resting mouse gets events too, but the user has chosen nothing yet. */
+function hasMoved(event: MouseEvent) {
+  return event.movementX !== 0 || event.movementY !== 0;
 }

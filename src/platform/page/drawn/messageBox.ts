@@ -18,7 +18,7 @@ export async function showMessageBox(stage: Stage, box: MessageBox): Promise<num
   });
   const sign = make(
     'span',
-    { role: 'img', 'aria-label': signs[box.type], class: `icon ${box.type}` },
+    { role: 'img', 'aria-label': signs[box.type], class: `sign ${box.type}` },
     icon(box.type),
   );
   const dialog = panel(

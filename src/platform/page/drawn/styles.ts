@@ -34,6 +34,8 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
   width: 16px; height: 16px; flex: none; fill: none; stroke: currentColor;
   stroke-width: 1.6; stroke-linecap: round; stroke-linejoin: round;
 }
+.sign { flex: none; height: 22px; display: grid; align-items: center; }
+.sign .icon { width: 20px; height: 20px; }
 
 /* ---- panels ---- */
 .panel {
@@ -67,9 +69,9 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 /* ---- message box ---- */
 .message { width: 420px; padding: 20px; gap: 20px; }
 .message .words { display: flex; gap: 12px; min-height: 0; }
-.message .words > .icon { width: 20px; height: 20px; margin-top: 1px; color: var(--accented); }
-.message .words > .icon.warning { color: var(--warn, #e6b450); }
-.message .words > .icon.error { color: var(--bad, #f4837d); }
+.message .sign { color: var(--accented); }
+.message .sign.warning { color: var(--warn, #e6b450); }
+.message .sign.error { color: var(--bad, #f4837d); }
 .message .texts { min-width: 0; overflow: auto; user-select: text; overflow-wrap: anywhere; white-space: pre-wrap; flex: 1; }
 .message h2 { margin: 0; font-size: 1rem; font-weight: 600; line-height: 22px; }
 .message p { margin: 4px 0 0; font-size: .93rem; color: var(--soft); }
@@ -98,6 +100,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 }
 .field::placeholder { color: var(--faint); }
 .field:focus-visible { outline-offset: -1px; }
+.folders .places { margin: 0 -8px; }
 .folders .path { margin: 0 4px; }
 .folders .filter { flex: 1; }
 .folders .hidden {

@@ -1,7 +1,12 @@
-import { rm } from 'node:fs/promises';
 import { AppProcess, type DriverSession, type Exit } from './driver/appProcess.ts';
 import { GuestList } from './driver/guestList.ts';
-import { createScratchHome, environmentOfHome, withoutOwnSettings } from './driver/scratchHome.ts';
+import { addInstalledProfile, forgetOutdatedProfile } from './driver/installedProfile.ts';
+import {
+  createScratchHome,
+  deleteFolder,
+  environmentOfHome,
+  withoutOwnSettings,
+} from './driver/scratchHome.ts';
 import { Surface, type Name } from './driver/surface.ts';
 
 export { AppEndedError } from './driver/appProcess.ts';
@@ -23,7 +28,19 @@ export interface LaunchOptions {
 /** Starts the built application and resolves once its page has loaded.
  *  In a test: `const app = await launchApp(); onTestFinished(() => app.close());` */
 export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp> {
-  const home = options.home ?? (await createScratchHome());
+  if (options.home) return start(options.home, options);
+  const home = await createScratchHome();
+  await addInstalledProfile(home, async firstHome => {
+    const app = await start(firstHome, { home: firstHome });
+    await app.close();
+  });
+  const app = await start(home, options);
+  // Other programs have pages that look different.
+  if (!options.program) await forgetOutdatedProfile(home);
+  return app;
+}
+
+async function start(home: string, options: LaunchOptions): Promise<RunningApp> {
   const process = new AppProcess(await environment(home, options), home, options.program);
   try {
     const session = await process.attach(await process.pageTargetId);
@@ -47,8 +64,6 @@ async function environment(home: string, { backendUrl, env, display }: LaunchOpt
     ...env,
   };
 }
-
-const deleteFolder = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
 
 /** The application with its window. Being a surface, it finds, clicks and types in its page. */
 export class RunningApp extends Surface {

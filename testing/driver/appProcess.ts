@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { PassThrough, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -40,14 +41,16 @@ export class AppProcess {
   readonly #child: ChildProcess;
   readonly #connection: Connection;
   readonly #output: string[] = [];
+  /** All processes that the application starts inherit it. */
+  readonly #mark = randomUUID();
 
   constructor(env: NodeJS.ProcessEnv, home: string, program = BUILT_APPLICATION) {
     this.home = home;
     const child = spawn(process.execPath, [program], {
       cwd: home,
-      env,
+      env: { ...env, ORVANTEEL_DRIVER_RUN: this.#mark },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-      // A process group of its own: whatever it starts can be found and ended through it.
+      // Ctrl+C in the terminal is for the tests; they close the application.
       detached: process.platform !== 'win32',
     });
     this.#child = child;
@@ -56,7 +59,7 @@ export class AppProcess {
       stream.setEncoding('utf8').on('data', (text: string) => this.#output.push(text));
     }
     this.#connection = connectionTo(child);
-    const endWithUs = () => this.#signalAll('SIGKILL');
+    const endWithUs = () => this.#killAll();
     process.once('exit', endWithUs);
     this.exited = new Promise((resolve, reject) => {
       child.once('error', reject);
@@ -106,13 +109,14 @@ export class AppProcess {
     this.#child.kill(signal);
   }
 
-  /** Waits until the whole group has ended, and ends what has not. Answers what had to be ended, or null. */
+  /** Waits until the application and all that it started have ended, and ends what has not. Answers what had to be ended, or null. */
   async end({ within = 0 } = {}): Promise<string | null> {
     const inTime = await Promise.race([this.exited.then(() => true), sleep(within, false, { ref: false })]);
     // Helpers of the browser need a moment longer than the main process.
-    for (let waited = 0; inTime && waited < 3000 && this.#members().length > 0; waited += 20) await sleep(20);
-    const left = this.#members();
-    this.#signalAll('SIGKILL');
+    for (let waited = 0; inTime && waited < 3000 && this.#descendants().length > 0; waited += 20)
+      await sleep(20);
+    const left = this.#descendants().map(({ command }) => command);
+    this.#killAll();
     await this.exited;
     if (!inTime) return `It did not quit within ${within / 1000} s.`;
     return left.length > 0 ? `It left processes behind: ${left.join('; ')}.` : null;
@@ -135,30 +139,32 @@ export class AppProcess {
     };
   }
 
-  #signalAll(signal: NodeJS.Signals) {
-    try {
-      if (process.platform === 'win32') this.#child.kill(signal);
-      else process.kill(-this.pid, signal);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error;
+  #killAll() {
+    this.#child.kill('SIGKILL');
+    for (const { pid } of this.#descendants()) {
+      try {
+        process.kill(pid, 'SIGKILL');
+      } catch {
+        // It has ended meanwhile.
+      }
     }
   }
 
-  /** Command lines of the processes in the group. Those that have ended and wait to be collected don't count. */
-  #members(): string[] {
+  /** All processes that carry our mark, whoever started them. Those that have ended and only wait to be collected
+   *  don't count. */
+  #descendants(): { pid: number; command: string }[] {
     if (process.platform !== 'linux') return [];
-    return readdirSync('/proc')
-      .filter(name => /^\d+$/.test(name))
-      .flatMap(pid => {
-        try {
-          const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
-          const [state, , group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-          if (Number(group) !== this.pid || state === 'Z' || state === 'X') return [];
-          return [readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').slice(0, 200)];
-        } catch {
-          return []; // It ended while we looked.
-        }
-      });
+    return readdirSync('/proc').flatMap(pid => {
+      if (!/^\d+$/.test(pid) || Number(pid) === this.pid) return [];
+      try {
+        // Of a process that has ended it is empty.
+        if (!readFileSync(`/proc/${pid}/environ`, 'latin1').includes(this.#mark)) return [];
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ').slice(0, 200);
+        return [{ pid: Number(pid), command }];
+      } catch {
+        return []; // It ended while we looked, or belongs to somebody else.
+      }
+    });
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -6,6 +6,9 @@ import { join } from 'node:path';
 export async function createScratchHome() {
   return mkdtemp(join(tmpdir(), 'orvanteel-'));
 }
+
+/** A program that has just ended may still be writing its last file there. */
+export const deleteFolder = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
 
 /** The variables that make a process live in `home`, with the folders that they name. */
 export async function environmentOfHome(home: string): Promise<NodeJS.ProcessEnv> {

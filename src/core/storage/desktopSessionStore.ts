@@ -63,6 +63,8 @@ interface ProjectStore {
  * - A run keeps the answer of each write as its conversation, and names the title of the one before
  *   as `knownTitle`; so a title that the user chooses during the run stays.
  * - A slow answer (a summary): load again inside the queue, and save with `preserveRendererState`.
+ * - Deleting: `clearSession`, inside the queue too, after the conversation's runs have ended. A late write
+ *   of a run would bring the conversation back.
  * - Quitting waits for the values of `sessionTurnStartWrites`.
  */
 export class DesktopSessionStore {

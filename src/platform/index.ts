@@ -1,3 +1,5 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { Application } from './application.ts';
 import { Channels } from './channels.ts';
 import { DrawnDialogs } from './dialogs.ts';
@@ -6,6 +8,8 @@ import { ApplicationMenu } from './menu.ts';
 import { decodePicture } from './pictures.ts';
 import type { AppWindow, Platform, WindowOptions } from './platform.ts';
 import { DesktopShell } from './system.ts';
+import { installerFor } from './updateInstallers.ts';
+import { Updater } from './updater.ts';
 import { WindowBrowser } from './windowBrowser.ts';
 import type { WindowHost } from './windowHost.ts';
 
@@ -57,9 +61,23 @@ export function createPlatform(): Platform {
     dialogs,
     menu,
     system,
+    updater: new Updater({
+      version: app.version,
+      cacheFolder: join(cacheRoot(), 'orvanteel-desktop-updater'),
+      feedSuffixes: process.platform === 'darwin' ? ['-mac', ''] : [''],
+      installer: installerFor(process.platform, process.execPath),
+      quit: () => app.quit(),
+      beforeExit: step => app.lastSteps.push(step),
+    }),
     decode: decodePicture,
     openWindow: (options: WindowOptions) => browser.openWindow(options).window,
     windows: () => browser.hosts.map(host => host.window),
     focusedWindow: () => focused,
-  } as unknown as Platform;
+  };
+}
+
+function cacheRoot() {
+  if (process.platform === 'win32') return process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local');
+  if (process.platform === 'darwin') return join(homedir(), 'Library', 'Caches');
+  return process.env.XDG_CACHE_HOME || join(homedir(), '.cache');
 }

@@ -1,10 +1,10 @@
+import { listenToConsole, type ConsoleMessage } from './consoleMessages.ts';
 import { Emitter } from './emitter.ts';
 import type { AppPage, GuestPage } from './platform.ts';
+import { showRemotePictures } from './remotePictures.ts';
 import type { WindowHost } from './windowHost.ts';
 
 export type EditingCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll';
-type ConsoleMessage = Parameters<Parameters<AppPage['onConsole']>[0]>[0];
-
 /** The page of a window, as the application sees it. */
 export class AppPageView implements AppPage {
   readonly #host: WindowHost;
@@ -68,35 +68,7 @@ export class AppPageView implements AppPage {
 
   #listen() {
     const { session, connection, targetId } = this.#host;
-    session.on('Runtime.consoleAPICalled', event => {
-      const place = event.stackTrace?.callFrames[0];
-      this.#console.emit({
-        level: levelOf(event.type),
-        message: event.args.map(textOf).join(' '),
-        source: place?.url || undefined,
-        line: place && place.lineNumber + 1,
-      });
-    });
-    session.on('Runtime.exceptionThrown', ({ exceptionDetails: details }) => {
-      const description = details.exception && textOf(details.exception);
-      this.#console.emit({
-        level: 'error',
-        message: description?.startsWith(details.text)
-          ? description
-          : `${details.text} ${description ?? ''}`.trim(),
-        source: details.url || undefined,
-        line: details.lineNumber + 1,
-      });
-    });
-    session.on('Log.entryAdded', ({ entry }) => {
-      this.#console.emit({
-        level: entry.level === 'verbose' ? 'debug' : entry.level,
-        message: entry.text,
-        source: entry.url || undefined,
-        line: entry.lineNumber === undefined ? undefined : entry.lineNumber + 1,
-      });
-    });
-    session.send('Log.enable').catch(() => {});
+    listenToConsole(session, message => this.#console.emit(message));
     connection.browser.on('Target.targetCrashed', event => {
       if (event.targetId === targetId) this.#onCrashed(event.status, event.errorCode);
     });
@@ -113,20 +85,4 @@ export class AppPageView implements AppPage {
     const { cssVisualViewport } = await this.#host.session.send('Page.getLayoutMetrics');
     this.#zoomFactor = cssVisualViewport.zoom ?? 1;
   }
-}
-
-function levelOf(type: string): ConsoleMessage['level'] {
-  if (type === 'error' || type === 'assert') return 'error';
-  if (type === 'warning' || type === 'debug') return type;
-  return 'info';
-}
-
-function textOf(value: {
-  type: string;
-  value?: unknown;
-  description?: string;
-  unserializableValue?: string;
-}) {
-  if (value.type === 'string') return String(value.value);
-  return value.description ?? value.unserializableValue ?? String(value.value);
 }

@@ -92,7 +92,13 @@ export class Chromium {
     const offs: Off[] = [];
     const appeared = new Promise<string>((resolve, reject) => {
       const look = ({ targetInfo: { type, url, targetId } }: { targetInfo: TargetInfo }) => {
-        if (type !== 'page' || !url.startsWith(PAGE_ORIGIN) || this.#launched.has(targetId)) return;
+        // Its type changes from the one to the other while it opens.
+        if (
+          (type !== 'page' && type !== 'app') ||
+          !url.startsWith(PAGE_ORIGIN) ||
+          this.#launched.has(targetId)
+        )
+          return;
         this.#launched.add(targetId);
         resolve(targetId);
       };

@@ -1,4 +1,5 @@
 import { readFile, realpath } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import type { AddressInfo } from 'node:net';
@@ -19,6 +20,7 @@ export type PageSource = { url: string } | { file: string } | { html: string };
 const MANIFEST_PATH = '/.well-known/manifest.webmanifest';
 const ICON_PATH = '/-/icon.png';
 const START_PATH = '/-/start.js';
+const TEXTS_PATH = '/-/text/';
 
 const TYPE_BY_ENDING: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -51,6 +53,7 @@ export class PageServer {
   beforeScripts: () => Promise<void> = async () => {};
   /** The page's document could not be had. */
   onDocumentFailed: (error: Error) => void = () => {};
+  readonly #textByPath = new Map<string, string>();
   readonly #server = createServer((request, response) => void this.#answer(request, response));
 
   async listen() {
@@ -92,12 +95,22 @@ export class PageServer {
     });
   }
 
+  /** Keeps a text for the page to fetch; answers its path. */
+  offer(text: string): string {
+    const path = TEXTS_PATH + randomUUID();
+    this.#textByPath.set(path, text);
+    return path;
+  }
+
+  withdraw(path: string) {
+    this.#textByPath.delete(path);
+  }
+
   async #answer(request: IncomingMessage, response: ServerResponse) {
     try {
       response.setHeader('cache-control', 'no-store');
       response.setHeader('x-content-type-options', 'nosniff');
-      // Another site whose name leads here asks for its own host, and gets nothing.
-      if (request.headers.host !== PAGE_HOST) return void response.writeHead(403).end();
+      if (!isFromPage(request)) return void response.writeHead(403).end();
       if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end();
       const url = new URL(request.url ?? '/', `http://${PAGE_HOST}`);
       switch (url.pathname) {
@@ -109,6 +122,9 @@ export class PageServer {
           await this.beforeScripts();
           return void response.setHeader('content-type', TYPE_BY_ENDING['.js']!).end();
       }
+      const text = this.#textByPath.get(url.pathname);
+      if (text !== undefined)
+        return void response.setHeader('content-type', TYPE_BY_ENDING['.txt']!).end(text);
       if (!this.source) return void response.writeHead(404).end();
       if ('html' in this.source) {
         if (url.pathname !== '/') return void response.writeHead(404).end();
@@ -181,4 +197,14 @@ export class PageServer {
       `<style>html{background:${this.look.backgroundColor}}</style>`;
     return /<head[^>]*>/i.test(html) ? html.replace(/<head[^>]*>/i, head => head + first) : first + html;
   }
+}
+
+/** Other sites could lead here too, by a name of theirs or by the page's own address. Only what the browser loads
+ *  for the installed page bears these marks, which no script can set. */
+function isFromPage({ headers }: IncomingMessage) {
+  return (
+    headers.host === PAGE_HOST &&
+    headers['sec-fetch-site'] === 'none' &&
+    headers['sec-fetch-mode'] === 'no-cors'
+  );
 }

@@ -83,20 +83,22 @@ export class WindowBrowser {
     if (!this.#starting) throw new Error('A window can only be opened once the application is ready.');
     const chromium = await this.#starting;
     await chromium.install(this.server.manifest());
-    const targetId = await chromium.launch();
-    await chromium.connection.browser.send('Browser.grantPermissions', {
-      origin: PAGE_ORIGIN,
-      permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
-    });
+    const [targetId] = await Promise.all([
+      chromium.launch(),
+      chromium.connection.browser.send('Browser.grantPermissions', {
+        origin: PAGE_ORIGIN,
+        permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
+      }),
+    ]);
     return { connection: chromium.connection, targetId };
   }
 
-  /** The script that answers the function by which the page gets texts. */
+  /** The script that answers the object by which the page gets texts. */
   startScript(binding: string, bridge: string) {
     this.#layerScript ||= readFileSync(LAYER_SCRIPT, 'utf8');
     const platform = JSON.stringify(process.platform);
     return `(layerStart => { ${this.#layerScript}
-return layerStart.receive; })({ platform: ${platform}, binding: '${binding}', runBridge: bridgeContext => { ${bridge}
+return layerStart.inbox; })({ platform: ${platform}, binding: '${binding}', runBridge: bridgeContext => { ${bridge}
 } })`;
   }
 

@@ -10,8 +10,8 @@ import type { GuestPage, WindowOptions } from './platform.ts';
 
 /** What the layer's script in the page takes; the page itself never sees it. */
 const BINDING = 'orvanteelSend';
-/** Longer texts are cut: the browser takes no message above 100 MB, and others get their turn in between. */
-const LONGEST_PIECE = 4_000_000;
+/** The page fetches longer texts from the page server, which takes a tenth of the time, and has no limit. */
+const LONGEST_IN_PIPE = 20_000;
 
 /** One open window, as the parts of the window layer see it. */
 export class WindowHost {
@@ -43,7 +43,7 @@ export class WindowHost {
   /** Contexts of the main frame's document: the present one, and the last one that got its bridge. */
   #contextId = 0;
   #startedContextId = 0;
-  /** The script's function that takes texts. */
+  /** The script's object that takes texts. */
   #receiver: string | null = null;
   #outbox: { text: string; isAnswer: boolean }[] = [];
   #flushing = false;
@@ -210,38 +210,36 @@ export class WindowHost {
       while (this.#receiver && this.#outbox.length) {
         const texts: string[] = [];
         // An answer ends its batch: the page goes on with it before it hears what was sent later.
-        for (
-          let last = false;
-          !last && this.#outbox.length && this.#outbox[0]!.text.length <= LONGEST_PIECE;
-        ) {
+        for (let last = false; !last && this.#outbox.length && isShort(this.#outbox[0]!);) {
           const { text, isAnswer } = this.#outbox.shift()!;
           texts.push(text);
           last = isAnswer;
         }
-        if (texts.length) void this.#deliver(texts, false);
-        else await this.#deliverInPieces(this.#outbox.shift()!.text);
+        if (texts.length) void this.#deliver(texts);
+        else await this.#deliverLong(this.#outbox.shift()!.text);
       }
     } finally {
       this.#flushing = false;
     }
   }
 
-  async #deliverInPieces(text: string) {
-    const receiver = this.#receiver;
-    for (let start = 0; start < text.length && receiver === this.#receiver; start += LONGEST_PIECE) {
-      const end = start + LONGEST_PIECE;
-      await this.#deliver([text.slice(start, end)], end < text.length);
-    }
+  /** Resolves when the page has it, so that nothing overtakes it. */
+  async #deliverLong(text: string) {
+    const { server } = this.#browser;
+    const path = server.offer(text);
+    await this.#deliver([path], true);
+    server.withdraw(path);
   }
 
-  #deliver(texts: string[], continued: boolean) {
+  #deliver(texts: string[], areFetched = false) {
     return this.session
       .send('Runtime.callFunctionOn', {
         objectId: this.#receiver,
-        functionDeclaration: continued
-          ? 'function(text) { this(text, true); }'
-          : 'function() { for (let n = 0; n < arguments.length; n++) this(arguments[n], false); }',
+        functionDeclaration: areFetched
+          ? 'function(path) { return this.fetch(path); }'
+          : 'function() { for (let n = 0; n < arguments.length; n++) this.receive(arguments[n]); }',
         arguments: texts.map(value => ({ value })),
+        awaitPromise: areFetched,
       })
       .then(({ exceptionDetails }) => {
         if (exceptionDetails) {
@@ -250,10 +248,13 @@ export class WindowHost {
       })
       .catch(error => {
         // A document that has just ended takes its function with it.
-        if (!(error instanceof ConnectionClosedError) && !/context|object/i.test(error.message)) throw error;
+        if (!(error instanceof ConnectionClosedError) && !/context|object|promise/i.test(error.message))
+          throw error;
       });
   }
 }
+
+const isShort = ({ text }: { text: string }) => text.length <= LONGEST_IN_PIPE;
 
 function ignoreClosed(error: unknown) {
   if (!(error instanceof ConnectionClosedError)) throw error;

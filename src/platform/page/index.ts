@@ -12,13 +12,10 @@ const send = global[layerStart.binding] as (text: string) => void;
 delete global[layerStart.binding];
 
 const line = new Line(text => send(text));
-let pieces = '';
-layerStart.receive = (text, continued) => {
-  pieces += text;
-  if (continued) return;
-  const whole = pieces;
-  pieces = '';
-  line.receive(whole);
+const { fetch } = globalThis;
+layerStart.inbox = {
+  receive: text => line.receive(text),
+  fetch: async path => line.receive(await (await fetch(path)).text()),
 };
 
 stayOnPage(line);

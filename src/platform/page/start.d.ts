@@ -4,6 +4,6 @@ declare const layerStart: {
   /** Name of the global function that sends a text to the main process. */
   readonly binding: string;
   readonly runBridge: (context: import('../../protocol/bridgeContext.ts').BridgeContext) => void;
-  /** Set by the script: takes the main process's texts; `continued` when more of the same text follows. */
-  receive?: (text: string, continued: boolean) => void;
+  /** Set by the script: takes the main process's texts, or the path where a long one waits. */
+  inbox?: { receive(text: string): void; fetch(path: string): Promise<void> };
 };

@@ -71,6 +71,7 @@ async function installPrograms(forTests) {
       await run('apt-get', [...options, 'install', '--yes', '--no-install-recommends', ...packages]);
     });
   });
+  if (missing().size > 0) throw new CannotPrepareError([...missing().values()].join('\n'));
 }
 
 function canInstallFromDebian() {

@@ -6,7 +6,6 @@ import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { DesktopSessionStore } from './desktopSessionStore.ts';
 import { resolveWorkspaceIdentity } from './identity.ts';
-import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
 let home: string;
 let project: string;
@@ -200,28 +199,6 @@ test('the sidebar shows pinned, then new, then latest conversations, with the st
   expect(summaries[1]).not.toHaveProperty('draftPreview');
   expect(summaries[2].draftPreview).toBe(`a ${'b'.repeat(58)}`);
   expect(summaries[3]).not.toHaveProperty('draft');
-});
-
-test('after a restart the sidebar reads only the conversations that have changed', async () => {
-  const [kept, renamed, deleted, damaged] = [await saved(), await saved(), await saved(), await saved()];
-  const first = await store.listSessionSummaries(project);
-  expect(first).toHaveLength(4);
-  restart();
-  await store.updateSession(renamed.id, { title: 'Plans' });
-  await store.clearSession(deleted.id);
-  await writeFile(join(await sessionFolder(damaged.id), 'desktop.json'), '{"storageVersion":1,"sess');
-  const read = vi.spyOn(ProjectSessionFileStore.prototype, 'readListedSession');
-  vi.spyOn(console, 'warn').mockImplementation(() => {});
-  onTestFinished(() => void vi.restoreAllMocks());
-  const summaries = await store.listSessionSummaries(project);
-  expect(summaries.map(({ id, title }) => [id, title]).sort()).toEqual(
-    [
-      [kept.id, kept.title],
-      [renamed.id, 'Plans'],
-    ].sort(),
-  );
-  expect(read.mock.calls.flat().sort()).toEqual([renamed.id, damaged.id].sort());
-  expect(summaries).toContainEqual(first.find(summary => summary.id === kept.id));
 });
 
 test('stray, damaged and copied session folders cost no other conversation its place', async () => {

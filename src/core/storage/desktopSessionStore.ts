@@ -13,13 +13,14 @@ import {
   sameWorkspacePath,
   sanitizeWorkspacePath,
 } from './identity.ts';
-import type { StoredSessionRecord } from './projectSessionFileStore.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 import type { SessionFields } from './sessionRecord.ts';
 import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
 import { sortSummaries, toSummary } from './sessionSummaries.ts';
+import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 
 export const DESKTOP_STATE_FILE_NAME = 'desktop.json';
+const SUMMARY_INDEX_FILE_NAME = 'desktop-summaries.json';
 const DESKTOP_BLOB_NAMESPACE = 'desktop';
 
 export interface NewSession {
@@ -43,6 +44,7 @@ export interface RunWriteOptions {
 interface ProjectStore {
   workspaceRoot: string;
   store: ProjectSessionFileStore;
+  summaryIndex: SessionSummaryIndex;
 }
 
 /**
@@ -73,7 +75,7 @@ export class DesktopSessionStore {
 
   readonly #projectByPath = new Map<string, Promise<ProjectStore>>();
   // A file store knows the open turns and orders the writes of its folder, so no folder may have two.
-  readonly #storeByStorageRoot = new Map<string, ProjectSessionFileStore>();
+  readonly #storesByStorageRoot = new Map<string, Omit<ProjectStore, 'workspaceRoot'>>();
   readonly #storeBySessionId = new Map<string, ProjectSessionFileStore>();
 
   /** Runs the write after all earlier ones of the conversation, whether those succeeded or not. */
@@ -244,14 +246,10 @@ export class DesktopSessionStore {
 
   /** A project's conversations in the order of the sidebar. */
   async listSessionSummaries(projectRoot: string): Promise<DesktopSessionSummary[]> {
-    const { workspaceRoot, store } = await this.storeForWorkspace(projectRoot);
-    const records = await store.listPersistedSessions();
-    for (const record of records) this.#storeBySessionId.set(record.id, store);
-    return sortSummaries(
-      records
-        .filter(record => !isOfOtherProject(record, workspaceRoot))
-        .map(record => toSummary(record, workspaceRoot)),
-    );
+    const { workspaceRoot, store, summaryIndex } = await this.storeForWorkspace(projectRoot);
+    const summaries = await summaryIndex.list(workspaceRoot);
+    for (const { id } of summaries) this.#storeBySessionId.set(id, store);
+    return sortSummaries(summaries.filter(summary => !isOfOtherProject(summary, workspaceRoot)));
   }
 
   /** Whether a conversation besides the given one, and not archived, works in this folder. */
@@ -283,7 +281,7 @@ export class DesktopSessionStore {
     if (!project) {
       project = resolveWorkspaceIdentity(path).then(({ workspaceRoot, storageRoot }) => ({
         workspaceRoot,
-        store: this.#storeAt(storageRoot),
+        ...this.#storesAt(storageRoot),
       }));
       this.#projectByPath.set(path, project);
     }
@@ -294,9 +292,9 @@ export class DesktopSessionStore {
   async storeForSession(sessionId: string): Promise<ProjectSessionFileStore | null> {
     const known = this.#storeBySessionId.get(sessionId);
     if (known) return known;
-    const storageRoots = new Set([...this.#storeByStorageRoot.keys(), ...(await storageRootsOnDisk())]);
+    const storageRoots = new Set([...this.#storesByStorageRoot.keys(), ...(await storageRootsOnDisk())]);
     for (const storageRoot of storageRoots) {
-      const store = this.#storeAt(storageRoot);
+      const { store } = this.#storesAt(storageRoot);
       if (!(await holdsSession(store, sessionId))) continue;
       this.#storeBySessionId.set(sessionId, store);
       return store;
@@ -310,16 +308,18 @@ export class DesktopSessionStore {
     return store;
   }
 
-  #storeAt(storageRoot: string) {
-    let store = this.#storeByStorageRoot.get(storageRoot);
-    if (!store) {
-      store = new ProjectSessionFileStore(storageRoot, {
+  #storesAt(storageRoot: string) {
+    let stores = this.#storesByStorageRoot.get(storageRoot);
+    if (!stores) {
+      const store = new ProjectSessionFileStore(storageRoot, {
         stateFileName: DESKTOP_STATE_FILE_NAME,
         blobNamespace: DESKTOP_BLOB_NAMESPACE,
       });
-      this.#storeByStorageRoot.set(storageRoot, store);
+      const summaryIndex = new SessionSummaryIndex(join(storageRoot, SUMMARY_INDEX_FILE_NAME), store);
+      stores = { store, summaryIndex };
+      this.#storesByStorageRoot.set(storageRoot, stores);
     }
-    return store;
+    return stores;
   }
 
   async #writeHistory(
@@ -353,13 +353,10 @@ async function writeRecord(
 }
 
 /** Projects whose paths differ in punctuation or other scripts only share one storage folder. */
-function isOfOtherProject(record: StoredSessionRecord, projectRoot: string) {
-  const storedRoot = record.projectRoot;
+function isOfOtherProject(summary: DesktopSessionSummary, projectRoot: string) {
   return (
-    typeof storedRoot === 'string' &&
-    storedRoot !== '' &&
-    !sameWorkspacePath(storedRoot, projectRoot) &&
-    sanitizeWorkspacePath(storedRoot) === sanitizeWorkspacePath(projectRoot)
+    !sameWorkspacePath(summary.projectRoot, projectRoot) &&
+    sanitizeWorkspacePath(summary.projectRoot) === sanitizeWorkspacePath(projectRoot)
   );
 }
 

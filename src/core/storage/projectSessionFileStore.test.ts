@@ -305,7 +305,9 @@ test('one damaged state file costs only its own conversation, which can still be
     { id: 'old', updatedAt: 1, title: 'Old' },
     { id: 'old', updatedAt: 1, title: 'Old' },
   ]);
-  expect((await store.listPersistedSessions()).map(({ id }) => id)).toEqual(['new', 'old']);
+  const stateFiles = await store.listStateFiles();
+  const openable = await Promise.all(stateFiles.map(file => store.readListedSession(file.folderName)));
+  expect(openable.flatMap(record => record?.id ?? []).sort()).toEqual(['new', 'old']);
   expect(vi.mocked(console.warn).mock.calls[0][0]).toBe(
     '[SessionStorage] Invalid desktop.json state for bad:',
   );
@@ -320,4 +322,31 @@ test.each([
   [{ blobNamespace: '..' }, 'Invalid blob namespace: ..'],
 ])('refuses %j', (options, message) => {
   expect(() => new ProjectSessionFileStore(root, options)).toThrow(message);
+});
+
+test('during a turn the state file is written only for more than times and counts', async () => {
+  const stateFile = join(root, 'sessions', 'c', 'desktop.json');
+  const stored = async () => JSON.parse(await readFile(stateFile, 'utf8')).session;
+  const update = (fields: object) => store.updateSessionRecord('c', record => ({ ...record, ...fields }));
+  await store.writeSession({ id: 'c', title: 'old', messageCount: 1 });
+  await store.startSessionHistoryTurn('c', user('one'));
+
+  await update({ messageCount: 2 });
+  expect(await stored()).toMatchObject({ messageCount: 1 });
+  expect(await store.readPersistedSession('c')).toMatchObject({ messageCount: 2 });
+  await update({ messageCount: 3, title: 'new' });
+  expect(await stored()).toMatchObject({ messageCount: 3, title: 'new' });
+
+  await update({ messageCount: 4 });
+  await store.finishSessionHistoryTurn('c', 'completed');
+  expect(await stored()).toMatchObject({ messageCount: 4, title: 'new' });
+  await update({ messageCount: 5 });
+  expect(await stored()).toMatchObject({ messageCount: 5 });
+
+  // A record that is written whole is newer than what waits for the end of the turn.
+  await store.startSessionHistoryTurn('c', user('two'));
+  await update({ messageCount: 6 });
+  await store.writeSession({ id: 'c', title: 'newest' });
+  await store.finishSessionHistoryTurn('c', 'completed');
+  expect(await stored()).toMatchObject({ title: 'newest' });
 });

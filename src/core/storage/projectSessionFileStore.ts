@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
-import { readdir, readFile, rm } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { createFolder, isMissingFileError, writeFileAtomically } from './atomicWrites.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
@@ -23,6 +23,7 @@ import {
   ImageBlobs,
   isImageBlobReference,
 } from './imageBlobs.ts';
+import { RecordsOfOpenTurns } from './recordsOfOpenTurns.ts';
 
 const FILE_SESSION_STORAGE_VERSION = 1;
 const DEFAULT_STATE_FILE_NAME = 'extension.json';
@@ -95,6 +96,7 @@ export class ProjectSessionFileStore {
   readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
   /** The turns that this store has opened and not closed. */
   readonly #activeTurnIdBySessionId = new Map<string, string>();
+  readonly #recordsOfOpenTurns = new RecordsOfOpenTurns();
   #lastOperation: Promise<void> = Promise.resolve();
   /** For each conversation with writes under way, what settles after the last of them. */
   readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
@@ -138,18 +140,40 @@ export class ProjectSessionFileStore {
     return { ...decoded, history: messages, interrupted };
   }
 
+  /** Newest first. */
   async listSessionMetadata(): Promise<SessionMetadata[]> {
-    return (await this.#listRecords()).map(({ record }) => metadataOf(record));
+    await this.initialize();
+    const folderNames = await this.#sessionFolderNames();
+    const records = await Promise.all(folderNames.map(name => this.#readListedRecord(name)));
+    const updatedAt = (record: StoredSessionRecord) => Number(record.updatedAt) || 0;
+    return records
+      .filter(record => record !== null)
+      .sort((left, right) => updatedAt(right) - updatedAt(left))
+      .map(metadataOf);
+  }
+
+  /** The conversations' folders; the stamp changes whenever the state file does. */
+  async listStateFiles(): Promise<{ folderName: string; stamp: string }[]> {
+    await this.initialize();
+    const listed = await Promise.all(
+      (await this.#sessionFolderNames()).map(async folderName => {
+        const path = join(this.#sessionsFolder, folderName, this.#stateFileName);
+        const stats = await stat(path).catch(() => null);
+        return (
+          stats && { folderName, stamp: [stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join(' ') }
+        );
+      }),
+    );
+    return listed.filter(file => file !== null);
   }
 
   /**
-   * The stored record of every conversation that can be opened, newest first: damaged state files
-   * are logged and left out, and so are copied session folders, whose id names another folder.
+   * The record in one of the folders, or null when the conversation can't be opened: damaged state files are logged,
+   * and a copied session folder holds an id that names another one.
    */
-  async listPersistedSessions(): Promise<StoredSessionRecord[]> {
-    return (await this.#listRecords())
-      .filter(({ folderName, record }) => folderName === sanitizeStorageSegment(record.id))
-      .map(({ record }) => record);
+  async readListedSession(folderName: string): Promise<StoredSessionRecord | null> {
+    const record = await this.#readListedRecord(folderName);
+    return record && folderName === sanitizeStorageSegment(record.id) ? record : null;
   }
 
   async writeSession(record: StoredSessionRecord): Promise<void> {
@@ -163,18 +187,25 @@ export class ProjectSessionFileStore {
 
   /**
    * Changes a stored record in one queued step, so that no write between reading and saving is lost.
-   * `change` gets the record as it is stored now and returns the record to store, or null to leave it. Answers the stored record, or null when there is none.
+   * `change` gets the record as it is stored now, which it must not alter, and returns the record to
+   * store, or null to leave it. Answers the stored record, or null when there is none.
    */
   async updateSessionRecord(
     sessionId: string,
     change: (stored: StoredSessionRecord) => StoredSessionRecord | null,
   ): Promise<StoredSessionRecord | null> {
     return this.#enqueueWrite(sessionId, async () => {
-      const stored = await this.#readRecord(sessionId);
-      if (!stored) return null;
-      const storedReferences = collectSessionImageReferences(stored);
+      const path = this.#stateFilePath(sessionId);
+      let stored = await this.#recordsOfOpenTurns.get(sessionId, path);
+      if (!stored) {
+        stored = await this.#readRecord(sessionId);
+        if (!stored) return null;
+        await this.#recordsOfOpenTurns.remember(sessionId, path, stored);
+      }
       const changed = change(stored);
-      return changed ? this.#storeRecord(sessionId, changed, storedReferences) : stored;
+      if (!changed) return stored;
+      if (this.#recordsOfOpenTurns.postpone(sessionId, changed)) return changed;
+      return this.#storeRecord(sessionId, changed, collectSessionImageReferences(stored));
     });
   }
 
@@ -198,6 +229,7 @@ export class ProjectSessionFileStore {
   async deleteSession(sessionId: string): Promise<void> {
     const references = await this.#enqueueWrite(sessionId, async () => {
       this.#activeTurnIdBySessionId.delete(sessionId);
+      await this.#recordsOfOpenTurns.end(sessionId, this.#stateFilePath(sessionId));
       this.#logs.forget(sessionId);
       const found = await this.#collectReferences(sessionId).catch(error => {
         console.warn(
@@ -366,6 +398,12 @@ export class ProjectSessionFileStore {
   /** Closes the turn that this store holds open; does nothing when there is none. */
   async finishSessionHistoryTurn(sessionId: string, status: HistoryTurnStatus): Promise<void> {
     await this.#enqueueWrite(sessionId, async () => {
+      const unwritten = await this.#recordsOfOpenTurns.end(sessionId, this.#stateFilePath(sessionId));
+      if (unwritten) {
+        await this.#writeStateFile(sessionId, unwritten).catch(error => {
+          console.warn(`[SessionStorage] Could not update the record of ${sessionId}:`, error);
+        });
+      }
       const turnId = this.#activeTurnIdBySessionId.get(sessionId);
       if (turnId === undefined) return;
       // Forgotten even when the write fails, or no other turn could ever start. The next one then finds
@@ -404,6 +442,7 @@ export class ProjectSessionFileStore {
       const build = await prepare(turnId);
       await this.#logs.readAndAppend(sessionId, log => [...closingOfAbandonedTurn(log), ...build(log)]);
       this.#activeTurnIdBySessionId.set(sessionId, turnId);
+      this.#recordsOfOpenTurns.begin(sessionId);
       await afterwards?.();
       return turnId;
     });
@@ -452,9 +491,8 @@ export class ProjectSessionFileStore {
   async #writeStateFile(sessionId: string, session: StoredSessionRecord) {
     const envelope: SessionEnvelope = { storageVersion: FILE_SESSION_STORAGE_VERSION, session };
     const text = JSON.stringify(envelope);
-    const folder = this.getSessionDirectory(sessionId);
-    const path = join(folder, this.#stateFileName);
-    await createFolder(folder);
+    const path = this.#stateFilePath(sessionId);
+    await createFolder(dirname(path));
     await writeFileAtomically(path, text);
     const written = await readFile(path, 'utf8').catch(error => {
       if (isMissingFileError(error)) return null;
@@ -463,7 +501,13 @@ export class ProjectSessionFileStore {
     if (written !== text) throw new Error(`Failed to verify session file for ${sessionId}`);
   }
 
+  #stateFilePath(sessionId: string) {
+    return join(this.getSessionDirectory(sessionId), this.#stateFileName);
+  }
+
   async #readRecord(sessionId: string): Promise<StoredSessionRecord | null> {
+    const open = await this.#recordsOfOpenTurns.get(sessionId, this.#stateFilePath(sessionId));
+    if (open) return structuredClone(open);
     const record = await this.#readStateFile(this.getSessionDirectory(sessionId));
     if (record && record.id !== sessionId) throw new Error(`Session file ID mismatch for ${sessionId}`);
     return record;
@@ -482,21 +526,13 @@ export class ProjectSessionFileStore {
     return envelope.session;
   }
 
-  async #listRecords(): Promise<{ folderName: string; record: StoredSessionRecord }[]> {
-    await this.initialize();
-    const listed = await Promise.all(
-      (await this.#sessionFolderNames()).map(async folderName => {
-        try {
-          const record = await this.#readStateFile(join(this.#sessionsFolder, folderName));
-          return record ? [{ folderName, record }] : [];
-        } catch (error) {
-          console.warn(`[SessionStorage] Invalid ${this.#stateFileName} state for ${folderName}:`, error);
-          return [];
-        }
-      }),
-    );
-    const updatedAt = (record: StoredSessionRecord) => Number(record.updatedAt) || 0;
-    return listed.flat().sort((left, right) => updatedAt(right.record) - updatedAt(left.record));
+  async #readListedRecord(folderName: string): Promise<StoredSessionRecord | null> {
+    try {
+      return await this.#readStateFile(join(this.#sessionsFolder, folderName));
+    } catch (error) {
+      console.warn(`[SessionStorage] Invalid ${this.#stateFileName} state for ${folderName}:`, error);
+      return null;
+    }
   }
 
   async #sessionFolderNames() {

@@ -1,0 +1,84 @@
+import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
+import { readJsonFile, writeJsonAtomic } from './jsonFile.ts';
+import type { ProjectSessionFileStore, StoredSessionRecord } from './projectSessionFileStore.ts';
+import { toSummary } from './sessionSummaries.ts';
+
+/** Raise it when summaries are made differently, so that the stored ones are made anew. */
+const INDEX_VERSION = 1;
+const READS_AT_ONCE = 16;
+
+interface IndexEntry {
+  /** The state file's stamp when the summary was made of it. */
+  stamp: string;
+  summary: DesktopSessionSummary;
+}
+
+/**
+ * The sidebar entries of a project. State files hold whole transcripts, and reading them all would keep the window
+ * empty for seconds; so the entries are stored, and only the files that have changed since are read again.
+ */
+export class SessionSummaryIndex {
+  readonly #path: string;
+  readonly #store: ProjectSessionFileStore;
+  #entryByFolderName: Promise<Map<string, IndexEntry>> | undefined;
+
+  constructor(path: string, store: ProjectSessionFileStore) {
+    this.#path = path;
+    this.#store = store;
+  }
+
+  /** `projectRoot` stands in where an old record names no folder. */
+  async list(projectRoot: string): Promise<DesktopSessionSummary[]> {
+    const stateFiles = await this.#store.listStateFiles();
+    const known = await (this.#entryByFolderName ??= this.#load());
+    const entries = new Map<string, IndexEntry>();
+    const summaries: DesktopSessionSummary[] = [];
+    const unread: typeof stateFiles = [];
+    for (const file of stateFiles) {
+      const entry = known.get(file.folderName);
+      if (entry?.stamp !== file.stamp) {
+        unread.push(file);
+        continue;
+      }
+      entries.set(file.folderName, entry);
+      summaries.push(entry.summary);
+    }
+    const readNext = async () => {
+      for (let file = unread.pop(); file; file = unread.pop()) {
+        const record = await this.#store.readListedSession(file.folderName);
+        if (!record) continue;
+        const summary = toSummary(record, projectRoot);
+        summaries.push(summary);
+        if (isComplete(record)) entries.set(file.folderName, { stamp: file.stamp, summary });
+      }
+    };
+    await Promise.all(Array.from({ length: READS_AT_ONCE }, readNext));
+    await this.#remember(entries, known);
+    return summaries.sort((left, right) => Date.parse(right.updatedAt) - Date.parse(left.updatedAt));
+  }
+
+  async #load() {
+    const content = (await readJsonFile(
+      this.#path,
+      'load',
+      '[SessionStorage] Reading every conversation anew:',
+    )) as { version?: unknown; entries?: unknown } | null | undefined;
+    const isUsable = content?.version === INDEX_VERSION && Array.isArray(content.entries);
+    return new Map<string, IndexEntry>(isUsable ? (content.entries as [string, IndexEntry][]) : []);
+  }
+
+  async #remember(entries: Map<string, IndexEntry>, known: Map<string, IndexEntry>) {
+    const isSame =
+      entries.size === known.size && [...entries].every(([name, entry]) => known.get(name) === entry);
+    if (isSame) return;
+    this.#entryByFolderName = Promise.resolve(entries);
+    await writeJsonAtomic(this.#path, { version: INDEX_VERSION, entries: [...entries] }).catch(error => {
+      console.warn('[SessionStorage] Could not store the list of conversations:', error);
+    });
+  }
+}
+
+/** Otherwise its summary depends on more than the state file: the project that asks, or the time. */
+function isComplete({ workspaceRoot, projectRoot, updatedAt }: StoredSessionRecord) {
+  return Boolean(workspaceRoot && projectRoot) && Number.isFinite(updatedAt);
+}

@@ -30,6 +30,32 @@ export interface BackendState {
   backend: { healthy: boolean; bootstrap: BackendBootstrap | null; models: ModelDescriptor[] };
 }
 
+/** A fresh state that follows the first answer; its models are all that the service offers. */
+export interface BackendStateUpdate extends BackendState {
+  backendUrl: string;
+}
+
+/** Who is signed in, as the page shows it. */
+export interface AuthProfile {
+  signedIn: boolean;
+  name?: string;
+  email?: string;
+  avatarUrl?: string;
+  planName?: string;
+  planStatus?: string;
+}
+
+export interface PublicPlan {
+  id: string;
+  name: string;
+  badge: 'current' | 'recommended' | 'available';
+  action: 'current' | 'upgrade' | 'contact';
+  description?: string;
+  /** US dollars. */
+  priceUsd?: number;
+  includedBalanceUsd?: number;
+}
+
 /** A project folder that the user has added. */
 export interface RepositoryRecord {
   id: string;

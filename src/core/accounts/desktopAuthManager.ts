@@ -1,0 +1,267 @@
+import { createHash, randomBytes } from 'node:crypto';
+import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
+import { BackendClient } from '../service/backendClient.ts';
+import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';
+import { accountCredential, type StoredCredential } from '../storage/credentials.ts';
+import { startCallbackReceiver } from './callbackReceiver.ts';
+import { requestIdeTokens, type IdeTokens } from './ideTokens.ts';
+
+const REFRESH_SKEW_MS = 60_000;
+const CALLBACK_TIMEOUT_MS = 180_000;
+const ACCESS_TOKEN_LIFETIME_SECONDS = 3_600;
+const REFRESH_TOKEN_LIFETIME_SECONDS = 30 * 24 * 3_600;
+
+/** The stored sign-in. Times are ISO 8601 texts. */
+export interface StoredSession {
+  backendUrl: string;
+  accessToken: string;
+  /** The service may have given none; the sign-in then ends with its access token. */
+  refreshToken?: string;
+  accessTokenExpiresAt: string;
+  refreshTokenExpiresAt: string;
+  dashboardUrl: string;
+  user?: BackendUser;
+}
+
+interface TokenRequest {
+  token: Promise<string | undefined>;
+  /** Set when the request renews because the service refused this token. */
+  rejectedToken?: string;
+}
+
+/** Signs in to the service through the user's browser, and hands out the access token that every request needs. */
+export class DesktopAuthManager {
+  readonly #openExternal: (url: string) => Promise<void>;
+  readonly #credential: StoredCredential<StoredSession>;
+  readonly #requestByBackendUrl = new Map<string, TokenRequest>();
+  #pendingLogin: { backendUrl: string; session: Promise<StoredSession> } | null = null;
+  /** Raised by every completed sign-in and sign-out. */
+  #generation = 0;
+  #lastChange: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    openExternal: (url: string) => Promise<void>,
+    credential: StoredCredential<StoredSession> = accountCredential({ host: 'desktop' }),
+  ) {
+    this.#openExternal = openExternal;
+    this.#credential = credential;
+  }
+
+  /** A token that is good for a while, renewed if need be; undefined when signed out. */
+  async getAccessToken(backendUrl: string): Promise<string | undefined> {
+    return this.#requestAccessToken(normalizeBaseUrl(backendUrl));
+  }
+
+  /** The token as it is held, without asking the service: it may have expired, but can then be renewed. */
+  async getStoredAccessToken(backendUrl: string): Promise<string | undefined> {
+    const fixedToken = getFixedToken();
+    if (fixedToken) return fixedToken;
+    const session = await this.readSession();
+    if (!session || normalizeBaseUrl(session.backendUrl) !== normalizeBaseUrl(backendUrl)) return undefined;
+    return isAfter(session.accessTokenExpiresAt, Date.now()) || canRenew(session)
+      ? session.accessToken
+      : undefined;
+  }
+
+  /** Another token than the one that the service has refused; undefined when there is none to be had. */
+  async refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined> {
+    if (getFixedToken()) return undefined;
+    const url = normalizeBaseUrl(backendUrl);
+    for (;;) {
+      const request = this.#requestByBackendUrl.get(url);
+      if (!request) return this.#requestAccessToken(url, rejectedToken);
+      // It may have begun before the refusal, and then end with the very token that was refused.
+      const token = await request.token;
+      if (token && token !== rejectedToken) return token;
+      if (request.rejectedToken === rejectedToken) return undefined;
+    }
+  }
+
+  /** Everybody who signs in to the same service at the same time gets the same outcome. */
+  loginInteractive(
+    backendUrl: string,
+    loadBootstrap: () => Promise<BackendBootstrap>,
+  ): Promise<StoredSession> {
+    const url = normalizeBaseUrl(backendUrl);
+    if (this.#pendingLogin) {
+      if (this.#pendingLogin.backendUrl === url) return this.#pendingLogin.session;
+      return Promise.reject(new Error('Sign-in is already in progress for another backend.'));
+    }
+    const signIn = async () => this.login(url, await loadBootstrap());
+    const session = signIn().finally(() => (this.#pendingLogin = null));
+    this.#pendingLogin = { backendUrl: url, session };
+    return session;
+  }
+
+  async login(backendUrl: string, bootstrap: BackendBootstrap): Promise<StoredSession> {
+    const dashboardUrl = dashboardUrlOf(bootstrap);
+    if (!dashboardUrl) throw new Error('Dashboard URL is missing from backend bootstrap.');
+    await this.#credential.prepareForSignIn();
+    const url = normalizeBaseUrl(backendUrl);
+    const tokens = await this.runBrowserLogin({ backendUrl: url, dashboardUrl });
+    const user = await readUser(url, tokens.accessToken);
+    const session = buildStoredSession(url, tokens, user, dashboardUrl);
+    await this.storeSession(session);
+    return session;
+  }
+
+  /** Fails, and leaves the user signed in, when the stored sign-in can't be removed. */
+  async logout(): Promise<void> {
+    await this.#changeAccount(() => this.#credential.clear());
+  }
+
+  async readSession(): Promise<StoredSession | null> {
+    const session = await this.#credential.read();
+    return typeof session?.accessToken === 'string' && typeof session.backendUrl === 'string'
+      ? session
+      : null;
+  }
+
+  /** Makes this the sign-in; it holds at least until the application quits. */
+  async storeSession(session: StoredSession): Promise<void> {
+    await this.#changeAccount(() => this.#credential.save(session));
+  }
+
+  async runBrowserLogin({ backendUrl, dashboardUrl }: { backendUrl: string; dashboardUrl: string }) {
+    const codeVerifier = randomBytes(48).toString('base64url');
+    const state = randomBytes(24).toString('base64url');
+    const receiver = await startCallbackReceiver(state);
+    try {
+      const { redirectUri } = receiver;
+      const page = new URL('/auth/ide', dashboardUrl);
+      page.search = new URLSearchParams({
+        redirect_uri: redirectUri,
+        code_challenge: createHash('sha256').update(codeVerifier).digest('base64url'),
+        code_challenge_method: 'S256',
+        state,
+      }).toString();
+      // A browser that starts with this page may keep its opener waiting for longer than the sign-in takes.
+      const notOpened = new Promise<never>((_resolve, reject) => {
+        this.#openExternal(page.href).catch(reject);
+      });
+      const callback = await Promise.race([notOpened, receiver.waitForCallback(CALLBACK_TIMEOUT_MS)]);
+      if (callback.error) throw new Error(`Authentication failed: ${callback.error}`);
+      if (!callback.code) throw new Error('Authentication did not return an authorization code.');
+      if (callback.state !== state) throw new Error('Authentication state mismatch. Please try again.');
+      const { code } = callback;
+      return await requestIdeTokens(backendUrl, {
+        grantType: 'authorization_code',
+        code,
+        codeVerifier,
+        redirectUri,
+      });
+    } finally {
+      receiver.close();
+    }
+  }
+
+  #requestAccessToken(url: string, rejectedToken?: string): Promise<string | undefined> {
+    const running = this.#requestByBackendUrl.get(url);
+    if (running) return running.token;
+    const token = this.#resolveAccessToken(url, rejectedToken).finally(() => {
+      if (this.#requestByBackendUrl.get(url) === request) this.#requestByBackendUrl.delete(url);
+    });
+    const request: TokenRequest = { token, rejectedToken };
+    this.#requestByBackendUrl.set(url, request);
+    return token;
+  }
+
+  async #resolveAccessToken(url: string, rejectedToken?: string): Promise<string | undefined> {
+    const fixedToken = getFixedToken();
+    if (fixedToken) return fixedToken;
+    const generation = this.#generation;
+    const session = await this.readSession();
+    if (!session || normalizeBaseUrl(session.backendUrl) !== url) return undefined;
+    const isDue = !isAfter(session.accessTokenExpiresAt, Date.now() + REFRESH_SKEW_MS);
+    if (!isDue && session.accessToken !== rejectedToken) return session.accessToken;
+    if (!canRenew(session)) return undefined;
+    return (await this.#refreshSession(session, generation))?.accessToken;
+  }
+
+  /** Null when the session can't be renewed now; the stored one then stays for another attempt. */
+  async #refreshSession(session: StoredSession, generation: number): Promise<StoredSession | null> {
+    try {
+      const { backendUrl, refreshToken = '', dashboardUrl } = session;
+      const tokens = await requestIdeTokens(backendUrl, { grantType: 'refresh_token', refreshToken });
+      const user = await readUser(backendUrl, tokens.accessToken);
+      const renewed = buildStoredSession(
+        backendUrl,
+        { ...tokens, refreshToken: tokens.refreshToken || refreshToken },
+        user,
+        dashboardUrl,
+      );
+      return await this.#inTurn(async () => {
+        // The user has signed out, or in as somebody else, while the service was answering.
+        if (this.#generation !== generation) return null;
+        await this.#credential.save(renewed);
+        return renewed;
+      });
+    } catch {
+      return null;
+    }
+  }
+
+  #changeAccount(change: () => Promise<void>): Promise<void> {
+    return this.#inTurn(async () => {
+      await change();
+      this.#generation += 1;
+      // These still look after the previous account.
+      this.#requestByBackendUrl.clear();
+    });
+  }
+
+  /** Runs the change of the stored sign-in after all earlier ones. */
+  #inTurn<T>(change: () => Promise<T>): Promise<T> {
+    const result = this.#lastChange.then(change);
+    this.#lastChange = result.catch(() => {});
+    return result;
+  }
+}
+
+function buildStoredSession(
+  backendUrl: string,
+  tokens: IdeTokens,
+  user: BackendUser | undefined,
+  dashboardUrl: string,
+): StoredSession {
+  const { accessToken, refreshToken, accessTokenExpiresAt, refreshTokenExpiresAt } = tokens;
+  return {
+    backendUrl,
+    accessToken,
+    refreshToken: refreshToken || undefined,
+    accessTokenExpiresAt: expiryOf(accessTokenExpiresAt, tokens.expiresIn, ACCESS_TOKEN_LIFETIME_SECONDS),
+    refreshTokenExpiresAt: expiryOf(
+      refreshTokenExpiresAt,
+      tokens.refreshExpiresIn,
+      REFRESH_TOKEN_LIFETIME_SECONDS,
+    ),
+    dashboardUrl,
+    user,
+  };
+}
+
+function expiryOf(time: unknown, seconds: unknown, defaultSeconds: number) {
+  const lifetime = typeof seconds === 'number' ? seconds : defaultSeconds;
+  const expiries = [Date.parse(String(time)), Date.now() + lifetime * 1_000];
+  const expiry = expiries.map(milliseconds => new Date(milliseconds)).find(date => !isNaN(date.getTime()));
+  return (expiry ?? new Date(Date.now() + defaultSeconds * 1_000)).toISOString();
+}
+
+/** The sign-in works without it, so a profile that can't be read is no failure. */
+async function readUser(backendUrl: string, accessToken: string) {
+  const profile = await new BackendClient(backendUrl, accessToken).getAuthProfile();
+  return (profile?.user as BackendUser | undefined) ?? undefined;
+}
+
+function canRenew({ refreshToken, refreshTokenExpiresAt }: StoredSession) {
+  return Boolean(refreshToken) && isAfter(refreshTokenExpiresAt, Date.now());
+}
+
+function isAfter(time: string, milliseconds: number) {
+  return Date.parse(time) > milliseconds;
+}
+
+/** Set by people who run the application without a saved sign-in. It can't be renewed. */
+function getFixedToken() {
+  return process.env.ORVANTEEL_AUTH_TOKEN?.trim() || undefined;
+}

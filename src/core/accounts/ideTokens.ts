@@ -1,0 +1,39 @@
+import { normalizeBaseUrl } from '../service/baseUrl.ts';
+
+const REQUEST_TIMEOUT_MS = 30_000;
+
+/** What the service's token endpoint answers. */
+export interface IdeTokens {
+  accessToken: string;
+  refreshToken?: string;
+  accessTokenExpiresAt?: string;
+  refreshTokenExpiresAt?: string;
+  /** Seconds. */
+  expiresIn?: number;
+  refreshExpiresIn?: number;
+}
+
+export type IdeTokenRequest =
+  | { grantType: 'authorization_code'; code: string; codeVerifier: string; redirectUri: string }
+  | { grantType: 'refresh_token'; refreshToken: string };
+
+export async function requestIdeTokens(backendUrl: string, payload: IdeTokenRequest): Promise<IdeTokens> {
+  const response = await fetch(`${normalizeBaseUrl(backendUrl)}/api/v1/auth/ide/token`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(payload),
+    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+  });
+  if (!response.ok) {
+    const text = await response.text().catch(() => '');
+    throw new Error(`Token exchange failed (${response.status}): ${text}`);
+  }
+  const tokens = (await response.json().catch(error => {
+    if (error instanceof SyntaxError) return null;
+    throw error;
+  })) as Partial<IdeTokens> | null;
+  if (typeof tokens?.accessToken !== 'string' || !tokens.accessToken) {
+    throw new Error('Token exchange response is missing an access token.');
+  }
+  return tokens as IdeTokens;
+}

@@ -1,0 +1,157 @@
+import { mkdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { BackendBootstrap } from '../../protocol/backend.ts';
+import { getOrvanteelHomeDir } from '../storage/identity.ts';
+import { inFileOrder, readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
+import type { BackendClient } from './backendClient.ts';
+import { normalizeBaseUrl } from './baseUrl.ts';
+
+const CACHE_TTL_MS = 300_000;
+
+export type BackendCacheKey = 'bootstrap' | 'authProfile' | 'plans';
+
+export interface CachedReadOptions {
+  /** Answer from the file, however old, and never ask the service. */
+  cacheOnly?: boolean;
+  /** Accept old data before asking the service. */
+  allowExpired?: boolean;
+  /** Old data may stand in when the service gives none; true when left out. */
+  allowExpiredOnFailure?: boolean;
+}
+
+interface BackendCacheEntry {
+  backendUrl: string;
+  /** Milliseconds since 1970. */
+  fetchedAt: number;
+  data: unknown;
+}
+
+type BackendCacheFile = Record<string, unknown>;
+
+const pendingReads = new Map<string, Promise<unknown>>();
+/** Raised when the entry is cleared: what was asked for before belongs to an account that may be gone. */
+const cacheGenerations = new Map<BackendCacheKey, number>();
+
+export function getBootstrapWithCache(
+  client: Pick<BackendClient, 'getBootstrap'>,
+  backendUrl: string,
+  options?: CachedReadOptions,
+): Promise<BackendBootstrap | null> {
+  return getWithCache('bootstrap', backendUrl, () => client.getBootstrap(), options);
+}
+
+export function getAuthProfileWithCache(
+  client: Pick<BackendClient, 'getAuthProfile'>,
+  backendUrl: string,
+  options?: CachedReadOptions,
+) {
+  return getWithCache('authProfile', backendUrl, () => client.getAuthProfile(), options);
+}
+
+export function getPlansWithCache(
+  client: Pick<BackendClient, 'getPlans'>,
+  backendUrl: string,
+  options?: CachedReadOptions,
+) {
+  return getWithCache('plans', backendUrl, () => client.getPlans(), options);
+}
+
+/** Forgets the documents; loads of them that are still under way answer null and store nothing. */
+export async function clearBackendCache(keys: BackendCacheKey[]): Promise<void> {
+  for (const key of keys) cacheGenerations.set(key, generationOf(key) + 1);
+  await updateCache(cache => {
+    if (!keys.some(key => key in cache)) return false;
+    for (const key of keys) delete cache[key];
+  });
+}
+
+async function getWithCache<T extends object>(
+  key: BackendCacheKey,
+  backendUrl: string,
+  load: () => Promise<T | null>,
+  { cacheOnly = false, allowExpired = false, allowExpiredOnFailure = true }: CachedReadOptions = {},
+): Promise<T | null> {
+  const cached = await readCachedValue<T>(key, backendUrl, allowExpired || cacheOnly);
+  if (cached || cacheOnly) return cached;
+  const generation = generationOf(key);
+  const request = JSON.stringify([key, normalizeBaseUrl(backendUrl), generation, allowExpiredOnFailure]);
+  const pending = pendingReads.get(request) as Promise<T | null> | undefined;
+  if (pending) return pending;
+  const read = loadAndStore(key, backendUrl, load, generation, allowExpiredOnFailure).finally(() =>
+    pendingReads.delete(request),
+  );
+  pendingReads.set(request, read);
+  return read;
+}
+
+async function loadAndStore<T extends object>(
+  key: BackendCacheKey,
+  backendUrl: string,
+  load: () => Promise<T | null>,
+  generation: number,
+  allowExpiredOnFailure: boolean,
+): Promise<T | null> {
+  const isCurrent = () => generationOf(key) === generation;
+  const readExpired = () => (allowExpiredOnFailure ? readCachedValue<T>(key, backendUrl, true) : null);
+  let data: T | null;
+  try {
+    data = await load();
+  } catch (error) {
+    if (!isCurrent()) return null;
+    const expired = isRefusal(error) ? null : await readExpired();
+    if (expired) return expired;
+    throw error;
+  }
+  if (!isCurrent()) return null;
+  if (!data) return readExpired();
+  await updateCache(cache => {
+    if (!isCurrent()) return false;
+    cache[key] = { backendUrl: normalizeBaseUrl(backendUrl), fetchedAt: Date.now(), data };
+  });
+  return isCurrent() ? data : null;
+}
+
+async function readCachedValue<T>(
+  key: BackendCacheKey,
+  backendUrl: string,
+  allowExpired: boolean,
+): Promise<T | null> {
+  const entry = (await readCache())[key] as Partial<BackendCacheEntry> | null | undefined;
+  if (entry?.backendUrl !== normalizeBaseUrl(backendUrl) || !isObject(entry.data)) return null;
+  // An entry from the future was stored before the clock was put back; nobody knows how old it is.
+  const isFresh = Math.abs(Date.now() - Number(entry.fetchedAt)) <= CACHE_TTL_MS;
+  return isFresh || allowExpired ? (entry.data as T) : null;
+}
+
+/** Changes the file after all earlier changes; `change` answers false to leave it as it is. */
+function updateCache(change: (cache: BackendCacheFile) => false | void): Promise<void> {
+  const path = cachePath();
+  return inFileOrder(path, async () => {
+    const cache = await readCache();
+    if (change(cache) === false) return;
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    await writeJsonAtomic(path, cache);
+  });
+}
+
+async function readCache(): Promise<BackendCacheFile> {
+  const content = await readJsonFile(cachePath(), 'load', '[Desktop] Failed to read backend cache:');
+  return isObject(content) && !Array.isArray(content) ? (content as BackendCacheFile) : {};
+}
+
+function cachePath() {
+  return join(getOrvanteelHomeDir(), 'desktop', 'cache.json');
+}
+
+function generationOf(key: BackendCacheKey) {
+  return cacheGenerations.get(key) ?? 0;
+}
+
+function isRefusal(error: unknown) {
+  const { statusCode, status } = Object(error) as { statusCode?: unknown; status?: unknown };
+  return [401, 403].includes(Number(statusCode ?? status));
+}
+
+function isObject(value: unknown): value is object {
+  return typeof value === 'object' && value !== null;
+}

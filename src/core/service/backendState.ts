@@ -1,0 +1,53 @@
+import type { BackendBootstrap, BackendState, BackendUser } from '../../protocol/backend.ts';
+import { getAuthProfileWithCache, getBootstrapWithCache } from './backendCache.ts';
+import { BackendClient } from './backendClient.ts';
+
+const LOGIN_BOOTSTRAP_TIMEOUT_MS = 6_000;
+
+/** The service as this access token sees it; `cacheOnly` asks nobody and tells what was known last. */
+export async function getBackendState(
+  backendUrl: string,
+  accessToken: string | undefined,
+  cacheOnly: boolean,
+): Promise<BackendState> {
+  const client = new BackendClient(backendUrl, accessToken);
+  const [answersHealthy, bootstrap, profile] = await Promise.all([
+    cacheOnly ? null : client.checkHealth(),
+    getBootstrapWithCache(client, backendUrl, { cacheOnly }),
+    accessToken ? getAuthProfileWithCache(client, backendUrl, { cacheOnly }) : null,
+  ]);
+  const user = profile?.user as BackendUser | undefined;
+  return {
+    auth: { signedIn: Boolean(accessToken), ...(user && { user }) },
+    backend: {
+      healthy: answersHealthy ?? bootstrap !== null,
+      bootstrap,
+      models: Array.isArray(bootstrap?.models) ? bootstrap.models : [],
+    },
+  };
+}
+
+/** The service's description with the address of its dashboard, without which nobody can sign in. */
+export async function getLoginBootstrap(backendUrl: string): Promise<BackendBootstrap> {
+  const load = getBootstrapWithCache(new BackendClient(backendUrl), backendUrl, {
+    allowExpiredOnFailure: false,
+  });
+  let timer: NodeJS.Timeout | undefined;
+  const timeout = new Promise<never>((_resolve, reject) => {
+    const fail = () => reject(new Error('Could not reach the sign-in service. Please try again.'));
+    timer = setTimeout(fail, LOGIN_BOOTSTRAP_TIMEOUT_MS);
+  });
+  try {
+    // A load that comes too late goes on, and fills the cache for the next attempt.
+    const bootstrap = await Promise.race([load, timeout]);
+    if (!bootstrap) {
+      throw new Error('Could not load sign-in configuration. Check your connection and try again.');
+    }
+    if (!bootstrap.auth?.dashboardUrl) {
+      throw new Error('Sign-in is unavailable: the backend did not provide a dashboard URL.');
+    }
+    return bootstrap;
+  } finally {
+    clearTimeout(timer);
+  }
+}

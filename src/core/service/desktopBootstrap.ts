@@ -1,0 +1,102 @@
+import type {
+  BackendStateUpdate,
+  DesktopBootstrap,
+  ModelDescriptor,
+  RepositoryGroup,
+} from '../../protocol/backend.ts';
+import { normalizeMode } from '../../protocol/conversation.ts';
+import type { PushTarget } from '../pushTarget.ts';
+import { loadConfig } from '../settings/config.ts';
+import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import type { DesktopRepositoryStore } from '../storage/repositories.ts';
+import { getBackendState } from './backendState.ts';
+
+export interface BootstrapSources {
+  accounts: {
+    getAccessToken(backendUrl: string): Promise<string | undefined>;
+    /** Answers without asking the service. */
+    getStoredAccessToken(backendUrl: string): Promise<string | undefined>;
+  };
+  sessions: Pick<DesktopSessionStore, 'listSessionSummaries'>;
+  repositories: Pick<DesktopRepositoryStore, 'list' | 'setActiveSession'>;
+  /** Those of the models that the settings of this workspace enable. */
+  getEnabledChatModels(models: ModelDescriptor[], workspaceRoot?: string): Promise<ModelDescriptor[]>;
+}
+
+/** Puts together what the window shows first, and the state of the service that follows it. */
+export class BootstrapBuilder {
+  readonly #sources: BootstrapSources;
+
+  constructor(sources: BootstrapSources) {
+    this.#sources = sources;
+  }
+
+  /** With `cacheOnly` nothing waits for the service: the window stays empty until it has the answer. */
+  async buildBootstrap({ cacheOnly = false } = {}): Promise<DesktopBootstrap> {
+    const { accounts, getEnabledChatModels } = this.#sources;
+    const { backendUrl, defaultModel, defaultMode, autoApprove } = await loadConfig();
+    const loadState = async () => {
+      const accessToken = cacheOnly
+        ? await accounts.getStoredAccessToken(backendUrl)
+        : await accounts.getAccessToken(backendUrl);
+      return getBackendState(backendUrl, accessToken, cacheOnly);
+    };
+    const [{ auth, backend }, { repositories, activeSessionId, activeWorkspace }] = await Promise.all([
+      loadState(),
+      this.#loadRepositories(),
+    ]);
+    return {
+      config: { backendUrl, defaultModel, defaultMode: normalizeMode(defaultMode), autoApprove },
+      auth,
+      backend: { ...backend, models: await getEnabledChatModels(backend.models, activeWorkspace) },
+      repositories,
+      activeSessionId,
+    };
+  }
+
+  /** Asks the service how things stand and tells the page, unless the account has changed meanwhile. Never fails. */
+  async refreshBackendState(page: PushTarget): Promise<void> {
+    try {
+      const { backendUrl, accessToken } = await this.#currentAccount();
+      const state = await getBackendState(backendUrl, accessToken, false);
+      const now = await this.#currentAccount();
+      if (page.destroyed || now.backendUrl !== backendUrl || now.accessToken !== accessToken) return;
+      page.send('desktop:backend-state', { backendUrl, ...state } satisfies BackendStateUpdate);
+    } catch (error) {
+      console.warn('[Desktop] Background backend refresh failed:', error);
+    }
+  }
+
+  /** Every project with its conversations. */
+  async getRepositoryGroups(): Promise<RepositoryGroup[]> {
+    return this.#withSessions((await this.#sources.repositories.list()).repositories);
+  }
+
+  async #currentAccount() {
+    const { backendUrl } = await loadConfig();
+    return { backendUrl, accessToken: await this.#sources.accounts.getAccessToken(backendUrl) };
+  }
+
+  /** The projects and the active conversation; when that is gone, the first one there is takes its place for good. */
+  async #loadRepositories() {
+    const list = await this.#sources.repositories.list();
+    const repositories = await this.#withSessions(list.repositories);
+    const sessions = repositories.flatMap(repository => repository.sessions);
+    const active = sessions.find(session => session.id === list.activeSessionId) ?? sessions.at(0);
+    if (active?.id !== list.activeSessionId) await this.#sources.repositories.setActiveSession(active?.id);
+    return {
+      repositories,
+      activeSessionId: active?.id,
+      activeWorkspace: active?.workspaceRoot ?? repositories.at(0)?.workspaceRoot,
+    };
+  }
+
+  #withSessions(repositories: Omit<RepositoryGroup, 'sessions'>[]): Promise<RepositoryGroup[]> {
+    return Promise.all(
+      repositories.map(async repository => ({
+        ...repository,
+        sessions: await this.#sources.sessions.listSessionSummaries(repository.workspaceRoot),
+      })),
+    );
+  }
+}

@@ -1,5 +1,4 @@
-import type { Stats } from 'node:fs';
-import { open, readFile, rename, stat, truncate } from 'node:fs/promises';
+import { open, readFile, rename, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   createFolder,
@@ -8,6 +7,7 @@ import {
   writeFileAtomically,
   writeJsonLinesAtomically,
 } from './atomicWrites.ts';
+import { fileIdentity, identityOf, isSameFile, type FileIdentity } from './fileIdentity.ts';
 import {
   compactedHistory,
   createHistoryEvent,
@@ -21,14 +21,6 @@ export const HISTORY_FILE_NAME = 'history.jsonl';
 const DAMAGED_HISTORY_FILE_NAME = 'history.jsonl.damaged';
 const HISTORY_COMPACTION_MIN_EVENTS = 256;
 const HISTORY_COMPACTION_MIN_BYTES = 1024 * 1024;
-
-/** Tells whether a log is still as this process left it. All 0 when there is none. */
-interface FileIdentity {
-  size: number;
-  mtimeMs: number;
-  ctimeMs: number;
-  ino: number;
-}
 
 /** What has to be known of a log to write behind its end without reading it. */
 interface LogState {
@@ -216,26 +208,4 @@ function stateAfter({ lastSequence, messageCount, contentBytes }: LogEnd, events
 function contentBytes({ messages, displayTexts, meta }: ParsedSessionHistory) {
   const snapshot = { messages, displayTexts: displayTexts.map(text => text ?? null), meta };
   return Buffer.byteLength(JSON.stringify(snapshot));
-}
-
-async function fileIdentity(path: string): Promise<FileIdentity> {
-  try {
-    return identityOf(await stat(path));
-  } catch (error) {
-    if (isMissingFileError(error)) return { size: 0, mtimeMs: 0, ctimeMs: 0, ino: 0 };
-    throw error;
-  }
-}
-
-function identityOf({ size, mtimeMs, ctimeMs, ino }: Stats): FileIdentity {
-  return { size, mtimeMs, ctimeMs, ino };
-}
-
-function isSameFile(left: FileIdentity, right: FileIdentity) {
-  return (
-    left.size === right.size &&
-    left.mtimeMs === right.mtimeMs &&
-    left.ctimeMs === right.ctimeMs &&
-    left.ino === right.ino
-  );
 }

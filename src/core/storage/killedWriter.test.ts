@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
-const ROUNDS = 25;
+const ROUNDS = 15;
 
 /** Writes turns until it is killed, and prints the text of each message once its write is acknowledged. */
 const WRITER = `
@@ -17,11 +17,12 @@ const WRITER = `
   const [root, round] = process.argv.slice(2);
   const store = new ProjectSessionFileStore(root, { stateFileName: 'desktop.json' });
   let count = 0;
-  const next = role => ({ role, text: round + '.' + count++ });
+  const detail = 'x'.repeat(2000);
+  const next = role => ({ role, text: round + '.' + count++, meta: { detail } });
   const acknowledge = (...messages) => writeSync(1, messages.map(({ text }) => text + '\\n').join(''));
   for (let turn = 0; ; turn++) {
     const question = next('user');
-    await store.writeSession({ id: 'c', turn });
+    await store.writeSession({ id: 'c', turn, detail });
     await store.startSessionHistoryTurn('c', question, question.text);
     acknowledge(question);
 
@@ -36,7 +37,9 @@ const WRITER = `
     const answer = next('assistant');
     await store.appendSessionHistoryMessage('c', answer);
     acknowledge(answer);
-    if (turn % 3 === 2) await store.replaceSessionHistory('c', (await store.readSessionHistory('c')).messages, 'sync');
+    // Rewrites the log.
+    const { messages } = await store.readSessionHistory('c');
+    if (turn % 2) await store.replaceSessionHistory('c', messages, 'sync');
     await store.finishSessionHistoryTurn('c', 'completed');
   }
 `;
@@ -65,7 +68,7 @@ test(
       child.stdout.on('data', data => (output += data));
       const closed = once(child, 'close');
       await Promise.race([once(child.stdout, 'data'), closed]);
-      await delay(Math.random() * 60);
+      await delay(Math.random() * 150);
       child.kill('SIGKILL');
       await closed;
       // It ends by itself only when a write fails, such as the first turn after a crash.

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { AppProcess, type DriverSession, type Exit } from './driver/appProcess.ts';
 import { GuestList } from './driver/guestList.ts';
 import { addInstalledProfile, forgetOutdatedProfile } from './driver/installedProfile.ts';
@@ -99,6 +100,18 @@ export class RunningApp extends Surface {
   /** A page of the built-in browser, counted from 0 in the order they were opened; waits for it. */
   async guest(index = 0): Promise<Surface> {
     return this.#guests.at(index);
+  }
+
+  /** Another window than the first; waits for it. */
+  async otherWindow(): Promise<Surface> {
+    const browser = await this.#process.attach('browser');
+    const first = await this.#process.pageTargetId;
+    for (const end = performance.now() + 15_000; performance.now() < end; await sleep(20)) {
+      const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] });
+      const other = targetInfos.find((info: any) => info.type === 'app' && info.targetId !== first);
+      if (other) return new Surface(await this.#process.attach(other.targetId));
+    }
+    throw new Error('No other window has opened within 15 s.');
   }
 
   /** Presses a button of the open message box and answers what the box says. */

@@ -19,6 +19,7 @@ const programs = {
   // Also used on its own, before the first start.
   'platform/findChromium': 'src/platform/findChromium',
   'testing/service': 'testing/service/main',
+  'testing/drawn': 'testing/drawnProgram',
 };
 
 /** Scripts that run inside pages; each becomes one self-contained file that needs no loader. */

@@ -158,6 +158,7 @@ export class OpenMenu {
 
   #onKey(event: KeyboardEvent) {
     const { key } = event;
+    if (key.length > 1) this.#typed = '';
     if (key === 'Enter' || key === ' ') {
       const title = this.#titles().indexOf(this.#stage.focused as HTMLElement);
       if (title >= 0) this.#unfold(title, 'first');

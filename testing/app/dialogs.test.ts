@@ -1,0 +1,255 @@
+import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+
+declare const orvanteelDesktop: { do(action: string, ...args: unknown[]): Promise<any> };
+
+const page = `<!doctype html><meta charset="utf-8"><title>Test</title>
+<style>dialog, div { display: none !important }</style>
+<textarea aria-label="Draft">hello</textarea><button>Behind</button>
+<script src="page.js"></script>`;
+const pageScript = `
+  globalThis.keys = [];
+  // Keys that were left to the browser, whatever the event says of itself.
+  globalThis.leftToBrowser = [];
+  const isCancelled = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented').get;
+  addEventListener('keydown', event => {
+    setTimeout(() => isCancelled.call(event) || leftToBrowser.push(event.key));
+  }, true);
+  addEventListener('keydown', event => {
+    if (event.key === 'Control') return;
+    keys.push(event.key);
+    if (event.key === 'n' && globalThis.takesKeys) event.preventDefault();
+  });
+  document.querySelector('textarea').addEventListener('keydown', event => event.stopPropagation());`;
+
+async function launch(): Promise<RunningApp> {
+  const folder = await scratchFolder();
+  await writeFile(join(folder, 'index.html'), page);
+  await writeFile(join(folder, 'page.js'), pageScript);
+  const app = await launchApp({
+    program: join(import.meta.dirname, '../../dist/testing/drawn.js'),
+    env: { ORVANTEEL_TEST_PAGE: join(folder, 'index.html') },
+  });
+  onTestFinished(() => app.close());
+  return app;
+}
+
+async function scratchFolder() {
+  const folder = await mkdtemp(join(tmpdir(), 'dialogs-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  return folder;
+}
+
+/** Asks without waiting; `answers` has what comes back, in the order it comes. */
+const ask = (app: RunningApp, ...request: unknown[]) =>
+  app.evaluate(
+    (...args) => {
+      const page = globalThis as unknown as { answers: unknown[] };
+      page.answers ??= [];
+      void orvanteelDesktop.do(...(args as [string])).then(answer => page.answers.push(answer));
+    },
+    ...request,
+  );
+const answers = (app: RunningApp, count: number) =>
+  app.waitUntil(expected => {
+    const { answers } = globalThis as unknown as { answers: unknown[] };
+    return answers.length === expected && answers;
+  }, count);
+const chosen = (app: RunningApp): Promise<string[]> =>
+  app.evaluate(async () => {
+    // The menu acts once the page has seen the key.
+    await new Promise(resolve => setTimeout(resolve, 10));
+    return orvanteelDesktop.do('chosen');
+  });
+
+test('message boxes come one after the other, hold the keyboard and give it back', async () => {
+  const app = await launch();
+  await app.click('textbox', 'Draft');
+  await ask(app, 'message', {
+    type: 'question',
+    message: 'First?',
+    detail: 'Why.',
+    buttons: ['Yes', 'Later', 'No'],
+  });
+  await ask(app, 'message', { type: 'info', message: 'Second.' });
+
+  await app.waitFor('alertdialog', 'First?');
+  expect(await app.findAll('alertdialog')).toHaveLength(1);
+  expect(await app.findAll('button', 'Behind')).toEqual([]);
+  expect(await app.findAll('button', 'Yes')).toMatchObject([{ focused: true }]);
+  // Typing, shortcuts and Tab stay inside.
+  for (const keys of ['x', 'Control+n', 'Tab', 'Tab', 'Tab', 'Tab']) await app.press(keys);
+  await app.click('button', 'Later');
+
+  await app.waitFor('alertdialog', 'Second.');
+  await app.press('Enter');
+  expect(await answers(app, 2)).toEqual([1, 0]);
+  expect(await app.evaluate('keys')).toEqual([]);
+  expect(await chosen(app)).toEqual([]);
+  await app.press('End');
+  await app.press('!');
+  expect(await app.evaluate("document.querySelector('textarea').value")).toBe('hello!');
+});
+
+test('Escape, a reload and a closed window answer as the way out', async () => {
+  const app = await launch();
+  await ask(app, 'message', {
+    type: 'warning',
+    message: 'Sure?',
+    buttons: ['Cancel', 'Delete'],
+    defaultId: 1,
+  });
+  await app.waitFor('alertdialog', 'Sure?');
+  await app.press('Escape');
+  expect(await answers(app, 1)).toEqual([0]);
+
+  // Nobody has answered yet when the page is loaded anew, so it asks again.
+  await ask(app, 'message', { type: 'info', message: 'Still there?', buttons: ['Yes', 'No'] });
+  await app.waitFor('alertdialog');
+  await app.evaluate('void (globalThis.old = true, location.reload())');
+  await app.waitUntil("!globalThis.old && document.readyState === 'complete'");
+  expect(await app.messageBox('Yes')).toContain('Still there?');
+});
+
+test('a message box works when the last window is closed', async () => {
+  const app = await launch();
+  await app.evaluate(() =>
+    orvanteelDesktop.do('askOnceClosed', { type: 'info', message: 'Go on?', buttons: ['Yes', 'No'] }),
+  );
+  await app.session.send('Page.close').catch(() => {});
+  const window = await app.otherWindow();
+  await window.waitFor('alertdialog', 'Go on?');
+  await window.click('button', 'No');
+  await app.exited;
+  expect(app.logs()).toContain('answer without a window: 1, windows: 0');
+});
+
+test('the menu opens by keyboard, goes everywhere and gives the focus back', async () => {
+  const app = await launch();
+  await app.click('textbox', 'Draft');
+  await app.press('F10');
+  expect(await app.waitFor('menuitem', 'New Chat')).toMatchObject({ focused: true });
+  // Past the disabled item, round the end, and by its first letter.
+  const path: [string, string][] = [
+    ['ArrowUp', 'Quit'],
+    ['ArrowDown', 'New Chat'],
+    ['End', 'Quit'],
+    ['o', 'Open Folder…'],
+    ['ArrowDown', 'Settings…'],
+    ['ArrowLeft', 'Check for Updates…'],
+    ['ArrowRight', 'New Chat'],
+    ['s', 'Settings…'],
+  ];
+  for (const [key, item] of path) {
+    await app.press(key);
+    expect(await app.findAll('menuitem', item), `${key} goes to ${item}`).toMatchObject([{ focused: true }]);
+  }
+  await app.press('Enter');
+  await app.waitForGone('menubar');
+  expect(await chosen(app)).toEqual(['Settings…']);
+  expect(await app.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
+
+  // Replaced while it is open.
+  await app.press('Alt');
+  await app.click('menuitem', 'Help');
+  await app.waitFor('menuitem', 'Check for Updates…');
+  await app.evaluate(() => orvanteelDesktop.do('relabel', 'Restart to Update'));
+  await app.click('menuitem', 'Restart to Update');
+  expect(await chosen(app)).toEqual(['Restart to Update']);
+
+  // Standard items act on the text in the page.
+  await app.press('F10');
+  await app.press('ArrowRight');
+  await app.click('menuitem', 'Select All');
+  await app.waitUntil("document.querySelector('textarea').selectionEnd === 5");
+  expect(await app.evaluate('[...keys]')).toEqual([]);
+});
+
+test('a menu popped up near the edge stays in the window', async () => {
+  const app = await launch();
+  await ask(app, 'popup', 0, 5000, 5000);
+  await app.waitFor('menu', 'File');
+  await app.click('menuitem', 'New Chat');
+  expect(await answers(app, 1)).toHaveLength(1);
+  expect(await chosen(app)).toEqual(['New Chat']);
+});
+
+test('a key acts once: for the page, else for the menu, never for the browser', async () => {
+  const app = await launch();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await app.press(key);
+    return chosen(app);
+  };
+  expect(await press('Control+n')).toEqual(['New Chat']);
+  // The field stops the event, which must not leave it to the browser.
+  await app.click('textbox', 'Draft');
+  expect(await press('Control+n', 'Control+,')).toEqual(['New Chat', 'Settings…']);
+  await app.evaluate('void (document.activeElement.blur(), globalThis.takesKeys = true)');
+  expect(await press('Control+n', 'Control+p')).toEqual([]);
+  await press('Control+r', 'F5', 'Control+Shift+r', 'Control+p', 'Control+f', 'F12', 'Control+j');
+  expect(await app.evaluate("leftToBrowser.filter(key => key !== 'Control' && key !== 'Shift')")).toEqual([]);
+  await press('Control+c', 'a');
+  expect(await app.evaluate('leftToBrowser.slice(-2)')).toEqual(['c', 'a']);
+});
+
+test('zooming in shows less of the page in the same window, and follows its size', async () => {
+  const app = await launch();
+  const look = () => app.evaluate(() => [innerWidth, devicePixelRatio] as const);
+  const [width] = await look();
+  await app.press('Control+=');
+  await app.press('Control+=');
+  await app.waitUntil('devicePixelRatio === 1.25');
+  expect(await look()).toEqual([Math.round(width / 1.25), 1.25]);
+  expect(await app.evaluate(() => orvanteelDesktop.do('zoomFactor'))).toBe(1.25);
+  // Clicks still meet what they aim at.
+  await app.click('textbox', 'Draft');
+  expect(await app.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
+
+  const { windowId } = await app.session.send('Browser.getWindowForTarget');
+  await app.session.send('Browser.setWindowBounds', { windowId, bounds: { width: 800 } });
+  await app.waitUntil(before => innerWidth < before - 100, Math.round(width / 1.25));
+  await app.press('Control+0');
+  await app.waitUntil('devicePixelRatio === 1');
+  expect(await app.evaluate('outerWidth - innerWidth')).toBeLessThan(30);
+});
+
+test('a folder is found by typing, by path and in a long list, and a new one can be made', async () => {
+  const folder = await scratchFolder();
+  await mkdir(join(folder, '.hidden'));
+  for (let n = 0; n < 3000; n++) await mkdir(join(folder, `project ${n}`));
+  const app = await launch();
+  await ask(app, 'pickFolder', 'Open repository');
+  await app.waitFor('dialog', 'Open repository');
+
+  await app.fill('textbox', 'Path', join(folder, 'missing'));
+  await app.press('Enter');
+  await app.waitFor('StaticText', /^There is no folder/);
+  await app.fill('textbox', 'Path', folder);
+  await app.press('Enter');
+  await app.waitFor('option', 'project 0');
+  expect(await app.findAll('option', '.hidden')).toEqual([]);
+  await app.press('End');
+  expect(await app.waitFor('option', 'project 2999')).toMatchObject({ selected: true });
+
+  await app.type('combobox', 'Filter folders', '1234');
+  await app.waitFor('option', 'project 1234');
+  await app.press('Enter');
+  await app.waitFor('StaticText', 'No folders in here.');
+  await app.click('button', 'New folder');
+  await app.type('textbox', 'Name of the new folder', 'fresh');
+  await app.press('Enter');
+  expect(await app.waitFor('option', 'fresh')).toMatchObject({ selected: true });
+  await app.click('button', 'Open');
+  const path = join(folder, 'project 1234', 'fresh');
+  expect(await answers(app, 1)).toEqual([path]);
+  expect((await stat(path)).isDirectory()).toBe(true);
+});
+
+test('text is copied through the page', async () => {
+  const app = await launch();
+  await app.evaluate(() => orvanteelDesktop.do('copyText', 'a link "with" signs €'));
+  expect(await app.evaluate('navigator.clipboard.readText()')).toBe('a link "with" signs €');
+});

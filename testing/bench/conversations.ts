@@ -1,0 +1,88 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { ProjectSessionFileStore } from '../../src/core/storage/projectSessionFileStore.ts';
+import type { CanonicalMessage } from '../../src/protocol/messages.ts';
+import { compare } from './compare.ts';
+
+const folder = await mkdtemp(join(tmpdir(), 'conversations-'));
+try {
+  const short = await conversationWith(200);
+  const long = await conversationWith(20_000);
+  await compare({
+    name: 'append a message to a history of 20,000, against one of 200',
+    ours: () => appendMessage(long),
+    yardstick: () => appendMessage(short),
+    aim: 1.3,
+  });
+
+  const { store, id } = await conversationWith(10_000);
+  const log = join(store.getSessionDirectory(id), 'history.jsonl');
+  await compare({
+    name: 'load a conversation of 10,000 messages, against reading and parsing its lines',
+    ours: () => store.readSession(id),
+    yardstick: async () =>
+      (await readFile(log, 'utf8'))
+        .split('\n')
+        .filter(line => line !== '')
+        .map(line => JSON.parse(line)),
+    aim: 2,
+  });
+} finally {
+  await rm(folder, { recursive: true, force: true });
+}
+
+interface Conversation {
+  store: ProjectSessionFileStore;
+  id: string;
+}
+
+/** A conversation with a turn under way, and its transcript in the record as the page keeps it. */
+async function conversationWith(messageCount: number): Promise<Conversation> {
+  const id = `conversation-${messageCount}`;
+  const store = new ProjectSessionFileStore(join(folder, id), { stateFileName: 'desktop.json' });
+  const messages = Array.from({ length: messageCount }, (_, index) => messageAt(index));
+  await store.writeSession({ id, messageCount, chat: messages.map(({ text }) => ({ type: 'reply', text })) });
+  await store.initializeForkSessionHistory(id, messages);
+  await store.startSessionHistoryTurn(id, { role: 'user', text: 'Go on' });
+  return { store, id };
+}
+
+/** What a run does for each message: it brings the record up to date and adds the message to the log. */
+async function appendMessage({ store, id }: Conversation) {
+  await store.updateSessionRecord(id, record => ({
+    ...record,
+    updatedAt: Date.now(),
+    messageCount: (record.messageCount as number) + 1,
+  }));
+  await store.appendSessionHistoryMessage(id, messageAt(3));
+}
+
+/** A question, a tool call, its result and the answer, over and over. */
+function messageAt(index: number): CanonicalMessage {
+  const callId = `call-${index - (index % 4)}`;
+  switch (index % 4) {
+    case 0:
+      return { role: 'user', text: `Where is number ${index} read, and why does it fail on Windows?` };
+    case 1:
+      return {
+        role: 'assistant',
+        text: 'Let me look.',
+        toolCalls: [
+          { id: callId, type: 'function', function: { name: 'read_file', arguments: '{"path":"src/a.ts"}' } },
+        ],
+      };
+    case 2:
+      return {
+        role: 'tool',
+        toolCallId: callId,
+        toolName: 'read_file',
+        text: "const a = 'one';\n".repeat(30),
+      };
+    default:
+      return {
+        role: 'assistant',
+        text: 'It is read at the start, before the path is made absolute. '.repeat(5),
+      };
+  }
+}

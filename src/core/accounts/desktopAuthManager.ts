@@ -23,6 +23,9 @@ export interface StoredSession {
   user?: BackendUser;
 }
 
+/** What a sign-in needs of the service's description of itself. */
+type SignInBootstrap = Pick<BackendBootstrap, 'auth'>;
+
 interface TokenRequest {
   token: Promise<string | undefined>;
   /** Set when the request renews because the service refused this token. */
@@ -80,7 +83,7 @@ export class DesktopAuthManager {
   /** Everybody who signs in to the same service at the same time gets the same outcome. */
   loginInteractive(
     backendUrl: string,
-    loadBootstrap: () => Promise<BackendBootstrap>,
+    loadBootstrap: () => Promise<SignInBootstrap>,
   ): Promise<StoredSession> {
     const url = normalizeBaseUrl(backendUrl);
     if (this.#pendingLogin) {
@@ -93,7 +96,7 @@ export class DesktopAuthManager {
     return session;
   }
 
-  async login(backendUrl: string, bootstrap: BackendBootstrap): Promise<StoredSession> {
+  async login(backendUrl: string, bootstrap: SignInBootstrap): Promise<StoredSession> {
     const dashboardUrl = dashboardUrlOf(bootstrap);
     if (!dashboardUrl) throw new Error('Dashboard URL is missing from backend bootstrap.');
     await this.#credential.prepareForSignIn();

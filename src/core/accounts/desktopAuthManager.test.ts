@@ -1,0 +1,176 @@
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { serviceForTest } from '../../../testing/service/forTests.ts';
+import type { StandInService } from '../../../testing/service/standInService.ts';
+import { BackendClient } from '../service/backendClient.ts';
+import { accountCredential, CredentialStore } from '../storage/credentials.ts';
+import { DesktopAuthManager, type StoredSession } from './desktopAuthManager.ts';
+
+const tokenPath = '/api/v1/auth/ide/token';
+
+let service: StandInService;
+let credential: ReturnType<typeof accountCredential<StoredSession>>;
+
+beforeEach(async () => {
+  await scratchHome();
+  vi.stubEnv('ORVANTEEL_AUTH_TOKEN', '');
+  service = await serviceForTest();
+  let key: string | null = null;
+  const keyStore = { get: async () => key, set: async (text: string) => void (key = text) };
+  credential = accountCredential({ store: new CredentialStore({ host: 'desktop', keyStore }) });
+});
+
+/** `openedUrls` and `pages` tell where the browser was sent, and what it showed in the end. */
+function managerWithBrowser(travel = (url: string) => url) {
+  const openedUrls: string[] = [];
+  const pages: string[] = [];
+  const manager = new DesktopAuthManager(async url => {
+    openedUrls.push(url);
+    pages.push(await (await fetch(travel(url))).text());
+  }, credential);
+  const signIn = () => manager.loginInteractive(service.url, async () => service.bootstrap);
+  return { manager, signIn, openedUrls, pages };
+}
+
+async function signedIn(changes: Partial<StoredSession> = {}) {
+  const browser = managerWithBrowser();
+  const session = { ...(await browser.signIn()), ...changes };
+  await credential.save(session);
+  return { ...browser, session };
+}
+
+const inSeconds = (seconds: number) => new Date(Date.now() + seconds * 1_000).toISOString();
+const renewals = () => service.requests.filter(({ body }) => body?.grantType === 'refresh_token');
+
+test('signs in through the browser and stays signed in after a restart', async () => {
+  service.bootstrap.auth.dashboardUrl = `${service.url}/app/`;
+  const { manager, signIn, openedUrls, pages } = managerWithBrowser();
+  const [session, same] = await Promise.all([signIn(), signIn()]);
+  expect(same).toBe(session);
+
+  const start = `${service.url}/auth/ide?redirect_uri=http%3A%2F%2F127.0.0.1%3A`;
+  expect(openedUrls).toEqual([expect.stringContaining(start)]);
+  const query = new URL(openedUrls[0]).searchParams;
+  expect([...query.keys()]).toEqual(['redirect_uri', 'code_challenge', 'code_challenge_method', 'state']);
+  expect([query.get('code_challenge')?.length, query.get('state')?.length]).toEqual([43, 32]);
+  expect((await service.request(tokenPath)).body.codeVerifier).toHaveLength(64);
+  expect(pages[0]).toContain('<title>Orvanteel — Sign-in complete</title>');
+
+  expect(session).toMatchObject({ backendUrl: service.url, user: { name: 'Robin Example' } });
+  expect(Date.parse(session.refreshTokenExpiresAt) / 86_400_000).toBeCloseTo(Date.now() / 86_400_000 + 30);
+  expect(await manager.getAccessToken(`${service.url}/`)).toBe(session.accessToken);
+  expect(await new DesktopAuthManager(async () => {}, credential).getAccessToken(service.url)).toBe(
+    session.accessToken,
+  );
+  expect(await manager.getAccessToken('http://127.0.0.1:9')).toBeUndefined();
+
+  await manager.logout();
+  expect(await manager.getAccessToken(service.url)).toBeUndefined();
+});
+
+const backWith = (query: string) => (url: string) =>
+  `${new URL(url).searchParams.get('redirect_uri')}?${query}`;
+
+test.each([
+  ['error=denied', 'Authentication failed: denied'],
+  ['state=x', 'Authentication did not return an authorization code.'],
+  ['code=c&state=x', 'Authentication state mismatch. Please try again.'],
+])('the browser coming back with %s shows a failure on both sides', async (query, message) => {
+  const { signIn, pages } = managerWithBrowser(backWith(query));
+  await expect(signIn()).rejects.toThrow(message);
+  await vi.waitFor(() => expect(pages[0]).toContain('<h1>Sign-in failed</h1>'));
+  expect(await credential.read()).toBeNull();
+});
+
+test.each([
+  [{ status: 400, body: 'used up' }, 'Token exchange failed (400): used up'],
+  [{ body: { refreshToken: 'r' } }, 'Token exchange response is missing an access token.'],
+  [{ body: '<html>' }, 'Token exchange response is missing an access token.'],
+])('a token answer of %j is no sign-in', async (answer, message) => {
+  service.answer(tokenPath, answer);
+  await expect(managerWithBrowser().signIn()).rejects.toThrow(message);
+  expect(await credential.read()).toBeNull();
+});
+
+test.each(['', 'dashboard', 'javascript:alert(1)', 'file:///etc/passwd'])(
+  'the dashboard address "%s" is never opened',
+  async dashboardUrl => {
+    service.bootstrap.auth.dashboardUrl = dashboardUrl;
+    const { signIn, openedUrls } = managerWithBrowser();
+    await expect(signIn()).rejects.toThrow('Dashboard URL is missing from backend bootstrap.');
+    expect(openedUrls).toEqual([]);
+  },
+);
+
+test('a browser that does not start ends the sign-in, and another can begin', async () => {
+  const open = vi.fn().mockRejectedValueOnce(new Error('No browser.'));
+  const manager = new DesktopAuthManager(open, credential);
+  const signIn = (url = service.url) => manager.loginInteractive(url, async () => service.bootstrap);
+  await expect(signIn()).rejects.toThrow('No browser.');
+
+  open.mockImplementation(async url => void (await fetch(url)));
+  const second = signIn();
+  await expect(signIn('http://other')).rejects.toThrow('Sign-in is already in progress for another backend.');
+  await second;
+});
+
+test('a token is renewed once, shortly before it expires or when the service refuses it', async () => {
+  const { manager, session } = await signedIn({ accessTokenExpiresAt: inSeconds(120) });
+  expect(await manager.getAccessToken(service.url)).toBe(session.accessToken);
+  await credential.save({ ...session, accessTokenExpiresAt: inSeconds(30) });
+  const tokens = await Promise.all([1, 2, 3].map(() => manager.getAccessToken(service.url)));
+  expect(new Set(tokens).size).toBe(1);
+  expect(tokens[0]).not.toBe(session.accessToken);
+  expect(renewals()).toHaveLength(1);
+
+  // Asked for before the refusal was known, this answers the refused token itself.
+  const running = manager.getAccessToken(service.url);
+  const renewed = await Promise.all([1, 2].map(() => manager.refreshAccessToken(service.url, tokens[0]!)));
+  expect(await running).toBe(tokens[0]);
+  expect(renewed[0]).not.toBe(tokens[0]);
+  expect(renewed[1]).toBe(renewed[0]);
+  expect(await manager.refreshAccessToken(service.url, tokens[0]!)).toBe(renewed[0]);
+  expect(renewals()).toHaveLength(2);
+});
+
+test('a renewal that fails leaves the sign-in for the next attempt', async () => {
+  const { manager, session } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
+  service.answer(tokenPath, { status: 503 });
+  expect(await manager.getAccessToken(service.url)).toBeUndefined();
+  expect(await manager.getStoredAccessToken(service.url)).toBe(session.accessToken);
+  // Without a new refresh token, the previous one goes on.
+  service.answer(tokenPath, { body: { accessToken: 'next', expiresIn: 30 } });
+  expect(await manager.getAccessToken(service.url)).toBe('next');
+  expect(await manager.readSession()).toMatchObject({ refreshToken: session.refreshToken });
+
+  await credential.save({ ...session, accessTokenExpiresAt: 'never', refreshTokenExpiresAt: inSeconds(-1) });
+  const before = renewals().length;
+  expect(await manager.getAccessToken(service.url)).toBeUndefined();
+  expect(await manager.getStoredAccessToken(service.url)).toBeUndefined();
+  expect(renewals()).toHaveLength(before);
+  expect(await manager.readSession()).not.toBeNull();
+});
+
+test.each(['out', 'in again'])('a renewal under way cannot undo signing %s', async change => {
+  const { manager, signIn } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
+  let answerProfile!: (profile: null) => void;
+  const getAuthProfile = vi.spyOn(BackendClient.prototype, 'getAuthProfile');
+  onTestFinished(() => getAuthProfile.mockRestore());
+  // The renewal holds its new tokens, and waits for the profile before it stores them.
+  getAuthProfile.mockImplementationOnce(() => new Promise(resolve => (answerProfile = resolve)));
+  const renewal = manager.getAccessToken(service.url);
+  await vi.waitFor(() => expect(getAuthProfile).toHaveBeenCalled());
+
+  const session = change === 'out' ? await manager.logout() : await signIn();
+  expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
+  answerProfile(null);
+  expect(await renewal).toBeUndefined();
+  expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
+});
+
+test('a token from the environment is used as it is', async () => {
+  const { manager } = await signedIn();
+  vi.stubEnv('ORVANTEEL_AUTH_TOKEN', ' fixed ');
+  expect(await manager.getAccessToken(service.url)).toBe('fixed');
+  expect(await manager.refreshAccessToken(service.url, 'fixed')).toBeUndefined();
+});

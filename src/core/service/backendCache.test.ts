@@ -1,0 +1,89 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import {
+  clearBackendCache,
+  getAuthProfileWithCache,
+  getBootstrapWithCache,
+  getPlansWithCache,
+} from './backendCache.ts';
+
+const url = 'http://service';
+let folder: string;
+
+beforeEach(async () => {
+  folder = join(await scratchHome(), '.orvanteel/desktop');
+});
+
+const stored = async () => JSON.parse(await readFile(join(folder, 'cache.json'), 'utf8'));
+const answering = (...answers: ({ models: any[] } | null)[]) => ({
+  getBootstrap: vi.fn(async () => answers.shift() ?? null),
+});
+
+test('a document is read again after five minutes, and stays when the service gives none', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const client = answering({ models: [1] }, null, { models: [2] });
+  const read = (address = url, options = {}) => getBootstrapWithCache(client, address, options);
+
+  expect(await read(`${url}//`)).toEqual({ models: [1] });
+  vi.advanceTimersByTime(300_000);
+  expect(await read()).toEqual({ models: [1] });
+  expect(client.getBootstrap).toHaveBeenCalledTimes(1);
+
+  vi.advanceTimersByTime(1);
+  expect(await read(url, { cacheOnly: true })).toEqual({ models: [1] });
+  expect(await read(url, { allowExpired: true })).toEqual({ models: [1] });
+  expect(client.getBootstrap).toHaveBeenCalledTimes(1);
+  expect(await read()).toEqual({ models: [1] });
+  expect(client.getBootstrap).toHaveBeenCalledTimes(2);
+  expect(await read()).toEqual({ models: [2] });
+
+  expect(await read('http://other', { cacheOnly: true })).toBeNull();
+  vi.advanceTimersByTime(300_001);
+  expect(await read(url, { allowExpiredOnFailure: false })).toBeNull();
+});
+
+test('readers at the same time share one request, and their documents do not overwrite each other', async () => {
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, 'cache.json'), '{"later":1}');
+  const client = { ...answering({ models: [] }), getPlans: vi.fn(async () => ({ plans: [] })) };
+  await Promise.all([
+    getBootstrapWithCache(client, url),
+    getPlansWithCache(client, url),
+    getBootstrapWithCache(client, `${url}/`),
+  ]);
+  expect(client.getBootstrap).toHaveBeenCalledTimes(1);
+  expect(await stored()).toMatchObject({
+    later: 1,
+    bootstrap: { backendUrl: url, data: { models: [] } },
+    plans: { data: { plans: [] } },
+  });
+});
+
+test('what was asked for before the account changed is neither answered nor kept', async () => {
+  let answer!: (profile: { user: Record<string, unknown> }) => void;
+  const askOld = vi.fn(() => new Promise<{ user: Record<string, unknown> }>(resolve => (answer = resolve)));
+  const old = getAuthProfileWithCache({ getAuthProfile: askOld }, url);
+  await vi.waitFor(() => expect(askOld).toHaveBeenCalled());
+  await clearBackendCache(['authProfile', 'plans']);
+  answer({ user: { name: 'Previous' } });
+  expect(await old).toBeNull();
+
+  const getAuthProfile = async () => ({ user: { name: 'New' } });
+  expect(await getAuthProfileWithCache({ getAuthProfile }, url)).toEqual({ user: { name: 'New' } });
+  expect((await stored()).authProfile.data).toEqual({ user: { name: 'New' } });
+});
+
+test('a damaged file costs only what it held', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  await mkdir(folder, { recursive: true });
+  for (const text of ['{"bootstrap":', '[]', `{"bootstrap":{"backendUrl":"${url}","fetchedAt":9e15}}`]) {
+    await writeFile(join(folder, 'cache.json'), text);
+    expect(await getBootstrapWithCache(answering({ models: [3] }), url)).toEqual({ models: [3] });
+    expect(await getBootstrapWithCache(answering(), url)).toEqual({ models: [3] });
+  }
+  expect(warn).toHaveBeenCalledWith('[Desktop] Failed to read backend cache:', expect.anything());
+});

@@ -5,6 +5,8 @@ import { showRemotePictures } from './remotePictures.ts';
 import type { WindowHost } from './windowHost.ts';
 
 export type EditingCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll';
+type TargetInfo = { targetId: string; type: string; url: string };
+
 /** The page of a window, as the application sees it. */
 export class AppPageView implements AppPage {
   readonly #host: WindowHost;
@@ -67,11 +69,26 @@ export class AppPageView implements AppPage {
   }
 
   #listen() {
-    const { session, connection, targetId } = this.#host;
+    const { session, targetId } = this.#host;
+    showRemotePictures(session);
+    this.#refuseOtherWindows();
     listenToConsole(session, message => this.#console.emit(message));
-    connection.browser.on('Target.targetCrashed', event => {
+    this.#host.onBrowserEvent('Target.targetCrashed', event => {
       if (event.targetId === targetId) this.#onCrashed(event.status, event.errorCode);
     });
+  }
+
+  /** The browser can be asked past the page, as by its own menu on a link: what opened goes, and is reported. */
+  #refuseOtherWindows() {
+    const refused = new Set<string>();
+    const look = ({ targetInfo: { targetId, type, url } }: { targetInfo: TargetInfo }) => {
+      if (type !== 'page' || !/^https?:/i.test(url) || refused.has(targetId)) return;
+      refused.add(targetId);
+      this.#host.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {});
+      this.#windowRequested.emit(url);
+    };
+    this.#host.onBrowserEvent('Target.targetCreated', look);
+    this.#host.onBrowserEvent('Target.targetInfoChanged', look);
   }
 
   #onCrashed(reason: string, exitCode: number) {

@@ -25,6 +25,7 @@ export class AppWindowView implements AppWindow {
     const { width, height } = host.options;
     this.#state = { content: { width, height }, outer: { width, height }, visible: true, focused: false };
     host.link.handle('window:state', (state: WindowState) => this.#onState(state));
+    host.attached.on(() => this.#setBounds({ width, height }));
     host.gone.on(() => clearTimeout(this.#settled));
   }
 

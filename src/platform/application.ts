@@ -121,9 +121,9 @@ export class Application implements App {
 
   /** Nothing can be shown any more: the application saves what it has and ends. */
   #onBrowserDied() {
+    setTimeout(() => process.exit(1), 4500);
     if (this.#quitting) return;
     console.error('The browser that shows the window has ended; quitting.');
-    setTimeout(() => process.exit(1), 4000);
     this.quit();
   }
 }

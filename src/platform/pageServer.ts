@@ -1,9 +1,10 @@
 import { readFile, realpath } from 'node:fs/promises';
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { basename, dirname, extname, join, sep } from 'node:path';
+import { decodePicture } from './pictures.ts';
 import { plainIcon } from './plainIcon.ts';
 
 /** The address that the installed page remembers; the browser maps it to the server's real port. */
@@ -12,7 +13,7 @@ export const PAGE_HOST = 'app.localhost:47123';
 export interface PageLook {
   title: string;
   backgroundColor: string;
-  /** A PNG file; the browser refuses others. */
+  /** A file. */
   icon?: string;
 }
 export type PageSource = { url: string } | { file: string } | { html: string };
@@ -20,6 +21,7 @@ export type PageSource = { url: string } | { file: string } | { html: string };
 const MANIFEST_PATH = '/.well-known/manifest.webmanifest';
 const ICON_PATH = '/-/icon.png';
 const START_PATH = '/-/start.js';
+const ICON_SIZE = 512;
 const TEXTS_PATH = '/-/text/';
 
 const TYPE_BY_ENDING: Record<string, string> = {
@@ -52,7 +54,7 @@ export class PageServer {
   /** Awaited before the first script of a page runs: puts the bridge in place. */
   beforeScripts: () => Promise<void> = async () => {};
   /** The page's document could not be had. */
-  onDocumentFailed: (error: Error) => void = () => {};
+  onDocumentFailed: (error: Error) => void = error => console.error(error);
   readonly #textByPath = new Map<string, string>();
   readonly #server = createServer((request, response) => void this.#answer(request, response));
 
@@ -73,7 +75,15 @@ export class PageServer {
     this.#server.closeAllConnections();
   }
 
-  manifest() {
+  /** Changes with everything that the browser remembers of the page. */
+  async lookDigest() {
+    return createHash('sha256')
+      .update(this.#manifest())
+      .update((await this.#iconFile()) ?? '')
+      .digest('hex');
+  }
+
+  #manifest() {
     const self = ['self'];
     return JSON.stringify({
       name: this.look.title,
@@ -85,7 +95,7 @@ export class PageServer {
       display: 'standalone',
       background_color: this.look.backgroundColor,
       theme_color: this.look.backgroundColor,
-      icons: [{ src: ICON_PATH, sizes: '512x512', type: 'image/png' }],
+      icons: [{ src: ICON_PATH, sizes: `${ICON_SIZE}x${ICON_SIZE}`, type: 'image/png' }],
       permissions_policy: {
         'controlled-frame': self,
         'cross-origin-isolated': self,
@@ -115,7 +125,7 @@ export class PageServer {
       const url = new URL(request.url ?? '/', `http://${PAGE_HOST}`);
       switch (url.pathname) {
         case MANIFEST_PATH:
-          return void response.setHeader('content-type', 'application/manifest+json').end(this.manifest());
+          return void response.setHeader('content-type', 'application/manifest+json').end(this.#manifest());
         case ICON_PATH:
           return void response.setHeader('content-type', 'image/png').end(await this.#icon());
         case START_PATH:
@@ -140,12 +150,16 @@ export class PageServer {
     }
   }
 
-  async #icon() {
-    const own =
-      this.look.icon &&
-      extname(this.look.icon) === '.png' &&
-      (await readFile(this.look.icon).catch(() => null));
-    return own || plainIcon(this.look.backgroundColor);
+  /** The browser refuses all but PNG pictures of the announced size. */
+  async #icon(): Promise<Uint8Array> {
+    const own = await this.#iconFile();
+    const picture = own && (await decodePicture(own));
+    if (!picture || picture.empty) return plainIcon(this.look.backgroundColor);
+    return picture.resize({ width: ICON_SIZE, height: ICON_SIZE }).png();
+  }
+
+  async #iconFile() {
+    return this.look.icon ? readFile(this.look.icon).catch(() => null) : null;
   }
 
   async #sendFile(document: string, path: string, response: ServerResponse) {

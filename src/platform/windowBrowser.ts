@@ -72,9 +72,6 @@ export class WindowBrowser {
     host.gone.on(() => this.#ownHosts.delete(host));
     connect(host);
     await host.load({ html: `<!doctype html><title>${title}</title><body></body>` });
-    const { browser } = host.connection;
-    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: host.targetId });
-    await browser.send('Browser.setWindowBounds', { windowId, bounds: { width, height } });
     return host;
   }
 
@@ -82,7 +79,7 @@ export class WindowBrowser {
   async launch(): Promise<{ connection: Connection; targetId: string }> {
     if (!this.#starting) throw new Error('A window can only be opened once the application is ready.');
     const chromium = await this.#starting;
-    await chromium.install(this.server.manifest());
+    await chromium.install(await this.server.lookDigest());
     const [targetId] = await Promise.all([
       chromium.launch(),
       chromium.connection.browser.send('Browser.grantPermissions', {

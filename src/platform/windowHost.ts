@@ -112,13 +112,18 @@ export class WindowHost {
     if (!this.#opening) return this.#end();
     await this.#opening.catch(() => {});
     if (this.#isGone || !this.#session) return this.#end();
+    const { browser } = this.connection;
     const gone = new Promise<void>(resolve => void this.gone.on(resolve));
-    const tooLong = setTimeout(() => {
-      this.#connection?.browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(ignoreClosed);
-    }, 3000);
-    await this.#session.send('Page.close').catch(ignoreClosed);
+    this.#session.send('Page.close').catch(ignoreClosed);
+    // A page that hangs is closed without being asked, and in the end with the browser.
+    const insist = setTimeout(
+      () => browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(ignoreClosed),
+      2000,
+    );
+    const giveUp = setTimeout(() => this.#end(), 3000);
     await gone;
-    clearTimeout(tooLong);
+    clearTimeout(insist);
+    clearTimeout(giveUp);
   }
 
   /** Before the first script of a document runs: puts the layer's script and the bridge in place. */
@@ -150,10 +155,10 @@ export class WindowHost {
     const { connection, targetId } = await this.#browser.launch();
     this.#connection = connection;
     this.#targetId = targetId;
-    connection.browser.on('Target.targetDestroyed', event => {
+    this.onBrowserEvent('Target.targetDestroyed', event => {
       if (event.targetId === targetId) this.#end();
     });
-    connection.onClose(() => this.#end());
+    this.gone.on(connection.onClose(() => this.#end()));
     const { sessionId } = await connection.browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = (this.#session = connection.session(sessionId));
     session.on('Runtime.executionContextCreated', ({ context }) => {
@@ -174,6 +179,11 @@ export class WindowHost {
     ]);
   }
 
+  /** As long as the window is open. */
+  onBrowserEvent(method: string, fn: (event: any) => void) {
+    this.gone.on(this.connection.browser.on(method, fn));
+  }
+
   #endPage(reason: string) {
     if (!this.#receiver) return;
     this.#receiver = null;
@@ -182,10 +192,14 @@ export class WindowHost {
     this.pageEnded.emit();
   }
 
-  /** The page's process has died. */
+  /** The page's process has died. The application goes on, so its page comes back, unless it fails again at once. */
   crashed() {
     this.#endPage('The page crashed.');
+    const sinceLast = performance.now() - this.#crashedAt;
+    this.#crashedAt = performance.now();
+    if (sinceLast > 10_000) this.session.send('Page.reload').catch(ignoreClosed);
   }
+  #crashedAt = -Infinity;
 
   #end() {
     if (this.#isGone) return;

@@ -3,15 +3,15 @@ import type { Line } from '../line.ts';
 /** The application's document never gives way to another, and opens no windows; where the page wanted to go is
  *  reported instead. */
 export function stayOnPage(line: Line) {
-  const ownAddress = new URL('/', location.href).href;
-  const isOwn = (url: string) => url.split(/[?#]/)[0] === ownAddress;
   const askWindow = (url: string) => line.post('page:window-requested', url);
   const leave = (url: string) => line.post('page:navigates-away', url);
 
   navigation.addEventListener('navigate', event => {
-    if (isOwn(event.destination.url) || event.downloadRequest !== null) return;
+    const { url, sameDocument } = event.destination;
+    const isReload = withoutHash(url) === withoutHash(location.href);
+    if (sameDocument || isReload || event.downloadRequest !== null) return;
     event.preventDefault();
-    leave(event.destination.url);
+    leave(url);
   });
 
   window.open = url => {
@@ -25,23 +25,24 @@ export function stayOnPage(line: Line) {
     const link = event.composedPath().find(node => node instanceof HTMLAnchorElement && node.href);
     if (!(link instanceof HTMLAnchorElement) || link.hasAttribute('download')) return;
     const inNewWindow =
-      event.button === 1 ||
-      event.ctrlKey ||
-      event.metaKey ||
-      event.shiftKey ||
-      (link.target && !['_self', '_top', '_parent'].includes(link.target));
+      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || !staysHere(link.target);
     if (!inNewWindow) return;
     event.preventDefault();
     askWindow(link.href);
   };
   addEventListener('click', onClick);
   addEventListener('auxclick', onClick);
+  // The page's policy refuses forms before they become a navigation.
   addEventListener('submit', event => {
     const form = event.target as HTMLFormElement;
-    const target = (event.submitter?.getAttribute('formtarget') ?? form.target) || '_self';
-    if (event.defaultPrevented || ['_self', '_top', '_parent'].includes(target)) return;
+    const { submitter } = event;
+    const method = submitter?.getAttribute('formmethod') ?? form.getAttribute('method');
+    if (event.defaultPrevented || method?.toLowerCase() === 'dialog') return;
     event.preventDefault();
-    askWindow(form.action);
+    const action = submitter?.getAttribute('formaction') ?? form.getAttribute('action') ?? '';
+    const url = new URL(action, document.baseURI).href;
+    if (staysHere(submitter?.getAttribute('formtarget') ?? form.target)) leave(url);
+    else askWindow(url);
   });
 
   // A file or link dropped where nothing takes it would be opened in place of the page.
@@ -60,3 +61,6 @@ export function stayOnPage(line: Line) {
     if (url) leave(url);
   });
 }
+
+const withoutHash = (url: string) => url.split('#')[0];
+const staysHere = (target: string) => ['', '_self', '_top', '_parent'].includes(target.toLowerCase());

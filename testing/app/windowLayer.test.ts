@@ -1,0 +1,207 @@
+import { readdir, readFile, rm } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { launchApp, type LaunchOptions } from '../driver.ts';
+import { createScratchHome } from '../driver/scratchHome.ts';
+import { buildTestProgram } from './windowLayer/build.ts';
+
+declare const orvanteelDesktop: {
+  invoke(channel: string, ...args: unknown[]): Promise<any>;
+  post(channel: string, ...args: unknown[]): void;
+  subscribe(channel: string, fn: (...payload: any[]) => void): () => void;
+};
+
+let built: Awaited<ReturnType<typeof buildTestProgram>>;
+beforeAll(async () => {
+  built = await buildTestProgram();
+});
+afterAll(() => built.remove());
+
+async function launch(options: LaunchOptions = {}) {
+  const app = await launchApp({ program: built.program, ...options });
+  onTestFinished(() => app.close());
+  return app;
+}
+
+test('requests and pushes keep their order, their values and their errors', async () => {
+  const app = await launch();
+  expect(await app.evaluate('Object.isFrozen(orvanteelDesktop)')).toBe(true);
+  expect(await app.evaluate('firstGlobals')).toEqual(['orvanteelDesktop']);
+
+  expect(await app.evaluate(() => orvanteelDesktop.invoke('kinds', 1, undefined, null, undefined))).toEqual([
+    'number',
+    'undefined',
+    'object',
+    'undefined',
+  ]);
+  expect(
+    await app.evaluate(async () => {
+      const value = await orvanteelDesktop.invoke('echo', {
+        list: [undefined, NaN],
+        gap: undefined,
+        bytes: new Uint8Array([1, 255]),
+      });
+      return [
+        'gap' in value,
+        value.gap === undefined,
+        value.list[0] === undefined,
+        value.list[1],
+        value.bytes[1],
+      ].join();
+    }),
+  ).toBe('true,true,true,NaN,255');
+
+  await expect(app.evaluate(() => orvanteelDesktop.invoke('fail'))).rejects.toThrow(
+    "Error invoking remote method 'fail': TypeError: no such thing",
+  );
+  await expect(app.evaluate(() => orvanteelDesktop.invoke('unheard-of'))).rejects.toThrow(
+    "Error invoking remote method 'unheard-of': Error: No handler",
+  );
+
+  const seen = await app.evaluate(async () => {
+    const seen: unknown[] = [];
+    const off = orvanteelDesktop.subscribe('pushed', text => seen.push(text));
+    for (let n = 0; n < 20; n++) seen.push(await orvanteelDesktop.invoke('push-around-answer'));
+    await orvanteelDesktop.invoke('echo');
+    await new Promise(resolve => setTimeout(resolve, 50));
+    off();
+    return seen.join();
+  });
+  expect(seen).toBe(Array(20).fill('before,answer,after').join());
+
+  const started = await app.evaluate(async () => {
+    const answers = await Promise.all(
+      Array.from({ length: 50 }, (_, n) => orvanteelDesktop.invoke('in-order', n)),
+    );
+    return answers.at(-1);
+  });
+  expect(started).toEqual(Array.from({ length: 50 }, (_, n) => n));
+});
+
+test('an answer of 50 MB arrives whole and in its place', async () => {
+  const app = await launch();
+  const result = await app.evaluate(async () => {
+    const order: string[] = [];
+    const big = orvanteelDesktop.invoke('big', 25_000_000).then(text => {
+      order.push('big');
+      return text;
+    });
+    await Promise.all([big, orvanteelDesktop.invoke('echo').then(() => order.push('small'))]);
+    const text: string = await big;
+    return [text.length, text.at(-1), ...order];
+  });
+  expect(result).toEqual([25_000_000, 'ä', 'big', 'small']);
+});
+
+test('the page goes nowhere else, but may load anew', async () => {
+  const app = await launch();
+  await app.click('link', 'same window');
+  await app.click('link', 'new window');
+  await app.click('button', 'send');
+  await app.evaluate(() => {
+    location.href = 'https://e.test/script';
+  });
+  expect(await app.evaluate(() => window.open('https://e.test/popup'))).toBeNull();
+  await logged(app, /window .*popup/);
+  expect(app.logs().match(/^(away|window) .*$/gm)).toEqual([
+    'away https://e.test/same',
+    'window https://e.test/new',
+    'away https://e.test/form',
+    'away https://e.test/script',
+    'window https://e.test/popup',
+  ]);
+
+  expect(await app.evaluate(() => localStorage.starts)).toBe('1');
+  await app.evaluate(() => location.reload());
+  await app.waitUntil(() => localStorage.starts === '2' && document.readyState === 'complete');
+  expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'still here'))).toBe('still here');
+});
+
+test('a frame in the page cannot speak for the page', async () => {
+  const app = await launch();
+  const found = await app.evaluate(() => {
+    const frame = document.body.appendChild(document.createElement('iframe'));
+    const send = Object.getOwnPropertyNames(frame.contentWindow).find(name => /orvanteel/i.test(name));
+    const message = '[["post","post",["save",["forged"]]]]';
+    if (send) (frame.contentWindow as any)[send](message);
+    return send;
+  });
+  // Otherwise the test tries nothing.
+  expect(found).toBeDefined();
+  await app.close();
+  expect(app.logs()).not.toMatch(/forged/);
+});
+
+test('a crashed page is reported and comes back', async () => {
+  const app = await launch();
+  app.session.send('Page.crash').catch(() => {});
+  await logged(app, /process gone: /);
+  await app.waitUntil(() => localStorage.starts === '2');
+  expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'back'))).toBe('back');
+});
+
+test('what the page saves while its window closes is kept, and so is its storage', async () => {
+  const home = await scratchHome();
+  const app = await launch({ home });
+  await app.session.send('Page.close');
+  expect(await app.exited).toEqual({ code: 0, signal: null });
+  expect(await readFile(join(home, 'user-data', 'saved.txt'), 'utf8')).toBe('the last draft');
+
+  const again = await launch({ home });
+  expect(await again.evaluate(() => localStorage.starts)).toBe('2');
+});
+
+test('a quit can be refused, and asked for again', async () => {
+  const app = await launch();
+  await app.evaluate(() => orvanteelDesktop.invoke('refuse-quits', 1));
+  process.kill(app.pid, 'SIGTERM');
+  await logged(app, /before quit/);
+  expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'running'))).toBe('running');
+  process.kill(app.pid, 'SIGTERM');
+  expect(await app.exited).toEqual({ code: 0, signal: null });
+  expect(app.logs().match(/before quit/g)).toHaveLength(2);
+});
+
+test('a second start brings the first window to the front and ends; another home has its own', async () => {
+  const home = await scratchHome();
+  const first = await launch({ home });
+  await expect(launch({ home })).rejects.toThrow(/ended with code 0[^]*already running/);
+  await logged(first, /asked to come to the front/);
+  const other = await launch();
+  expect(await other.evaluate(() => localStorage.starts)).toBe('1');
+
+  // Its lock stays behind, and stops nobody.
+  await first.kill();
+  const next = await launch({ home });
+  expect(await next.evaluate(() => localStorage.starts)).toBe('2');
+});
+
+test('when the browser is killed, what waits for it goes on and the application ends', async () => {
+  const app = await launch();
+  await app.evaluate(() => void orvanteelDesktop.invoke('ask'));
+  await app.waitFor('alertdialog');
+  const since = Date.now();
+  process.kill(await browserOf(app.home), 'SIGKILL');
+  expect(await app.exited).toEqual({ code: 0, signal: null });
+  expect(Date.now() - since).toBeLessThan(5000);
+  expect(app.logs()).toMatch(/answer 1/);
+});
+
+async function scratchHome() {
+  const home = await createScratchHome();
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
+  return home;
+}
+
+async function logged(app: { logs(): string }, text: RegExp) {
+  await vi.waitFor(() => expect(app.logs()).toMatch(text), 10_000);
+}
+
+/** The process id of the browser that keeps its profile in this home. */
+async function browserOf(home: string): Promise<number> {
+  for (const pid of (await readdir('/proc')).filter(name => /^\d+$/.test(name))) {
+    const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '');
+    if (command.includes(`--user-data-dir=${home}`) && !command.includes('--type=')) return Number(pid);
+  }
+  throw new Error(`No browser uses ${home}.`);
+}

@@ -1,0 +1,5 @@
+import type { BridgeContext } from '../../../src/protocol/bridgeContext.ts';
+
+declare const bridgeContext: BridgeContext;
+const { invoke, post, subscribe, expose } = bridgeContext;
+expose('orvanteelDesktop', { invoke, post, subscribe });

@@ -1,6 +1,9 @@
 import type { CanonicalMessage } from './messages.ts';
 import type { ContextUsage, DesktopSession } from './conversation.ts';
-import type { FileEditProgress, ToolActivity } from './toolCalls.ts';
+import type { FileEditPreview, FileEditProgress, ToolActivity } from './toolCalls.ts';
+
+/** How far a sign-in to an MCP server has come. */
+export type McpAuthPhase = 'opening' | 'waiting' | 'connected' | 'canceled' | 'failed';
 
 /** What happens in a run, pushed to the page in order. */
 export type ChatEvent = { sessionId: string } & (
@@ -38,15 +41,28 @@ export type ChatEvent = { sessionId: string } & (
     }
   | { type: 'tool_activity'; activity: ToolActivity }
   | { type: 'file_edit_progress'; progress: FileEditProgress }
-  | { type: 'file_edit'; toolId: string; tool: string; preview: any; lines: any }
+  | {
+      type: 'file_edit';
+      toolId: string;
+      tool: string;
+      preview: FileEditPreview;
+      lines: { sign: '+' | '-'; text: string }[];
+    }
   | { type: 'context_usage'; requestId: string; usage: ContextUsage }
-  | { type: 'summary'; message: any; session: any; reason?: string; model?: string; loading?: boolean }
+  | {
+      type: 'summary';
+      message?: CanonicalMessage;
+      session: DesktopSession;
+      reason?: string;
+      model?: string;
+      loading: boolean;
+    }
   | { type: 'limit'; payload: any; rollback: boolean }
   | { type: 'error'; message: string; retryable?: boolean; statusCode?: number; rollback: boolean }
   | { type: 'assistant_message'; message: CanonicalMessage; usage?: unknown; model?: string }
-  | { type: 'complete'; requestId: string; session: DesktopSession; usage?: unknown; model?: string }
+  | { type: 'complete'; requestId?: string; session: DesktopSession; usage?: unknown; model?: string }
   | { type: 'session_meta'; meta: Record<string, unknown>; expectedTitle?: string }
-  | { type: 'mcp_auth_progress'; approvalId: string; phase: string }
+  | { type: 'mcp_auth_progress'; approvalId: string; phase: McpAuthPhase }
   | { type: 'question_closed'; approvalId: string }
   | { type: 'prompt_answered'; approvalId: string; answer: unknown }
   | { type: 'plan_decided'; planId: string; approved: boolean }

@@ -1,6 +1,7 @@
 import type { DesktopBootstrap, RepositoryGroup } from './backend.ts';
 import type { ChatEvent } from './chatEvent.ts';
 import type { ChatMode, DesktopSession } from './conversation.ts';
+import type { InlineImage, MessageReference, TabMention } from './messages.ts';
 import type { Off } from './off.ts';
 
 export interface StartChatInput {
@@ -10,7 +11,22 @@ export interface StartChatInput {
   text: string;
   model?: string;
   mode?: ChatMode;
+  images?: InlineImage[];
+  /** Files and folders attached to the message; when left out, those stored with the conversation. */
+  tabs?: TabMention[];
+  references?: MessageReference[];
+  /** ISO 8601. */
+  submittedAt?: string;
+  /** The page's name for this turn, kept with the message. */
+  turnId?: string;
+  /** The position of the user message that this one takes the place of. */
+  replaceFromMessageIndex?: number;
 }
+
+export type RetryChatInput = Pick<
+  StartChatInput,
+  'sessionId' | 'requestId' | 'model' | 'mode' | 'submittedAt'
+>;
 
 /** The page's way to the main process: the global `orvanteelDesktop`. */
 export interface OrvanteelDesktop {

@@ -33,3 +33,34 @@ export interface FileEditProgress {
   receivedChars?: number;
   lines: any[];
 }
+
+/** What an edit by the agent did to a file. */
+export interface FileEditRecord {
+  /** Relative to the workspace, with "/" between the names. */
+  filePath: string;
+  /** Null when there was no such file. */
+  beforeText: string | null;
+  /** Null when the file was deleted. */
+  afterText: string | null;
+  /** Milliseconds since 1970. */
+  appliedAt: number;
+}
+
+/** A file edit as the transcript shows it. */
+export interface FileEditPreview {
+  filePath: string;
+  action: string;
+  title: string;
+  /** Null when the lines could not be counted. */
+  added: number | null;
+  removed: number | null;
+  rows: { kind: string; text: string; line?: number }[];
+  truncated: boolean;
+  diffUnavailable?: boolean;
+  appliedAt: number;
+}
+
+/** Some models know the same tool by other names. */
+export function normalizeToolName(tool: string): string {
+  return tool === 'str_replace_editor' || tool === 'default_api_search_replace' ? 'search_replace' : tool;
+}

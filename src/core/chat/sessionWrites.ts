@@ -1,0 +1,67 @@
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
+import type { HistoryReplaceReason } from '../storage/historyLog.ts';
+import type { ChatHost } from './chatHost.ts';
+
+export interface PersistOptions extends RunWriteOptions {
+  /** False keeps the time of the last change, and with it the place in the sidebar. */
+  touch?: boolean;
+  /** The page's fields stay as they are stored. */
+  preserveRendererState?: boolean;
+}
+
+/** Tells the window and the remote dashboard; side chats publish elsewhere. */
+export function emitChat(host: Pick<ChatHost, 'state' | 'remote' | 'push'>, event: ChatEvent): void {
+  const { currentToolCalls } = host.state;
+  if (event.type === 'tool_request') currentToolCalls.set(event.sessionId, event);
+  if (event.type === 'tool_result' || event.type === 'run_stopped') currentToolCalls.delete(event.sessionId);
+  host.remote.event(event);
+  host.push('desktop:chat-event', event);
+}
+
+export async function requireSession(
+  host: Pick<ChatHost, 'sessions'>,
+  sessionId: string,
+): Promise<DesktopSession> {
+  const session = await host.sessions.loadSession(sessionId);
+  if (!session) throw new Error(`Session not found: ${sessionId}`);
+  return session;
+}
+
+/**
+ * Saves a whole conversation. To be called inside `serializeSessionTurnStartWrite`, together with the
+ * loading that came before; for a few fields alone `sessions.updateSession` is the way.
+ */
+export function persistSession(
+  host: Pick<ChatHost, 'state' | 'sessions'>,
+  session: DesktopSession,
+  reason: HistoryReplaceReason = 'sync',
+  { touch = true, ...options }: PersistOptions = {},
+): Promise<DesktopSession> {
+  const stamped = stampPersistedSession(host, session);
+  return host.sessions.saveSession(
+    touch ? stamped : { ...stamped, updatedAt: session.updatedAt },
+    reason,
+    options,
+  );
+}
+
+export function stampPersistedSession(
+  host: Pick<ChatHost, 'state'>,
+  session: DesktopSession,
+): DesktopSession {
+  return {
+    ...withLatestWorkbenchState(host, session),
+    updatedAt: new Date().toISOString(),
+    persisted: true,
+  };
+}
+
+export function withLatestWorkbenchState(
+  host: Pick<ChatHost, 'state'>,
+  session: DesktopSession,
+): DesktopSession {
+  const workbench = host.state.sessionWorkbenchStates.get(session.id);
+  return workbench ? { ...session, workbench } : session;
+}

@@ -1,0 +1,50 @@
+/** What a tool asks the user's consent for. */
+export interface ApprovalRequest {
+  kind: 'delete_file' | 'run_terminal_cmd' | 'mcp_tool' | 'mcp_resource';
+  title: string;
+  body: string;
+  details?: string;
+}
+
+export interface ApprovalPrompt {
+  approvalId: string;
+  /** The conversation's id; for a side chat that of its run. */
+  sessionId: string;
+  toolId: string;
+  request: ApprovalRequest;
+}
+
+export interface Question {
+  id: string;
+  prompt: string;
+  options: { id: string; label: string }[];
+  allow_multiple?: boolean;
+}
+
+export interface QuestionPrompt {
+  approvalId: string;
+  sessionId: string;
+  toolId: string;
+  /** A form that only the window can answer. */
+  fixedChoices?: true;
+  /** Offers a sign-in that only the window can carry out. */
+  mcpAuthentication?: true;
+  plugin?: PluginCard;
+  title: string;
+  questions: Question[];
+}
+
+/** The plugin that a sign-in belongs to, as the window shows it; for a server of the user's own, name and host. */
+export interface PluginCard {
+  name: string;
+  publisher?: string;
+  description?: string;
+  iconUrl?: string;
+  community?: true;
+  host?: string;
+}
+
+/** By question id; empty when the question was withdrawn. */
+export interface QuestionAnswers {
+  answers: Record<string, { selected_option_ids: string[]; selected_labels: string[] }>;
+}

@@ -1,0 +1,30 @@
+// Measures the built application against named yardsticks.
+//   npm run bench [-- part of a case's name ...] [-- --check]     with --check, a missed aim ends with code 1
+import { readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { prepare } from './prepare.mjs';
+
+await prepare();
+const { createServer } = await import('vite');
+const root = join(import.meta.dirname, '..');
+const args = process.argv.slice(2);
+
+// The cases are TypeScript, which Vite runs without a build.
+const vite = await createServer({
+  configFile: false,
+  root,
+  appType: 'custom',
+  logLevel: 'error',
+  server: { middlewareMode: true, ws: false, watch: null },
+  optimizeDeps: { noDiscovery: true },
+});
+try {
+  const { runBench } = await vite.ssrLoadModule('/testing/bench.ts');
+  for (const file of (await readdir(join(root, 'testing/bench'))).sort()) {
+    if (file.endsWith('.ts')) await vite.ssrLoadModule(`/testing/bench/${file}`);
+  }
+  const missed = await runBench(args.filter(arg => arg !== '--check'));
+  if (args.includes('--check') && missed.length) process.exitCode = 1;
+} finally {
+  await vite.close();
+}

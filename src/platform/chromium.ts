@@ -146,6 +146,8 @@ function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    // A failed guest page would try again by itself, and its error message flicker each time.
+    '--disable-auto-reload',
     '--disable-quic',
     // A covered window goes on working: the agent uses its pages while the user looks elsewhere.
     '--disable-backgrounding-occluded-windows',

@@ -4,6 +4,7 @@ import { Application } from './application.ts';
 import { Channels } from './channels.ts';
 import { DrawnDialogs } from './dialogs.ts';
 import { relayToDriver } from './driverRelay.ts';
+import { Guests } from './guests/guests.ts';
 import { ApplicationMenu } from './menu.ts';
 import { decodePicture } from './pictures.ts';
 import type { AppWindow, Platform, WindowOptions } from './platform.ts';
@@ -49,6 +50,7 @@ export function createPlatform(): Platform {
   browser.windowOpened.on(host => {
     channels.connect(host);
     connectDrawn(host);
+    new Guests(host, key => void menu.handleAccelerator(host, key));
     host.window.focused.on(() => (focused = host.window));
     host.gone.on(() => {
       if (focused === host.window) focused = null;

@@ -1,8 +1,9 @@
 // What the application asks of the window layer. The comments say what callers rely on.
 import type { Off } from '../protocol/off.ts';
 import type { Rect } from '../protocol/rect.ts';
+import type { KeyInput } from './keys.ts';
 
-export type { Off, Rect };
+export type { KeyInput, Off, Rect };
 export type Size = { width: number; height: number };
 
 // ---------------------------------------------------------------- process
@@ -106,16 +107,6 @@ export interface MainChannels {
   on(channel: string, fn: (from: Caller, ...args: any[]) => void): void;
 }
 // ---------------------------------------------------------------- guest pages, main side
-export interface KeyInput {
-  type: 'keyDown' | 'keyUp';
-  code: string;
-  repeat: boolean;
-  metaKey: boolean;
-  ctrlKey: boolean;
-  altKey: boolean;
-  shiftKey: boolean;
-  isComposing: boolean;
-}
 export interface GuestPage {
   readonly id: number; // `webContentsId`; process-wide, never reused
   readonly destroyed: boolean;
@@ -130,17 +121,21 @@ export interface GuestPage {
   /** User and agent navigations, history moves and every redirect; cancel() is synchronous
    *  and leaves the shown document in place. */
   onWillNavigate(fn: (e: { url: string; cancel(): void }) => void): Off;
-  onNavigationStart(fn: (e: { mainFrame?: boolean }) => void): Off; // any frame; absent = main
-  onLoadFinished(fn: () => void): Off;
-  onLoadStopped(fn: () => void): Off;
+  /** A new document is on its way, in any frame; absent = main. Moves within a document don't count. */
+  onNavigationStart(fn: (e: { mainFrame?: boolean }) => void): Off;
+  onLoadFinished(fn: () => void): Off; // not after a failure
+  onLoadStopped(fn: () => void): Off; // in every case
   onLoadFailed(fn: (e: { code: number; description: string; mainFrame: boolean }) => void): Off;
   onConsole(fn: (m: { level: string; message: string }) => void): Off;
   /** Always denied: window.open gives null and no window appears. */
   onWindowRequest(fn: (url: string) => void): Off;
-  /** Before the guest sees the key; cancel() keeps it away from guest AND host page. */
-  onKey(fn: (k: KeyInput & { cancel(): void }) => void): Off;
-  /** The USER's input only, never what a debugger dispatches: it takes control from the agent.
-   *  Whether keys taken by onKey count is unstated; proposed: no. */
+  /** Keys that belong to the application while the guest has the focus; neither guest nor host page sees them.
+   *  A page's event cannot wait for another process, so `takes` is asked beforehand about every combination
+   *  (key-downs, never repeats) and may depend on nothing else. `onTaken` hears each press, repeats too. Only
+   *  while `onGuestAttached` runs; throws later. */
+  takeKeys(takes: (key: KeyInput) => boolean, onTaken: (key: KeyInput) => void): void;
+  /** The USER's input only, never what scripts or the debugger dispatch: it takes control from the agent. Keys
+   *  that the application takes don't count. */
   onUserInput(fn: (kind: 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other') => void): Off;
   onDestroyed(fn: () => void): Off; // once: tab closed, crashed, window gone
   readonly debugger: GuestDebugger;
@@ -150,9 +145,10 @@ export interface GuestDebugger {
    *  ("Close DevTools for this tab before using the browser debugger."). */
   attached(): boolean;
   attach(version: '1.3'): void; // throws when attached() is true
-  /** Own CDP session: detaching drops its enabled domains, node ids and pre-load scripts. */
+  /** Own protocol session: detaching drops its enabled domains, node ids and pre-load scripts. */
   detach(): void;
-  send(method: string, params?: object): Promise<any>; // rejects with the protocol's message
+  /** Rejects with the protocol's message. `Page.reload` reloads the guest only. */
+  send(method: string, params?: object): Promise<any>;
   onDetach(fn: () => void): Off; // from any side
   onMessage(fn: (method: string, params: any) => void): Off;
 }

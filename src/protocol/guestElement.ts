@@ -20,7 +20,7 @@ export interface GuestElement {
   stop(): void;
   find(text: string, o: { forward: boolean; findNext: boolean }): void;
   stopFind(): void; // clears the selection
-  openDevTools(): void; // throws on failure
+  openDevTools(): Promise<void>;
   run(script: string, userGesture: boolean): Promise<unknown>; // waits for promises (the picker)
   capture(rect?: Rect): Promise<{ toDataURL(): string }>;
 }

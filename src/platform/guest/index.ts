@@ -1,1 +1,19 @@
-export {};
+// Runs in every frame of guest pages before their own scripts, twice: in a world of its own, which the page can't
+// reach and which alone can speak to the main process, and in the page's world, for what the page itself must see.
+import type { GuestMessage } from '../guests/guestMessage.ts';
+import { installFinder } from './findText.ts';
+import { reportHead } from './reportHead.ts';
+import { stayOnWeb } from './stayOnWeb.ts';
+import { changePageWorld } from './pageWorld.ts';
+import { watchInput } from './watchInput.ts';
+
+if (guestStart.binding === null) {
+  changePageWorld();
+} else {
+  const send = (globalThis as unknown as Record<string, (text: string) => void>)[guestStart.binding]!;
+  const tell = (message: GuestMessage) => send(JSON.stringify(message));
+  watchInput(tell, new Set(guestStart.takenKeys));
+  stayOnWeb();
+  installFinder();
+  if (window === top) reportHead(tell);
+}

@@ -1,3 +1,235 @@
-import type { Link } from '../link.ts';
+import type { GuestElement, GuestElementEvents } from '../../protocol/guestElement.ts';
+import type { Rect } from '../../protocol/rect.ts';
+import type { GuestState } from '../guests/guestMessage.ts';
+import type { Line } from '../line.ts';
+import type {
+  ControlledFrame,
+  LoadAbortEvent,
+  NewWindowEvent,
+  PermissionRequestEvent,
+} from './controlledFrame.ts';
 
-export function installGuestElement(_link: Link) {}
+const styles = `
+  :host { display: block; position: relative }
+  controlledframe { display: block; width: 100%; height: 100%; border: 0 }
+  /* The browser itself lets the mouse through to the page of an inert element. */
+  :host-context([inert]) controlledframe { pointer-events: none }
+  .inert { display: none; position: absolute; width: 1px; height: 1px }
+  :host-context([inert]) .inert { display: block }`;
+const blank: GuestState = { url: '', title: '', canGoBack: false, canGoForward: false };
+
+/** Defines `<orvanteel-guest>`. The main process makes, guards and moves its page; the element shows it. */
+export function installGuestElement(line: Line) {
+  const elementByToken = new Map<string, Guest>();
+
+  let born!: (element: Guest, id: number) => void;
+  let happened!: (element: Guest, type: keyof GuestElementEvents, detail: any, state: GuestState) => void;
+  let obey!: (element: Guest, command: 'reload' | 'stop') => void;
+  let ended!: (element: Guest) => void;
+
+  class Guest extends HTMLElement implements GuestElement {
+    readonly #root = this.attachShadow({ mode: 'closed' });
+    /** Has a size only while the element or one around it is inert. */
+    readonly #inertSign = document.createElement('div');
+    #src = '';
+    #partition = '';
+    #frame: ControlledFrame | null = null;
+    #token = '';
+    #id: number | null = null;
+    #state = blank;
+    /** The present attempt to get a page; a later one makes it void. */
+    #opening: object | null = null;
+
+    constructor() {
+      super();
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(styles);
+      this.#root.adoptedStyleSheets = [sheet];
+      this.#inertSign.className = 'inert';
+      this.#root.append(this.#inertSign);
+      new ResizeObserver(() => {
+        // The page would go on getting the keys.
+        if (this.#inertSign.offsetWidth > 0 && this.#root.activeElement) this.#frame?.blur();
+      }).observe(this.#inertSign);
+    }
+
+    connectedCallback() {
+      // Whoever put it in place may set its source right after.
+      queueMicrotask(() => void this.#open());
+    }
+
+    disconnectedCallback() {
+      this.#close();
+    }
+
+    get src() {
+      return this.#src;
+    }
+    set src(value: string) {
+      const url = String(value ?? '').trim();
+      if (url === this.#src && this.#frame) return;
+      this.#src = url;
+      if (!url) this.#close();
+      else if (this.#id !== null) line.post('guest:load', this.#token, url);
+      else void this.#open();
+    }
+
+    get partition() {
+      return this.#partition;
+    }
+    set partition(value: string) {
+      this.#partition = String(value ?? '');
+    }
+
+    guestId() {
+      if (this.#id === null) throw new Error('There is no page yet.');
+      return this.#id;
+    }
+    getUrl() {
+      return this.#state.url;
+    }
+    getTitle() {
+      return this.#state.title;
+    }
+    canGoBack() {
+      return this.#state.canGoBack;
+    }
+    canGoForward() {
+      return this.#state.canGoForward;
+    }
+    goBack() {
+      this.#post('guest:go', -1);
+    }
+    goForward() {
+      this.#post('guest:go', 1);
+    }
+    reload() {
+      // After a crash there is nothing left to reload.
+      if (this.#id === null) void this.#open();
+      else this.#post('guest:reload', false);
+    }
+    reloadIgnoringCache() {
+      if (this.#id === null) void this.#open();
+      else this.#post('guest:reload', true);
+    }
+    stop() {
+      this.#frame?.stop();
+    }
+    find(text: string, options: { forward: boolean; findNext: boolean }) {
+      this.#post('guest:find', text, options);
+    }
+    stopFind() {
+      this.#post('guest:stopFind');
+    }
+    openDevTools(): Promise<void> {
+      return line.call('guest:openDevTools', this.#token);
+    }
+    run(script: string, userGesture: boolean): Promise<unknown> {
+      return line.call('guest:run', this.#token, script, userGesture);
+    }
+    async capture(rect?: Rect) {
+      const url: string = await line.call('guest:capture', this.#token, rect);
+      return { toDataURL: () => url };
+    }
+    override focus() {
+      this.#frame?.focus();
+    }
+
+    async #open() {
+      if (!this.isConnected || !this.#src || this.#opening) return;
+      const opening = (this.#opening = {});
+      const url = this.#src;
+      const token: string | null = await line.call('guest:open', url, this.#partition).catch(() => null);
+      if (this.#opening !== opening) {
+        if (token) line.post('guest:close', token);
+        return;
+      }
+      if (!token) {
+        this.#opening = null;
+        // Another address may be welcome.
+        if (this.#src !== url) void this.#open();
+        return;
+      }
+      this.#token = token;
+      elementByToken.set(token, this);
+      const frame = document.createElement('controlledframe') as ControlledFrame;
+      frame.partition = this.#partition;
+      listen(frame, token);
+      frame.src = `about:blank#${token}`;
+      this.#root.append(frame);
+      this.#frame = frame;
+    }
+
+    #close() {
+      if (this.#token) {
+        elementByToken.delete(this.#token);
+        line.post('guest:close', this.#token);
+      }
+      this.#opening = null;
+      this.#token = '';
+      this.#id = null;
+      this.#state = blank;
+      this.#frame?.remove();
+      this.#frame = null;
+    }
+
+    #post(method: string, ...args: unknown[]) {
+      if (this.#id !== null) line.post(method, this.#token, ...args);
+    }
+
+    #emit<Type extends keyof GuestElementEvents>(type: Type, detail: GuestElementEvents[Type]) {
+      this.dispatchEvent(new CustomEvent(type, { detail }));
+    }
+
+    static {
+      // For the main process alone: through the class the page could reach them.
+      born = (element, id) => {
+        element.#id = id;
+        line.post('guest:load', element.#token, element.#src);
+      };
+      happened = (element, type, detail, state) => {
+        element.#state = state;
+        element.#emit(type, detail);
+      };
+      obey = (element, command) => element.#frame?.[command]();
+      ended = element => {
+        const { url } = element.#state;
+        element.#close();
+        element.#state = { ...blank, url };
+        element.#emit('loadfail', { code: 0, description: 'The page crashed.', url, mainFrame: true });
+        element.#emit('loadstop', undefined);
+      };
+    }
+  }
+
+  const listen = (frame: ControlledFrame, token: string) => {
+    frame.addEventListener('loadabort', event => {
+      const { code, reason, url, isTopLevel } = event as LoadAbortEvent;
+      line.post('guest:failed', token, { code, description: reason, url, mainFrame: isTopLevel });
+    });
+    frame.addEventListener('newwindow', event => {
+      const { targetUrl, window } = event as NewWindowEvent;
+      event.preventDefault();
+      window.discard();
+      line.post('guest:window', token, targetUrl);
+    });
+    // Escape always gives the pointer back. Everything else, downloads too, is refused unless allowed.
+    frame.addEventListener('permissionrequest', event => {
+      const { permission, request } = event as PermissionRequestEvent;
+      if (permission === 'pointerLock') request.allow();
+    });
+  };
+
+  const withElement =
+    (act: (element: Guest, ...args: any[]) => void) =>
+    (token: string, ...args: unknown[]) => {
+      const element = elementByToken.get(token);
+      if (element) act(element, ...args);
+    };
+  line.handle('guest:born', withElement(born));
+  line.handle('guest:event', withElement(happened));
+  line.handle('guest:command', withElement(obey));
+  // Elements that closed their page themselves are no longer listed.
+  line.handle('guest:ended', withElement(ended));
+  customElements.define('orvanteel-guest', Guest);
+}

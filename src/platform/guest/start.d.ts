@@ -1,0 +1,7 @@
+/** Given by the main process to the guest script, around which it is wrapped. */
+declare const guestStart: {
+  /** Null in the page's own world. Else the name of the global function that sends a text to the main process. */
+  readonly binding: string | null;
+  /** Names of the keys that belong to the application, see guestKeys.ts. */
+  readonly takenKeys: readonly string[];
+};

@@ -1,0 +1,57 @@
+import { combinationName } from '../guests/guestKeys.ts';
+import type { GuestMessage, UserInput } from '../guests/guestMessage.ts';
+import { isBrowserKey, type KeyInput } from '../keys.ts';
+import { listenFirst } from './lastingListeners.ts';
+import { KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
+
+/** Takes the application's keys away, keeps the browser from acting on its own ones, and tells of the user's input.
+ *  What scripts dispatch is not trusted and counts for nothing. */
+export function watchInput(tell: (message: GuestMessage) => void, takenKeys: ReadonlySet<string>) {
+  const mac = navigator.platform.startsWith('Mac');
+  let cancelledByPage = false;
+  let lastWheel = -Infinity;
+  const tellInput = (input: UserInput) => tell({ kind: 'input', input });
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (!event.isTrusted) return;
+    // Editing commands sent by the menu arrive with an empty key beside what they do.
+    if (!event.key && !event.code) return event.stopImmediatePropagation();
+    const key = keyInput(event);
+    if (takenKeys.has(combinationName(key))) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return tell({ kind: 'taken', key });
+    }
+    tellInput('keyboard');
+    if (!isBrowserKey(event, mac)) return;
+    event.preventDefault();
+    cancelledByPage = false;
+    // Once every listener has had the event.
+    setTimeout(() => {
+      if (!cancelledByPage) tell({ kind: 'left', key: { ...key, key: event.key } });
+    });
+  };
+
+  listenFirst({
+    keydown: onKeyDown,
+    [KEY_CANCELLED]: () => (cancelledByPage = true),
+    [WINDOW_ASKED]: (event: CustomEvent) => tell({ kind: 'window', url: String(event.detail) }),
+    pointerdown: (event: PointerEvent) => {
+      if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown');
+    },
+    contextmenu: (event: MouseEvent) => event.isTrusted && tellInput('contextMenu'),
+    wheel: (event: WheelEvent) => {
+      // Comes with every frame drawn.
+      if (!event.isTrusted || event.timeStamp - lastWheel < 100) return;
+      lastWheel = event.timeStamp;
+      tellInput('mouseWheel');
+    },
+  });
+}
+
+function keyInput(event: KeyboardEvent): KeyInput {
+  const { code, repeat, metaKey, ctrlKey, altKey, shiftKey } = event;
+  // The first key of a composition only shows by its old number.
+  const isComposing = event.isComposing || event.keyCode === 229;
+  return { type: 'keyDown', code, repeat, metaKey, ctrlKey, altKey, shiftKey, isComposing };
+}

@@ -1,0 +1,4 @@
+/** Events on the window by which the page's world tells the other one. The page could send them too, and gains
+ *  nothing by it. */
+export const WINDOW_ASKED = 'orvanteel-window-asked';
+export const KEY_CANCELLED = 'orvanteel-key-cancelled';

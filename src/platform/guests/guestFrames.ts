@@ -1,0 +1,121 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { listenToConsole, type ConsoleMessage } from '../consoleMessages.ts';
+import type { Connection, Session } from '../connection.ts';
+import { Emitter } from '../emitter.ts';
+import type { GuestMessage } from './guestMessage.ts';
+import { unlessGone } from './unlessGone.ts';
+
+/** Build results lie beside the folder that this file is built into. */
+const GUEST_SCRIPT = join(import.meta.dirname, '..', 'scripts', 'guest.js');
+/** The world of our own script, and the function in it that reaches us. */
+const WORLD = 'orvanteel';
+const BINDING = 'orvanteelTell';
+
+interface FrameContext {
+  session: Session;
+  contextId: number;
+}
+
+/** All frames of a guest page. Those of other sites run in processes of their own and are targets of their own; each
+ *  gets the guest script before its first document. */
+export class GuestFrames {
+  readonly message = new Emitter<[message: GuestMessage]>();
+  readonly console = new Emitter<[message: ConsoleMessage]>();
+  readonly navigationStarted = new Emitter<[frameId: string]>();
+  /** Where the guest script runs, oldest first; the top document comes before what it embeds. */
+  readonly #contexts = new Set<FrameContext>();
+  readonly #sessions = new Set<Session>();
+  readonly #connection: Connection;
+  readonly #scripts: object[];
+
+  constructor(connection: Connection, takenKeys: string[]) {
+    this.#connection = connection;
+    this.#scripts = [
+      { worldName: WORLD, source: guestScript(BINDING, takenKeys) },
+      { source: guestScript(null, []) },
+    ];
+  }
+
+  /** Resolves once everything that the session loads from now on gets the script. */
+  async add(session: Session) {
+    this.#sessions.add(session);
+    const contexts = new Map<number, FrameContext>();
+    const forget = () => {
+      for (const context of contexts.values()) this.#contexts.delete(context);
+      contexts.clear();
+    };
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      if (context.name !== WORLD) return;
+      const created = { session, contextId: context.id };
+      contexts.set(context.id, created);
+      this.#contexts.add(created);
+    });
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      this.#contexts.delete(contexts.get(executionContextId)!);
+      contexts.delete(executionContextId);
+    });
+    session.on('Runtime.executionContextsCleared', forget);
+    session.onEnd(() => {
+      this.#sessions.delete(session);
+      forget();
+    });
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name === BINDING) this.message.emit(JSON.parse(payload));
+    });
+    session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+      if (!/sameDocument/i.test(navigationType)) this.navigationStarted.emit(frameId);
+    });
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const child = this.#connection.session(sessionId);
+      unlessGone(this.add(child));
+      unlessGone(child.send('Runtime.runIfWaitingForDebugger'));
+    });
+    listenToConsole(session, message => this.console.emit(message));
+
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+      ...this.#scripts.map(script =>
+        session.send('Page.addScriptToEvaluateOnNewDocument', { ...script, runImmediately: true }),
+      ),
+      session.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'iframe' }],
+      }),
+    ]);
+  }
+
+  /** Runs a script in the guest script's world of every frame. Frames that go away meanwhile give nothing. */
+  async evaluateInEach<Result>(expression: string): Promise<{ frame: FrameContext; result: Result }[]> {
+    const results = await Promise.all(
+      [...this.#contexts].map(async frame => {
+        const result = await this.evaluateIn(frame, expression).catch(() => undefined);
+        return { frame, result: result as Result };
+      }),
+    );
+    return results.filter(({ result }) => result !== undefined);
+  }
+
+  async evaluateIn({ session, contextId }: FrameContext, expression: string): Promise<unknown> {
+    const { result } = await session.send('Runtime.evaluate', { expression, contextId, returnByValue: true });
+    return result.value;
+  }
+
+  /** Resolves when all that the frames had to tell until now has arrived. */
+  async settled() {
+    const answers = [...this.#sessions].map(session => session.send('Runtime.evaluate', { expression: '0' }));
+    await Promise.allSettled(answers);
+  }
+}
+
+let scriptText: string | undefined;
+
+function guestScript(binding: string | null, takenKeys: string[]) {
+  scriptText ??= readFileSync(GUEST_SCRIPT, 'utf8');
+  return `(guestStart => { ${scriptText}
+})(${JSON.stringify({ binding, takenKeys })})`;
+}

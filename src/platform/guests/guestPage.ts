@@ -1,0 +1,403 @@
+import { ConnectionClosedError, type Connection, type Session } from '../connection.ts';
+import type { ConsoleMessage } from '../consoleMessages.ts';
+import { Emitter } from '../emitter.ts';
+import { decodePicture } from '../pictures.ts';
+import type { GuestPage, KeyInput, Picture, Rect } from '../platform.ts';
+import { FindInPage } from './findInPage.ts';
+import { PageDebugger } from './guestDebugger.ts';
+import { GuestFrames } from './guestFrames.ts';
+import { takenCombinations } from './guestKeys.ts';
+import type { GuestMessage, GuestState, LeftKey, LoadFailure, UserInput } from './guestMessage.ts';
+import { readPageIcon } from './pageIcon.ts';
+import { unlessGone } from './unlessGone.ts';
+
+/** A page that is not drawn never answers a request for its picture. */
+const CAPTURE_LIMIT = 3000;
+const BLOCKED = { code: -20, description: 'ERR_BLOCKED_BY_CLIENT' };
+
+interface GuestNeeds {
+  connection: Connection;
+  session: Session;
+  targetId: string;
+  /** To the element in the application's page. */
+  tellElement(type: string, detail: unknown, state: GuestState): void;
+  /** What only the element can do. */
+  command(name: 'reload' | 'stop'): void;
+  /** A key that neither application nor page wanted. */
+  keyLeft(key: LeftKey): void;
+}
+
+let lastId = 0;
+
+/** One page of the built-in browser, from its birth until its tab closes or its process dies. */
+export class GuestPageView implements GuestPage {
+  readonly id = ++lastId;
+  readonly debugger: PageDebugger;
+  readonly #needs: GuestNeeds;
+  readonly #session: Session;
+  readonly #willNavigate = new Emitter<[event: { url: string; cancel(): void }]>();
+  readonly #navigationStarted = new Emitter<[event: { mainFrame?: boolean }]>();
+  readonly #loadFinished = new Emitter();
+  readonly #loadStopped = new Emitter();
+  readonly #loadFailed = new Emitter<[event: LoadFailure]>();
+  readonly #console = new Emitter<[message: ConsoleMessage]>();
+  readonly #windowRequested = new Emitter<[url: string]>();
+  readonly #userInput = new Emitter<[kind: UserInput]>();
+  readonly #destroyed = new Emitter();
+
+  #life: 'attaching' | 'alive' | 'destroyed' = 'attaching';
+  #keys: { takes(key: KeyInput): boolean; onTaken(key: KeyInput): void } | null = null;
+  #frames: GuestFrames | null = null;
+  #find: FindInPage | null = null;
+  #url = '';
+  #title = '';
+  #icons: string[] = [];
+  #toldIcon = '';
+  #loading = false;
+  /** The shown document stands for one that could not be loaded. */
+  #showsError = false;
+  #history = { canGoBack: false, canGoForward: false };
+  /** The blank entry from before the first address. */
+  #blankEntry: 'there' | 'removed' = 'there';
+  #debuggerInputs = 0;
+  /** Keeps the element's events in order, since some wait for the browser. */
+  #telling: Promise<void> = Promise.resolve();
+
+  constructor(needs: GuestNeeds) {
+    this.#needs = needs;
+    this.#session = needs.session;
+    this.debugger = new PageDebugger({
+      connection: needs.connection,
+      targetId: needs.targetId,
+      reload: ignoreCache => this.reload({ ignoreCache }),
+      inputBegins: () => this.#debuggerInputBegins(),
+    });
+    this.#session.onEnd(() => this.destroy());
+  }
+
+  readonly onWillNavigate = this.#willNavigate.on;
+  readonly onNavigationStart = this.#navigationStarted.on;
+  readonly onLoadFinished = this.#loadFinished.on;
+  readonly onLoadStopped = this.#loadStopped.on;
+  readonly onLoadFailed = this.#loadFailed.on;
+  readonly onConsole = this.#console.on;
+  readonly onWindowRequest = this.#windowRequested.on;
+  readonly onUserInput = this.#userInput.on;
+  readonly onDestroyed = this.#destroyed.on;
+
+  get destroyed() {
+    return this.#life === 'destroyed';
+  }
+  url() {
+    return this.#url;
+  }
+  /** A document without a title is called by its address, as browsers do. */
+  title() {
+    return this.#title || this.#url.replace(/^https?:\/\//, '');
+  }
+  loadingMainFrame() {
+    return this.#loading;
+  }
+
+  takeKeys(takes: (key: KeyInput) => boolean, onTaken: (key: KeyInput) => void) {
+    if (this.#life !== 'attaching')
+      throw new Error('Keys can only be taken while the guest page is attached.');
+    this.#keys = { takes, onTaken };
+  }
+
+  /** Puts the guards in place. Nothing has been loaded yet, and nothing may be before this has resolved. */
+  async guard() {
+    if (this.destroyed) return;
+    this.#life = 'alive';
+    const frames = (this.#frames = new GuestFrames(
+      this.#needs.connection,
+      takenCombinations(key => this.#keys?.takes(key) ?? false),
+    ));
+    this.#find = new FindInPage(frames);
+    frames.message.on(message => this.#onMessage(message));
+    frames.console.on(message => this.#console.emit(message));
+    frames.navigationStarted.on(frameId => {
+      this.#navigationStarted.emit({ mainFrame: frameId === this.#needs.targetId });
+    });
+    this.#listen();
+    await Promise.all([
+      frames.add(this.#session),
+      this.#session.send('Fetch.enable', {
+        patterns: [{ resourceType: 'Document' }],
+        handleAuthRequests: true,
+      }),
+    ]);
+  }
+
+  async load(url: string) {
+    // Some addresses never reach the network, where navigations are guarded otherwise.
+    if (!this.#mayNavigate(url)) {
+      this.failed({ ...BLOCKED, url, mainFrame: true });
+      throw new Error(`${BLOCKED.description} (${BLOCKED.code}) loading '${url}'`);
+    }
+    const { errorText } = await this.#session.send('Page.navigate', { url, transitionType: 'typed' });
+    if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${url}'`);
+    if (this.#loading) await this.#nextStop();
+  }
+
+  stop() {
+    if (!this.destroyed) this.#needs.command('stop');
+  }
+
+  reload({ ignoreCache }: { ignoreCache: boolean } = { ignoreCache: false }) {
+    if (this.destroyed) return;
+    if (ignoreCache) unlessGone(this.#reloadWithoutCache());
+    else this.#needs.command('reload');
+  }
+
+  go(direction: 1 | -1) {
+    unlessGone(
+      (async () => {
+        const { currentIndex, entries } = await this.#readHistory();
+        const possible = direction === 1 ? this.#history.canGoForward : this.#history.canGoBack;
+        const entry = entries[currentIndex + direction];
+        if (possible && entry) await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+      })(),
+    );
+  }
+
+  async capture(rect?: Rect): Promise<Picture> {
+    return decodePicture(await this.capturePng(rect));
+  }
+
+  /** Empty when the page is not drawn. */
+  async capturePng(rect?: Rect): Promise<Buffer> {
+    let clip: object | undefined;
+    if (rect) {
+      // The protocol counts from the document's corner, callers from that of the visible area.
+      const { cssVisualViewport } = await this.#session.send('Page.getLayoutMetrics');
+      const { pageX, pageY } = cssVisualViewport;
+      clip = { ...rect, x: rect.x + pageX, y: rect.y + pageY, scale: 1 };
+    }
+    let late: NodeJS.Timeout | undefined;
+    const picture = await Promise.race([
+      this.#session.send('Page.captureScreenshot', { format: 'png', clip }),
+      new Promise<null>(resolve => (late = setTimeout(resolve, CAPTURE_LIMIT, null))),
+    ]).finally(() => clearTimeout(late));
+    return Buffer.from(picture?.data ?? '', 'base64');
+  }
+
+  async run(script: string, userGesture = false): Promise<unknown> {
+    const { result, exceptionDetails: details } = await this.#session.send('Runtime.evaluate', {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture,
+    });
+    if (details) throw new Error(details.exception?.description ?? details.exception?.value ?? details.text);
+    return result.value;
+  }
+
+  find(text: string, options: { forward: boolean; findNext: boolean }) {
+    if (!this.#find) return;
+    unlessGone(
+      this.#find.find(text, options).then(found => {
+        if (found) this.#tell('found', { final: true, ...found });
+      }),
+    );
+  }
+
+  stopFind() {
+    if (this.#find) unlessGone(this.#find.stop());
+  }
+
+  async openDevTools() {
+    await this.#needs.connection.browser.send('Target.openDevTools', { targetId: this.#needs.targetId });
+  }
+
+  /** Reported by the element, the only one that learns the code. */
+  failed(failure: LoadFailure) {
+    if (this.destroyed) return;
+    this.#loadFailed.emit(failure);
+    this.#tell('loadfail', failure);
+  }
+
+  /** An address for which a new window was wanted. */
+  windowRequested(url: string) {
+    if (!this.destroyed) this.#windowRequested.emit(url);
+  }
+
+  /** Once. All that still waits is rejected. */
+  destroy() {
+    if (this.destroyed) return;
+    this.#life = 'destroyed';
+    this.#loading = false;
+    this.debugger.detach();
+    // A crashed page keeps its sessions, and with them whoever waits for an answer.
+    if (!this.#session.ended) {
+      const { browser } = this.#needs.connection;
+      unlessGone(browser.send('Target.detachFromTarget', { sessionId: this.#session.id }));
+    }
+    this.#destroyed.emit();
+  }
+
+  #listen() {
+    const session = this.#session;
+    const isMain = (frameId: string) => frameId === this.#needs.targetId;
+
+    session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+      const refused = isMain(frameId) && !this.#mayNavigate(request.url);
+      unlessGone(
+        refused
+          ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+          : session.send('Fetch.continueRequest', { requestId }),
+      );
+    });
+    // Nobody is asked for passwords; the page shows what the server says to strangers.
+    session.on('Fetch.authRequired', ({ requestId }) => {
+      const authChallengeResponse = { response: 'CancelAuth' };
+      unlessGone(session.send('Fetch.continueWithAuth', { requestId, authChallengeResponse }));
+    });
+
+    session.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (!isMain(frameId) || this.#loading) return;
+      this.#loading = true;
+      this.#tell('loadstart');
+    });
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!isMain(frame.id)) return;
+      this.#showsError = frame.unreachableUrl !== undefined;
+      this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+      this.#title = '';
+      this.#icons = [];
+      this.#toldIcon = '';
+      this.#tellMoved();
+    });
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      if (!isMain(frameId)) return;
+      this.#url = url;
+      this.#tellMoved();
+    });
+    session.on('Page.domContentEventFired', () => {
+      if (this.#blankEntry === 'there') {
+        this.#blankEntry = 'removed';
+        unlessGone(session.send('Page.resetNavigationHistory'));
+      }
+      this.#tell('domready');
+      void this.#tellIcon();
+    });
+    session.on('Page.loadEventFired', () => {
+      if (!this.#showsError) this.#loadFinished.emit();
+    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!isMain(frameId) || !this.#loading) return;
+      this.#loading = false;
+      this.#loadStopped.emit();
+      this.#tellMoved('loadstop');
+    });
+    session.on('Page.javascriptDialogOpening', ({ type, message }) => {
+      if (type === 'beforeunload') return;
+      this.#console.emit({
+        level: 'warning',
+        message: `The page's ${type} was closed unanswered: ${message}`,
+      });
+    });
+  }
+
+  #onMessage(message: GuestMessage) {
+    if (this.destroyed) return;
+    switch (message.kind) {
+      case 'taken':
+        return this.#keys?.onTaken(message.key);
+      case 'left':
+        return this.#needs.keyLeft(message.key);
+      case 'input':
+        if (this.#debuggerInputs === 0) this.#userInput.emit(message.input);
+        return;
+      case 'window':
+        return this.windowRequested(message.url);
+      case 'head': {
+        const before = this.title();
+        this.#title = message.title.trim();
+        this.#icons = message.icons;
+        if (this.title() !== before) this.#tell('titlechange', { title: this.title() });
+        if (!this.#loading) void this.#tellIcon();
+      }
+    }
+  }
+
+  #mayNavigate(url: string): boolean {
+    let allowed = /^(https?:|about:blank$)/i.test(url.trim());
+    this.#willNavigate.emit({ url, cancel: () => (allowed = false) });
+    return allowed;
+  }
+
+  async #reloadWithoutCache() {
+    const session = this.#session;
+    const stopped = this.#nextStop();
+    // Sooner or later it stops; a page that goes away takes its settings with it.
+    stopped.catch(() => {});
+    await session.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    try {
+      await session.send('Network.setCacheDisabled', { cacheDisabled: true });
+      await session.send('Network.setBypassServiceWorker', { bypass: true });
+      this.#needs.command('reload');
+      await stopped;
+    } finally {
+      await session.send('Network.setBypassServiceWorker', { bypass: false });
+      await session.send('Network.disable');
+    }
+  }
+
+  #nextStop(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const offs = [
+        this.#loadStopped.on(() => settle(resolve)),
+        this.#destroyed.on(() => settle(() => reject(new ConnectionClosedError('The page has closed.')))),
+      ];
+      const settle = (end: () => void) => {
+        offs.forEach(off => off());
+        end();
+      };
+    });
+  }
+
+  /** Reports lag behind the protocol's answer, so input counts as dispatched until all of them are in. */
+  #debuggerInputBegins() {
+    this.#debuggerInputs++;
+    return () => {
+      void this.#frames!.settled().then(() => this.#debuggerInputs--);
+    };
+  }
+
+  async #readHistory() {
+    const { currentIndex, entries } = await this.#session.send('Page.getNavigationHistory');
+    const isBlank = /^about:blank#.{36}$/.test(entries[0]?.url);
+    const first = isBlank ? 1 : 0;
+    this.#history = { canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 };
+    return { currentIndex, entries: entries as { id: number; url: string }[] };
+  }
+
+  /** The element's getters must be right inside its events, so the history comes first. */
+  #tellMoved(type: 'navigate' | 'loadstop' = 'navigate') {
+    const url = this.#url;
+    this.#telling = this.#telling.then(async () => {
+      await this.#readHistory().catch(() => {});
+      this.#tellNow(type, type === 'navigate' ? { url } : undefined);
+    });
+  }
+
+  #tell(type: string, detail?: unknown) {
+    this.#telling = this.#telling.then(() => this.#tellNow(type, detail));
+  }
+
+  #tellNow(type: string, detail: unknown) {
+    if (this.destroyed) return;
+    this.#needs.tellElement(type, detail, { url: this.#url, title: this.title(), ...this.#history });
+  }
+
+  async #tellIcon() {
+    const url = this.#url;
+    if (this.#showsError || !/^https?:/.test(url)) return;
+    const [icon = new URL('/favicon.ico', url).href] = this.#icons;
+    if (icon === this.#toldIcon) return;
+    this.#toldIcon = icon;
+    const address = await readPageIcon(this.#session, this.#needs.targetId, icon);
+    if (address && icon === this.#toldIcon) this.#tell('favicons', { urls: [address] });
+  }
+}

@@ -1,0 +1,24 @@
+/** The browser's own element for pages of other sites; the standard types don't know it. */
+export interface ControlledFrame extends HTMLElement {
+  partition: string;
+  src: string;
+  reload(): void;
+  stop(): void;
+}
+
+export interface LoadAbortEvent extends Event {
+  url: string;
+  isTopLevel: boolean;
+  code: number;
+  reason: string;
+}
+
+export interface NewWindowEvent extends Event {
+  targetUrl: string;
+  window: { discard(): void };
+}
+
+export interface PermissionRequestEvent extends Event {
+  permission: string;
+  request: { allow(): void };
+}

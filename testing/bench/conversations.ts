@@ -3,42 +3,56 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ProjectSessionFileStore } from '../../src/core/storage/projectSessionFileStore.ts';
 import type { CanonicalMessage } from '../../src/protocol/messages.ts';
-import { compare } from './compare.ts';
+import { compare } from '../bench.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'conversations-'));
-try {
-  const short = await conversationWith(200);
-  const long = await conversationWith(20_000);
-  await compare({
-    name: 'append a message to a history of 20,000, against one of 200',
-    ours: () => appendMessage(long),
-    yardstick: () => appendMessage(short),
-    aim: 1.3,
-  });
+process.once('beforeExit', () => void rm(folder, { recursive: true, force: true }));
+const conversationByLength = new Map<number, Promise<Conversation>>();
 
-  const { store, id } = await conversationWith(10_000);
-  const log = join(store.getSessionDirectory(id), 'history.jsonl');
-  await compare({
-    name: 'load a conversation of 10,000 messages, against reading and parsing its lines',
-    ours: () => store.readSession(id),
-    yardstick: async () =>
-      (await readFile(log, 'utf8'))
-        .split('\n')
-        .filter(line => line !== '')
-        .map(line => JSON.parse(line)),
-    aim: 2,
-  });
-} finally {
-  await rm(folder, { recursive: true, force: true });
-}
+compare({
+  name: 'append a message to a history of 20,000',
+  yardstickName: 'to one of 200',
+  aim: 1.3,
+  rounds: 301,
+  ours: () => appendMessage(20_000),
+  yardstick: () => appendMessage(200),
+});
+
+compare({
+  name: 'load a conversation of 10,000 messages',
+  yardstickName: 'reading and parsing its lines',
+  aim: 2,
+  rounds: 31,
+  ours: async () => {
+    const { store, id } = await conversationWith(10_000);
+    await store.readSession(id);
+  },
+  yardstick: async () => {
+    const { store, id } = await conversationWith(10_000);
+    const log = await readFile(join(store.getSessionDirectory(id), 'history.jsonl'), 'utf8');
+    log
+      .trimEnd()
+      .split('\n')
+      .map(line => JSON.parse(line));
+  },
+});
 
 interface Conversation {
   store: ProjectSessionFileStore;
   id: string;
 }
 
+function conversationWith(messageCount: number) {
+  let conversation = conversationByLength.get(messageCount);
+  if (!conversation) {
+    conversation = createConversation(messageCount);
+    conversationByLength.set(messageCount, conversation);
+  }
+  return conversation;
+}
+
 /** A conversation with a turn under way, and its transcript in the record as the page keeps it. */
-async function conversationWith(messageCount: number): Promise<Conversation> {
+async function createConversation(messageCount: number): Promise<Conversation> {
   const id = `conversation-${messageCount}`;
   const store = new ProjectSessionFileStore(join(folder, id), { stateFileName: 'desktop.json' });
   const messages = Array.from({ length: messageCount }, (_, index) => messageAt(index));
@@ -49,7 +63,8 @@ async function conversationWith(messageCount: number): Promise<Conversation> {
 }
 
 /** What a run does for each message: it brings the record up to date and adds the message to the log. */
-async function appendMessage({ store, id }: Conversation) {
+async function appendMessage(historyLength: number) {
+  const { store, id } = await conversationWith(historyLength);
   await store.updateSessionRecord(id, record => ({
     ...record,
     updatedAt: Date.now(),

@@ -4,11 +4,14 @@ import { defineConfig } from 'vitest/config';
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: 'checks', include: ['tools/check.test.mjs'] } },
+      // A few at a time, because the unit tests run meanwhile.
+      { test: { name: 'checks', include: ['tools/check.test.mjs'], maxConcurrency: 3 } },
       {
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'testing/service/**/*.test.ts'],
+          // Long enough for a small computer that is busy with the checks as well.
+          testTimeout: 30_000,
         },
       },
       {

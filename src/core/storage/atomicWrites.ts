@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, rename, rm, rmdir, type FileHandle } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, rmdir, type FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
@@ -55,6 +55,17 @@ export async function syncFolder(path: string): Promise<void> {
 
 export async function removeDirectoryIfEmpty(path: string): Promise<void> {
   await rmdir(path).catch(() => {});
+}
+
+/** Null when there is no such file. */
+export async function readTextIfPresent(path: string): Promise<string | null> {
+  try {
+    // Decoding the whole is several times faster than letting `readFile` decode piece by piece.
+    return (await readFile(path)).toString('utf8');
+  } catch (error) {
+    if (isMissingFileError(error)) return null;
+    throw error;
+  }
 }
 
 export function isMissingFileError(error: unknown): boolean {

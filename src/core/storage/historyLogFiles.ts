@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import {
   createFolder,
   isMissingFileError,
+  readTextIfPresent,
   syncFolder,
   writeFileAtomically,
   writeJsonLinesAtomically,
@@ -54,10 +55,7 @@ export class HistoryLogFiles {
   /** Replays a log. Only a read that a write follows repairs the file; to look at it changes nothing. */
   async read(sessionId: string, { repair = false } = {}): Promise<ParsedSessionHistory> {
     const path = this.#path(sessionId);
-    const raw = await readFile(path, 'utf8').catch(error => {
-      if (isMissingFileError(error)) return '';
-      throw error;
-    });
+    const raw = (await readTextIfPresent(path)) ?? '';
     const history = parseSessionHistory(raw, sessionId);
     // A write can also be cut off just before its last line feed.
     let needsRepair = history.hasInvalidSuffix || (raw !== '' && !raw.endsWith('\n'));

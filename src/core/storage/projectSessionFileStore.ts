@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto';
-import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { createFolder, isMissingFileError, writeFileAtomically } from './atomicWrites.ts';
+import { createFolder, isMissingFileError, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
 import {
   buildHistoryTitle,
@@ -494,11 +494,8 @@ export class ProjectSessionFileStore {
     const path = this.#stateFilePath(sessionId);
     await createFolder(dirname(path));
     await writeFileAtomically(path, text);
-    const written = await readFile(path, 'utf8').catch(error => {
-      if (isMissingFileError(error)) return null;
-      throw error;
-    });
-    if (written !== text) throw new Error(`Failed to verify session file for ${sessionId}`);
+    if ((await readTextIfPresent(path)) !== text)
+      throw new Error(`Failed to verify session file for ${sessionId}`);
   }
 
   #stateFilePath(sessionId: string) {
@@ -514,13 +511,8 @@ export class ProjectSessionFileStore {
   }
 
   async #readStateFile(folder: string): Promise<StoredSessionRecord | null> {
-    let text: string;
-    try {
-      text = await readFile(join(folder, this.#stateFileName), 'utf8');
-    } catch (error) {
-      if (isMissingFileError(error)) return null;
-      throw error;
-    }
+    const text = await readTextIfPresent(join(folder, this.#stateFileName));
+    if (text === null) return null;
     const envelope: unknown = JSON.parse(text);
     if (!isSessionEnvelope(envelope)) throw new Error('Invalid Orvanteel session file');
     return envelope.session;
@@ -555,7 +547,7 @@ export class ProjectSessionFileStore {
     });
     const references: string[] = [];
     for (const name of names.filter(name => name.startsWith(HISTORY_FILE_NAME))) {
-      for (const line of (await readFile(join(folder, name), 'utf8')).split('\n')) {
+      for (const line of ((await readTextIfPresent(join(folder, name))) ?? '').split('\n')) {
         // Few lines hold pictures; parsing the others would take most of the time.
         if (!line.includes(BLOB_REFERENCE_PREFIX)) continue;
         try {

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { AppProcess, type DriverSession, type Exit } from './driver/appProcess.ts';
 import { GuestList } from './driver/guestList.ts';
-import { addInstalledProfile, forgetOutdatedProfile } from './driver/installedProfile.ts';
+import { addInstalledProfile } from './driver/installedProfile.ts';
 import {
   createScratchHome,
   deleteFolder,
@@ -35,10 +35,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
     const app = await start(firstHome, { home: firstHome });
     await app.close();
   });
-  const app = await start(home, options);
-  // Other programs have pages that look different.
-  if (!options.program) await forgetOutdatedProfile(home);
-  return app;
+  return start(home, options);
 }
 
 async function start(home: string, options: LaunchOptions): Promise<RunningApp> {
@@ -47,7 +44,7 @@ async function start(home: string, options: LaunchOptions): Promise<RunningApp> 
     const session = await process.attach(await process.pageTargetId);
     return new RunningApp(process, session, { keepHome: options.home !== undefined });
   } catch (error) {
-    await process.end();
+    await process.killAll();
     if (!options.home) await deleteFolder(home);
     throw error;
   }
@@ -148,8 +145,7 @@ export class RunningApp extends Surface {
   }
 
   async #close() {
-    this.#process.signal('SIGTERM');
-    const problem = await this.#process.end({ within: 10_000 });
+    const problem = await this.#process.quit();
     if (!this.#keepHome) await deleteFolder(this.home);
     if (problem) throw new Error(`${problem} The application printed:\n${this.logs()}`);
   }

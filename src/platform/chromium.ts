@@ -1,6 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Off } from '../protocol/off.ts';
 import { Connection } from './connection.ts';
@@ -26,7 +25,6 @@ export interface ChromiumOptions {
 export class Chromium {
   readonly connection: Connection;
   readonly #process: ChildProcess;
-  readonly #profileDir: string;
   readonly exited: Promise<void>;
 
   /** Resolves once the browser answers. */
@@ -53,7 +51,6 @@ export class Chromium {
   #lastWords = '';
 
   private constructor(options: ChromiumOptions) {
-    this.#profileDir = options.profileDir;
     this.#process = spawn(options.executable, flags(options), {
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Out of the terminal's reach: Ctrl+C asks the application to quit, which still needs its pages then.
@@ -73,21 +70,23 @@ export class Chromium {
     void this.exited.then(() => this.connection.close());
   }
 
-  /** Makes the page known to the browser as an app; quick when it is already. `look` is all that the browser
-   *  remembers of it. */
-  async install(look: string) {
-    const record = join(this.#profileDir, 'installed-page.json');
-    if ((await readFile(record, 'utf8').catch(() => '')) === look) return;
-    await this.connection.browser
-      .send('PWA.install', { manifestId: MANIFEST_ID, installUrlOrBundleUrl: `http://${PAGE_HOST}/` })
-      .catch((error: Error) => {
-        if (!/already installed/i.test(error.message)) throw error;
-      });
-    await writeFile(record, look);
-  }
-
   /** Opens a window; answers the id of its page. */
   async launch(): Promise<string> {
+    try {
+      return await this.#launch();
+    } catch (error) {
+      // A new profile does not know the page yet. What it remembers then (name, colour, icon) stays for good: to
+      // install it again, it would have to be removed first, and with it all that the user's pages have stored.
+      if (!/launch/i.test((error as Error).message)) throw error;
+      await this.connection.browser.send('PWA.install', {
+        manifestId: MANIFEST_ID,
+        installUrlOrBundleUrl: `http://${PAGE_HOST}/`,
+      });
+      return this.#launch();
+    }
+  }
+
+  async #launch(): Promise<string> {
     const { browser } = this.connection;
     const offs: Off[] = [];
     const appeared = new Promise<string>((resolve, reject) => {

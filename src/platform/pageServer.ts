@@ -1,5 +1,5 @@
 import { readFile, realpath } from 'node:fs/promises';
-import { createHash, randomUUID } from 'node:crypto';
+import { randomUUID } from 'node:crypto';
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import { request as httpsRequest } from 'node:https';
 import type { AddressInfo } from 'node:net';
@@ -75,14 +75,6 @@ export class PageServer {
     this.#server.closeAllConnections();
   }
 
-  /** Changes with everything that the browser remembers of the page. */
-  async lookDigest() {
-    return createHash('sha256')
-      .update(this.#manifest())
-      .update((await this.#iconFile()) ?? '')
-      .digest('hex');
-  }
-
   #manifest() {
     const self = ['self'];
     return JSON.stringify({
@@ -152,14 +144,10 @@ export class PageServer {
 
   /** The browser refuses all but PNG pictures of the announced size. */
   async #icon(): Promise<Uint8Array> {
-    const own = await this.#iconFile();
+    const own = this.look.icon ? await readFile(this.look.icon).catch(() => null) : null;
     const picture = own && (await decodePicture(own));
     if (!picture || picture.empty) return plainIcon(this.look.backgroundColor);
     return picture.resize({ width: ICON_SIZE, height: ICON_SIZE }).png();
-  }
-
-  async #iconFile() {
-    return this.look.icon ? readFile(this.look.icon).catch(() => null) : null;
   }
 
   async #sendFile(document: string, path: string, response: ServerResponse) {

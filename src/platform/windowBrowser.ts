@@ -79,7 +79,6 @@ export class WindowBrowser {
   async launch(): Promise<{ connection: Connection; targetId: string }> {
     if (!this.#starting) throw new Error('A window can only be opened once the application is ready.');
     const chromium = await this.#starting;
-    await chromium.install(await this.server.lookDigest());
     const [targetId] = await Promise.all([
       chromium.launch(),
       chromium.connection.browser.send('Browser.grantPermissions', {

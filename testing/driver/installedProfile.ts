@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readFile, rename } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { createScratchHome, deleteFolder } from './scratchHome.ts';
 
@@ -27,18 +27,6 @@ export async function addInstalledProfile(home: string, startOnce: (home: string
     await Promise.all([firstHome, unfinished].map(deleteFolder));
   }
   await copyProfile(store, profileIn(home));
-}
-
-/** To be called once the page has loaded: when its title, colour or icon have changed, the application has
- *  installed it again, and the next test makes a new profile. */
-export async function forgetOutdatedProfile(home: string) {
-  const look = (profile: string) => readFile(join(profile, 'installed-page.json'), 'utf8').catch(() => null);
-  const stored = await look(store);
-  if (stored === null || stored === (await look(profileIn(home)))) return;
-  // In one step, because other tests may be copying it.
-  const aside = await mkdtemp(`${store}-`);
-  await rename(store, join(aside, 'old')).catch(() => {});
-  await deleteFolder(aside);
 }
 
 /** False when there is none, or when it was taken away meanwhile. */

@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
@@ -63,11 +64,14 @@ export class AppProcess {
     process.once('exit', endWithUs);
     this.exited = new Promise((resolve, reject) => {
       child.once('error', reject);
-      // Comes after the last output, which belongs into the errors.
-      child.once('close', (code, signal) => {
-        process.off('exit', endWithUs);
-        resolve({ code, signal });
-        this.#connection.close();
+      child.once('exit', (code, signal) => {
+        const finish = () => {
+          process.off('exit', endWithUs);
+          resolve({ code, signal });
+          this.#connection.close();
+        };
+        // The last output belongs into the errors; but a process left behind may hold it open for good.
+        void Promise.race([once(child, 'close'), sleep(500, undefined, { ref: false })]).then(finish);
       });
     });
     this.pageTargetId = new Promise((resolve, reject) => {
@@ -109,17 +113,24 @@ export class AppProcess {
     this.#child.kill(signal);
   }
 
-  /** Waits until the application and all that it started have ended, and ends what has not. Answers what had to be ended, or null. */
-  async end({ within = 0 } = {}): Promise<string | null> {
-    const inTime = await Promise.race([this.exited.then(() => true), sleep(within, false, { ref: false })]);
+  /** Asks the application to quit, and makes sure that nothing is left of it. Answers what went wrong. */
+  async quit(): Promise<string | null> {
+    const wasRunning = this.#child.exitCode === null && this.#child.signalCode === null;
+    this.signal('SIGTERM');
+    const exit = await Promise.race([this.exited, sleep(10_000, null, { ref: false })]);
     // Helpers of the browser need a moment longer than the main process.
-    for (let waited = 0; inTime && waited < 3000 && this.#descendants().length > 0; waited += 20)
+    for (let waited = 0; exit && waited < 3000 && this.#descendants().length > 0; waited += 20)
       await sleep(20);
     const left = this.#descendants().map(({ command }) => command);
+    await this.killAll();
+    if (!exit) return 'It did not quit within 10 s.';
+    if (left.length > 0) return `It left processes behind: ${left.join('; ')}.`;
+    return wasRunning && exit.code !== 0 ? `It quit with ${exit.signal ?? `code ${exit.code}`}.` : null;
+  }
+
+  async killAll() {
     this.#killAll();
     await this.exited;
-    if (!inTime) return `It did not quit within ${within / 1000} s.`;
-    return left.length > 0 ? `It left processes behind: ${left.join('; ')}.` : null;
   }
 
   #sessionOf(sessionId: string | undefined): DriverSession {

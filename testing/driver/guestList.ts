@@ -29,12 +29,15 @@ export class GuestList {
 
   async #watch() {
     const browser = await this.#process.attach('browser');
-    browser.on('Target.targetCreated', ({ targetInfo: { type, targetId } }) => {
-      if (type !== 'webview') return;
+    const look = ({ targetInfo: { type, targetId } }: any) => {
+      if (type !== 'webview' || this.#surfaceByTargetId.has(targetId)) return;
       const surface = this.#process.attach(targetId).then(session => new Surface(session));
       surface.catch(() => {});
       this.#surfaceByTargetId.set(targetId, surface);
-    });
+    };
+    // Some are only known as guest pages a moment after they appear.
+    browser.on('Target.targetCreated', look);
+    browser.on('Target.targetInfoChanged', look);
     browser.on('Target.targetDestroyed', ({ targetId }) => this.#surfaceByTargetId.delete(targetId));
     await browser.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
   }

@@ -1,0 +1,84 @@
+import { access } from 'node:fs/promises';
+import { release } from 'node:os';
+import { join } from 'node:path';
+import type { ChatMode } from '../../protocol/conversation.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
+
+const BACKEND_FIELDS = [
+  'role',
+  'text',
+  'displayText',
+  'toolCallId',
+  'toolName',
+  'toolCalls',
+  'reasoningItems',
+  'images',
+  'meta',
+] as const;
+
+export interface ChatContextInput extends Pick<ChatContext, 'mcp' | 'rules' | 'skills'> {
+  workspaceRoot: string;
+  mode: ChatMode;
+  sessionId: string;
+  /** With the options chosen for it. */
+  model: string;
+  userInfo: UserInfo;
+  /** The names of the tools that this machine runs. */
+  clientSupportedTools: readonly string[];
+}
+
+/** Tells the service where and how a turn runs. The caller adds the project and the thread. */
+export function buildChatContext({
+  workspaceRoot,
+  mode,
+  sessionId,
+  model,
+  userInfo,
+  clientSupportedTools,
+  mcp,
+  rules,
+  skills,
+}: ChatContextInput): ChatContext {
+  return {
+    workspaceRoot,
+    mode,
+    clientSessionId: sessionId,
+    requestedModel: model,
+    clientSupportedTools: [...clientSupportedTools],
+    userInfo,
+    ...(mcp && { mcp }),
+    ...(rules && { rules }),
+    ...(skills && { skills }),
+  };
+}
+
+/** Never fails. */
+export async function collectUserInfo(workspaceRoot: string): Promise<UserInfo> {
+  const shell = process.env.SHELL || process.env.ComSpec;
+  // In a worktree ".git" is a file.
+  const isGitRepo = await access(join(workspaceRoot, '.git')).then(
+    () => true,
+    () => false,
+  );
+  return {
+    osVersion: `${process.platform} ${release()}`,
+    ...(shell && { shell }),
+    workspacePath: workspaceRoot,
+    isGitRepo,
+  };
+}
+
+/** The history as the service may see it: without messages and fields that belong to this machine alone. */
+export function sanitizeMessagesForBackend(messages: CanonicalMessage[]): CanonicalMessage[] {
+  return messages
+    .filter(message => !isClientOnlyMessage(message))
+    .map(message => {
+      const present = BACKEND_FIELDS.filter(field => message[field] !== undefined);
+      return Object.fromEntries(present.map(field => [field, message[field]])) as unknown as CanonicalMessage;
+    });
+}
+
+export function isClientOnlyMessage({ role, localMeta }: CanonicalMessage): boolean {
+  return Boolean(localMeta?.excludeFromBackend) || (role === 'tool' && localMeta?.renderStyle === 'terminal');
+}

@@ -1,0 +1,154 @@
+import type { MessageReference } from './messages.ts';
+import { normalizeCommandSlug, occurrenceOf } from './referenceMarkers.ts';
+import { cutText, isObject, onOneLine, trimmedText } from './values.ts';
+
+export const QUOTE_SLUG = 'quote';
+export const MAX_QUOTES_PER_MESSAGE = 4;
+export const MAX_QUOTE_TEXT_LENGTH = 4000;
+export const MAX_BROWSER_ELEMENTS_PER_MESSAGE = 10;
+
+const QUOTE_LABEL_LENGTH = 32;
+const UNREADABLE_QUOTE_MESSAGE = 'This quote could not be read. Remove it and add it again.';
+const ELEMENT_LABEL_LENGTH = 60;
+const TEXT_LIMITS = {
+  pageUrl: 500,
+  tag: 60,
+  selector: 400,
+  domPath: 600,
+  className: 300,
+  text: 240,
+};
+const MAX_ATTRIBUTES = 24;
+const MAX_ATTRIBUTE_NAME_LENGTH = 60;
+const MAX_ATTRIBUTE_VALUE_LENGTH = 200;
+
+/** An excerpt of an earlier message. */
+export interface QuoteReference extends MessageReference {
+  kind: 'quote';
+  id: string;
+  label: string;
+  quote: { text: string; sessionId?: string; messageId?: string; role?: string };
+}
+
+/** An element that the user picked in a page of the built-in browser. */
+export interface BrowserElementReference extends MessageReference {
+  kind: 'element';
+  id: string;
+  label: string;
+  element: BrowserElementDetails;
+}
+
+/** What the page said of the element. */
+export interface BrowserElementDetails {
+  pageUrl?: string;
+  tag?: string;
+  selector?: string;
+  domPath?: string;
+  className?: string;
+  text?: string;
+  /** In CSS pixels. */
+  rect?: { x: number; y: number; width: number; height: number };
+  attributes?: Record<string, string>;
+}
+
+/** The readable quotes among references of all kinds. */
+export function normalizeQuoteReferences(references: unknown): QuoteReference[] {
+  return itemsOf(references, 'quote')
+    .filter(isReadableQuote)
+    .map(({ id, label, quote, occurrence }) => ({
+      kind: 'quote',
+      id: id.trim(),
+      slug: QUOTE_SLUG,
+      label: trimmedText(label) || quoteChipLabel(quote.text),
+      quote: {
+        text: quote.text,
+        ...filledText('sessionId', quote.sessionId),
+        ...filledText('messageId', quote.messageId),
+        ...filledText('role', quote.role),
+      },
+      ...occurrenceOf({ occurrence }),
+    }));
+}
+
+export function quoteChipLabel(text: string): string {
+  const line = onOneLine(text);
+  return line.length > QUOTE_LABEL_LENGTH ? `${cutText(line, QUOTE_LABEL_LENGTH).trimEnd()}…` : line;
+}
+
+/** Why the message can't be sent, or an empty text. A damaged quote must not vanish without a word. */
+export function describeUnreadableQuote(references: unknown): string {
+  return itemsOf(references, 'quote').every(isReadableQuote) ? '' : UNREADABLE_QUOTE_MESSAGE;
+}
+
+/** Why these are too many or too long for one message, or an empty text. */
+export function describeQuoteLimit(quotes: QuoteReference[]): string {
+  if (quotes.length > MAX_QUOTES_PER_MESSAGE) {
+    return `Add up to ${MAX_QUOTES_PER_MESSAGE} quotes to one message.`;
+  }
+  if (quotes.some(({ quote }) => quote.text.length > MAX_QUOTE_TEXT_LENGTH)) {
+    const limit = MAX_QUOTE_TEXT_LENGTH.toLocaleString();
+    return `A quote can be up to ${limit} characters. Select a shorter excerpt.`;
+  }
+  return '';
+}
+
+/** The picked elements among references of all kinds. */
+export function normalizeBrowserElementReferences(references: unknown): BrowserElementReference[] {
+  return itemsOf(references, 'element')
+    .filter(({ id }) => trimmedText(id))
+    .map(({ id, slug, label, element, occurrence }) => {
+      const checkedSlug = normalizeCommandSlug(slug) || 'element';
+      return {
+        kind: 'element',
+        id: id.trim(),
+        slug: checkedSlug,
+        label: cutText(trimmedText(label), ELEMENT_LABEL_LENGTH) || checkedSlug,
+        element: normalizeBrowserElementDetails(element),
+        ...occurrenceOf({ occurrence }),
+      };
+    });
+}
+
+export function normalizeBrowserElementDetails(value: unknown): BrowserElementDetails {
+  if (!isObject(value)) return {};
+  const details: BrowserElementDetails = {};
+  for (const [field, limit] of Object.entries(TEXT_LIMITS) as [keyof typeof TEXT_LIMITS, number][]) {
+    const text = typeof value[field] === 'string' ? onOneLine(value[field]) : '';
+    if (text) details[field] = cutText(text, limit);
+  }
+  if (isObject(value.rect)) {
+    const { x, y, width, height } = value.rect;
+    details.rect = {
+      x: finiteOrZero(x),
+      y: finiteOrZero(y),
+      width: finiteOrZero(width),
+      height: finiteOrZero(height),
+    };
+  }
+  const attributes = Object.entries(isObject(value.attributes) ? value.attributes : {})
+    .filter(([name, text]) => name !== '' && typeof text === 'string')
+    .slice(0, MAX_ATTRIBUTES)
+    .map(([name, text]) => [
+      cutText(name, MAX_ATTRIBUTE_NAME_LENGTH),
+      cutText(text, MAX_ATTRIBUTE_VALUE_LENGTH),
+    ]);
+  if (attributes.length > 0) details.attributes = Object.fromEntries(attributes);
+  return details;
+}
+
+function itemsOf(references: unknown, kind: MessageReference['kind']): Record<string, any>[] {
+  if (!Array.isArray(references)) return [];
+  return references.filter(item => isObject(item) && item.kind === kind);
+}
+
+function isReadableQuote({ id, quote }: Record<string, any>) {
+  return trimmedText(id) !== '' && isObject(quote) && typeof quote.text === 'string' && quote.text !== '';
+}
+
+function filledText<Field extends string>(field: Field, value: unknown): { [Name in Field]?: string } {
+  return typeof value === 'string' && value ? ({ [field]: value } as { [Name in Field]: string }) : {};
+}
+
+function finiteOrZero(value: unknown) {
+  return Number.isFinite(value) ? (value as number) : 0;
+}

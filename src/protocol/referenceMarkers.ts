@@ -1,0 +1,39 @@
+import type { MessageReference } from './messages.ts';
+import { isObject } from './values.ts';
+
+/** The short name of a command, a skill or an element: what follows the slash in a message. May be empty. */
+export function normalizeCommandSlug(text: unknown): string {
+  return String(text ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-|-$/g, '');
+}
+
+/** Where the text has the slash and slug that stand for the reference; infinity when they are gone. */
+export function markerPosition(
+  text: string,
+  { slug, occurrence = 0 }: Pick<MessageReference, 'slug' | 'occurrence'>,
+): number {
+  let position = -1;
+  for (let found = 0; found <= occurrence; found++) {
+    position = text.indexOf(`/${slug}`, position + 1);
+    if (position === -1) return Infinity;
+  }
+  return position;
+}
+
+/** Whether the slash at this position belongs to a reference, and was not typed. `references` may be unchecked. */
+export function referenceStartsAt(text: string, references: unknown, position: number): boolean {
+  if (!Array.isArray(references)) return false;
+  return references.some(reference => {
+    const slug = normalizeCommandSlug(reference?.slug);
+    return slug !== '' && markerPosition(text, { slug, ...occurrenceOf(reference) }) === position;
+  });
+}
+
+/** To be spread into a checked reference. */
+export function occurrenceOf(reference: unknown): { occurrence?: number } {
+  const occurrence = isObject(reference) ? reference.occurrence : undefined;
+  return Number.isInteger(occurrence) && occurrence >= 0 ? { occurrence } : {};
+}

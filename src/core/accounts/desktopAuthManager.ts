@@ -1,10 +1,12 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';
 import { accountCredential, type StoredCredential } from '../storage/credentials.ts';
+import { renderCallbackPage } from './callbackPage.ts';
 import { startCallbackReceiver } from './callbackReceiver.ts';
 import { requestIdeTokens, type IdeTokens } from './ideTokens.ts';
+import { createPkcePair } from './pkce.ts';
 
 const REFRESH_SKEW_MS = 60_000;
 const CALLBACK_TIMEOUT_MS = 180_000;
@@ -126,15 +128,19 @@ export class DesktopAuthManager {
   }
 
   async runBrowserLogin({ backendUrl, dashboardUrl }: { backendUrl: string; dashboardUrl: string }) {
-    const codeVerifier = randomBytes(48).toString('base64url');
+    const { codeVerifier, codeChallenge } = createPkcePair(48);
     const state = randomBytes(24).toString('base64url');
-    const receiver = await startCallbackReceiver(state);
+    const receiver = await startCallbackReceiver({
+      timeoutMessage: 'Timed out waiting for browser authentication callback.',
+      renderPage: ({ error, code, state: returned }) =>
+        renderSignInPage(!error && Boolean(code) && returned === state),
+    });
     try {
       const { redirectUri } = receiver;
       const page = new URL('/auth/ide', dashboardUrl);
       page.search = new URLSearchParams({
         redirect_uri: redirectUri,
-        code_challenge: createHash('sha256').update(codeVerifier).digest('base64url'),
+        code_challenge: codeChallenge,
         code_challenge_method: 'S256',
         state,
       }).toString();
@@ -154,7 +160,7 @@ export class DesktopAuthManager {
         redirectUri,
       });
     } finally {
-      receiver.close();
+      await receiver.close();
     }
   }
 
@@ -219,6 +225,15 @@ export class DesktopAuthManager {
     this.#lastChange = result.catch(() => {});
     return result;
   }
+}
+
+/** It repeats nothing of what the browser sent. */
+function renderSignInPage(isSuccess: boolean) {
+  const heading = isSuccess ? 'Sign-in complete' : 'Sign-in failed';
+  const text = isSuccess
+    ? 'You can close this tab and return to Orvanteel.'
+    : 'Something went wrong during sign-in. Return to Orvanteel and try again.';
+  return renderCallbackPage({ isSuccess, title: `Orvanteel — ${heading}`, heading, text });
 }
 
 function buildStoredSession(

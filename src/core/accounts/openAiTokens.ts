@@ -1,0 +1,92 @@
+import { openAiSettings } from './openAiSettings.ts';
+
+const REQUEST_TIMEOUT_MS = 30_000;
+
+/** What OpenAI's token endpoint answers. */
+export interface OpenAiTokens {
+  access_token?: string;
+  refresh_token?: string;
+  id_token?: string;
+  /** Seconds. */
+  expires_in?: number;
+  refresh_expires_in?: number;
+}
+
+/** OpenAI has answered, and gives no session for what it was sent; asking again would change nothing. */
+export class OpenAiRefusalError extends Error {}
+
+export async function exchangeAuthorizationCode(exchange: {
+  code: string;
+  codeVerifier: string;
+  redirectUri: string;
+  signal?: AbortSignal;
+}): Promise<OpenAiTokens> {
+  const { code, codeVerifier, redirectUri, signal } = exchange;
+  const limit = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+  const body = new URLSearchParams({
+    grant_type: 'authorization_code',
+    code,
+    redirect_uri: redirectUri,
+    client_id: openAiSettings.clientId,
+    code_verifier: codeVerifier,
+  });
+  try {
+    return await requestTokens('Token exchange', {
+      type: 'application/x-www-form-urlencoded',
+      body: body.toString(),
+      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    });
+  } catch (error) {
+    if (!limit.aborted || signal?.aborted) throw error;
+    throw new Error('OpenAI took too long to finish sign-in. Please try again.', { cause: error });
+  }
+}
+
+export function refreshChatGptTokens(refreshToken: string): Promise<OpenAiTokens> {
+  const { clientId } = openAiSettings;
+  return requestTokens('Refresh', {
+    type: 'application/json',
+    body: JSON.stringify({
+      client_id: clientId,
+      grant_type: 'refresh_token',
+      refresh_token: refreshToken,
+    }),
+    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+  });
+}
+
+async function requestTokens(
+  purpose: 'Token exchange' | 'Refresh',
+  { type, body, signal }: { type: string; body: string; signal: AbortSignal },
+): Promise<OpenAiTokens> {
+  const { issuer, originator } = openAiSettings;
+  const response = await fetch(`${issuer}/oauth/token`, {
+    method: 'POST',
+    headers: {
+      Accept: 'application/json',
+      originator,
+      'User-Agent': `Orvanteel CLI (${originator})`,
+      'Content-Type': type,
+    },
+    body,
+    signal,
+  });
+  if (!response.ok) {
+    const text = await response.text().catch(() => '');
+    const message = `${purpose} failed (${response.status}): ${text}`;
+    throw isPassing(response.status) ? new Error(message) : new OpenAiRefusalError(message);
+  }
+  const answer = (await response.json().catch(error => {
+    if (error instanceof SyntaxError) return null;
+    throw error;
+  })) as OpenAiTokens | null;
+  if (typeof answer?.access_token === 'string' && answer.access_token) return answer;
+  const message = `${purpose} response is missing an access token.`;
+  // Text that is no JSON comes from something between here and OpenAI.
+  throw answer ? new OpenAiRefusalError(message) : new Error(message);
+}
+
+/** The server is in trouble or overrun, which says nothing about the tokens. */
+function isPassing(status: number) {
+  return status >= 500 || status === 408 || status === 429;
+}

@@ -51,11 +51,14 @@ async function start(home: string, options: LaunchOptions): Promise<RunningApp> 
 }
 
 async function environment(home: string, { backendUrl, env, display }: LaunchOptions) {
+  // Port 9 refuses at once; the real services must never hear from a test.
+  const serviceUrl = backendUrl ?? 'http://127.0.0.1:9';
   return {
     ...withoutOwnSettings(process.env),
     ...(await environmentOfHome(home)),
-    // Port 9 refuses at once; the real service must never hear from a test.
-    ORVANTEEL_BACKEND_URL: backendUrl ?? 'http://127.0.0.1:9',
+    ORVANTEEL_BACKEND_URL: serviceUrl,
+    ORVANTEEL_OPENAI_AUTH_ISSUER: serviceUrl,
+    ORVANTEEL_CHATGPT_ORIGIN: serviceUrl,
     ...(backendUrl ? { ORVANTEEL_AUTH_TOKEN: 'stand-in-token' } : {}),
     ...(display ? {} : { ORVANTEEL_HEADLESS: '1' }),
     ORVANTEEL_DRIVER: '1',

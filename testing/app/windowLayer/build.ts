@@ -17,10 +17,12 @@ const page = `<!doctype html>
 const pageScript = `
   globalThis.firstGlobals = Object.getOwnPropertyNames(globalThis).filter(name => /orvanteel/i.test(name));
   localStorage.starts = Number(localStorage.starts ?? 0) + 1;
-  addEventListener('pagehide', () => orvanteelDesktop.post('save', 'the last draft'));`;
+  addEventListener('pagehide', () => orvanteelDesktop.invoke('save', 'the last draft'));`;
 
-/** Builds the test program with everything that it needs; answers its main file and how to delete it all. */
-export async function buildTestProgram() {
+const windowLayerTest = { main: 'testing/app/windowLayer/program.ts', page, pageScript };
+
+/** Builds a test program with everything that it needs; answers its main file and how to delete it all. */
+export async function buildTestProgram({ main, page, pageScript } = windowLayerTest) {
   // Below node_modules, so that it finds the packages.
   const cache = join(root, 'node_modules/.cache');
   await mkdir(cache, { recursive: true });
@@ -34,7 +36,7 @@ export async function buildTestProgram() {
   await Promise.all([
     build({
       ...common,
-      entryPoints: [{ in: 'testing/app/windowLayer/program.ts', out: 'main/index' }],
+      entryPoints: [{ in: main, out: 'main/index' }],
       platform: 'node',
       format: 'esm',
       packages: 'external',

@@ -1,0 +1,381 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import type { GuestElement } from '../../src/protocol/guestElement.ts';
+import { launchApp } from '../driver.ts';
+import { buildTestProgram } from './windowLayer/build.ts';
+
+declare const orvanteelDesktop: { invoke(channel: string, ...args: unknown[]): Promise<any> };
+// In the application's page.
+declare const guest: GuestElement & HTMLElement;
+declare const openGuest: (src: string, partition?: string) => void;
+declare const told: string[];
+
+const page = `<!doctype html><meta charset="utf-8"><title>Guest pages</title>
+  <script src="page.js"></script><body style="margin:0"></body>`;
+const pageScript = `
+  globalThis.told = [];
+  globalThis.openGuest = (src, partition = 'persist:orvanteel-browser') => {
+    const guest = document.createElement('orvanteel-guest');
+    Object.assign(guest, { partition, src });
+    guest.style.cssText = 'width: 600px; height: 400px';
+    for (const type of ['loadstart', 'domready', 'loadstop', 'navigate', 'titlechange', 'favicons', 'found', 'loadfail']) {
+      guest.addEventListener(type, ({ detail }) => told.push(type + (detail ? ' ' + JSON.stringify(detail) : '')));
+    }
+    document.body.append(guest);
+    globalThis.guest = guest;
+  };`;
+
+let program: Awaited<ReturnType<typeof buildTestProgram>>;
+beforeAll(async () => {
+  program = await buildTestProgram({ main: 'testing/app/guestProgram.ts', page, pageScript });
+});
+afterAll(() => program.remove());
+
+let address: string;
+const requests: string[] = [];
+const site = createServer((request, response) => {
+  const path = request.url!;
+  requests.push(path);
+  if (path === '/redirected') return response.writeHead(302, { location: '/forbidden' }).end();
+  if (path === '/secret') {
+    return response
+      .writeHead(401, { 'www-authenticate': 'Basic realm="x"', 'content-type': 'text/html' })
+      .end('Keep out');
+  }
+  if (path === '/icon') return response.writeHead(200, { 'content-type': 'image/gif' }).end('GIF89a');
+  if (path === '/script.js') return response.writeHead(200, { 'cache-control': 'max-age=999' }).end();
+  // Another name for the same machine is another site, which gets a process of its own.
+  const frame = `<iframe src="http://localhost:${port()}/framed" style="width:300px"></iframe>`;
+  response.writeHead(200, {
+    'content-type': 'text/html',
+    ...(path === '/framed' ? {} : { 'x-frame-options': 'DENY' }),
+  });
+  response.end(`<!doctype html><title>Page ${path}</title><link rel="icon" href="/icon">
+    <script src="/script.js"></script>
+    <script>
+      const isReallyCancelled = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented').get;
+      globalThis.keys = [];
+      addEventListener('keydown', event => {
+        if (event.key === 'Control') return;
+        const seen = event.defaultPrevented;
+        if (location.hash === '#cancels') event.preventDefault();
+        setTimeout(() => keys.push(event.code + ' ' + seen + ' ' + isReallyCancelled.call(event)));
+      });
+    </script>
+    <body style="margin:0"><a href="/linked" target="_blank">elsewhere</a> <a href="/next">next</a>
+    <button onclick="document.title = 'Pressed'">press</button> <input aria-label="field">
+    <p>An  over<b>lap</b>ping overlap</p><p>over</p><p>lap</p>${path === '/frames' ? frame : ''}`);
+});
+const port = () => (site.address() as AddressInfo).port;
+beforeAll(async () => {
+  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve));
+  address = `http://127.0.0.1:${port()}`;
+});
+afterAll(() => {
+  site.close();
+  site.closeAllConnections();
+});
+
+/** The test program with one guest page that shows this path. */
+async function launchWithGuest(path = '/start', partition?: string) {
+  const app = await launchApp({ program: program.program });
+  onTestFinished(() => app.close());
+  const events: string[] = [];
+  const result = {
+    app,
+    open: (url: string, name = partition) => app.evaluate((...args) => openGuest(...args), url, name),
+    /** Everything that the main process has heard about guest pages, also of earlier calls. */
+    events: async () => {
+      events.push(...(await app.evaluate(() => orvanteelDesktop.invoke('events'))));
+      return events;
+    },
+    hears: (text: string) => expect.poll(result.events, { timeout: 10_000 }).toContain(text),
+    call: (method: string, ...args: unknown[]) =>
+      app.evaluate((...all) => orvanteelDesktop.invoke('guest', guest.guestId(), ...all), method, ...args),
+    told: (start: string) => app.waitUntil(text => told.some(one => one.startsWith(text)), start),
+    shows: (title: string) => app.waitUntil(text => guest.getTitle() === text, title),
+  };
+  await result.open(address + path);
+  await app.waitUntil(() => told.includes('loadstop'));
+  return result;
+}
+
+test('a page that refuses to be framed is shown, opens no windows, and stays when it may not go', async () => {
+  const { app, open, events, hears, call, shows } = await launchWithGuest('/start');
+  const shown = await app.guest();
+  expect(await shown.evaluate('top === window && document.title')).toBe('Page /start');
+  // The blank page of its beginning is gone.
+  expect(await app.evaluate(() => [guest.canGoBack(), guest.getUrl()])).toEqual([false, `${address}/start`]);
+  expect(await shown.evaluate('history.length')).toBe(1);
+
+  expect(await shown.evaluate(`String(window.open('https://e.test/'))`)).toBe('null');
+  await hears('window https://e.test/');
+  await shown.click('link', 'elsewhere');
+  await hears(`window ${address}/linked`);
+  const browser = await app.session.send('Target.getTargets', { filter: [{}] });
+  expect(browser.targetInfos.filter((target: any) => /e\.test|linked/.test(target.url))).toEqual([]);
+
+  for (const go of [`location = '/redirected'`, `location = '/forbidden'`, `location = 'mailto:a@b.test'`]) {
+    await shown.evaluate(`${go}, 0`);
+    await sleep(200);
+    expect(await shown.evaluate('location.pathname')).toBe('/start');
+  }
+  await expect(call('load', `${address}/redirected`)).rejects.toThrow('ERR_ABORTED');
+  expect(await call('url')).toBe(`${address}/start`);
+  expect(requests).not.toContain('/forbidden');
+
+  await shown.click('link', 'next');
+  await shows('Page /next');
+  expect(await app.evaluate(() => guest.canGoBack())).toBe(true);
+  await app.evaluate(() => guest.goBack());
+  await shows('Page /start');
+  expect(await app.evaluate(() => [guest.canGoBack(), guest.canGoForward()])).toEqual([false, true]);
+
+  await open('file:///etc/passwd');
+  await hears('refused file:///etc/passwd');
+  expect(await app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
+  expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
+});
+
+test('each key acts once: for the application, else for the page, else for the menu', async () => {
+  const { app, call, events, hears } = await launchWithGuest('/start');
+  await app.evaluate('globalThis.sameDocument = true');
+  const shown = await app.guest();
+  await shown.click('textbox', 'field');
+  const seen = async () => shown.evaluate('new Promise(done => setTimeout(() => done(keys.splice(0)), 50))');
+
+  await shown.press('Control+l');
+  await hears('taken KeyL ');
+  await shown.press('Control+Alt+l');
+  expect(await seen()).toEqual(['KeyL false true']);
+
+  // The page finds the browser's own keys as they came, although the browser does nothing on them.
+  await shown.press('Control+n');
+  await shown.press('F5');
+  await shown.press('a');
+  expect(await seen()).toEqual(['KeyN false true', 'F5 false true', 'KeyA false false']);
+  await hears('menu New');
+  await shown.evaluate(`location.hash = 'cancels'`);
+  await shown.press('Control+n');
+  expect(await seen()).toEqual(['KeyN false true']);
+  expect((await events()).filter(event => event === 'menu New')).toHaveLength(1);
+
+  // Reloads the guest, and not the application around it.
+  await shown.evaluate('globalThis.old = true');
+  await shown.press('Control+r');
+  await shown.waitUntil('!globalThis.old && document.readyState === "complete"');
+  expect(await app.evaluate('sameDocument')).toBe(true);
+
+  // A document written anew has lost all listeners.
+  await shown.evaluate(`document.open(); document.write('<input aria-label="anew">'); document.close()`);
+  await shown.click('textbox', 'anew');
+  await shown.press('Control+l');
+  await expect.poll(async () => (await events()).filter(event => event === 'taken KeyL ')).toHaveLength(2);
+
+  // Where nothing could be loaded too.
+  await call('load', 'http://127.0.0.1:40999/').catch(() => {});
+  await app.waitUntil(() => guest.getUrl() === 'http://127.0.0.1:40999/');
+  await shown.press('Control+l');
+  await expect.poll(async () => (await events()).filter(event => event === 'taken KeyL ')).toHaveLength(3);
+});
+
+test("the user's input is told apart from what scripts and the debugger do, in frames of other sites too", async () => {
+  const { app, call, events, hears } = await launchWithGuest('/frames');
+  const shown = await app.guest();
+  await shown.evaluate(`document.querySelector('button').click()`);
+  await call('debugger.attach', '1.3');
+  const at = { x: 5, y: 5, button: 'left', clickCount: 1 };
+  await call('debugger.send', 'Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
+  await call('debugger.send', 'Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
+  await call('debugger.send', 'Input.dispatchKeyEvent', {
+    type: 'keyDown',
+    key: 'a',
+    code: 'KeyA',
+    text: 'a',
+  });
+  await sleep(100);
+  expect((await events()).filter(event => event.startsWith('input'))).toEqual([]);
+
+  await shown.click('button', 'press');
+  await hears('input mouseDown');
+  const [x, y] = await shown.evaluate(() => {
+    const box = document.querySelector('iframe')!.getBoundingClientRect();
+    return [box.x + 200, box.y + 60];
+  });
+  await shown.session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: 0, deltaY: 10 });
+  await hears('input mouseWheel');
+  await shown.session.send('Input.dispatchMouseEvent', {
+    type: 'mousePressed',
+    x,
+    y,
+    button: 'left',
+    clickCount: 1,
+  });
+  await shown.press('Control+l');
+  await hears('taken KeyL ');
+  await shown.press('b');
+  await hears('input keyboard');
+  expect((await events()).filter(event => event.startsWith('input'))).toEqual([
+    'input mouseDown',
+    'input mouseWheel',
+    'input mouseDown',
+    'input keyboard',
+  ]);
+});
+
+test('one debugger at a time holds a page, and reloads nothing but that', async () => {
+  const { app, call, events, hears } = await launchWithGuest();
+  await app.evaluate('globalThis.sameDocument = true');
+  await expect(call('debugger.send', 'Page.enable')).rejects.toThrow('not attached');
+  await call('debugger.attach', '1.3');
+  await expect(call('debugger.attach', '1.3')).rejects.toThrow('already attached');
+  const source = `globalThis.early = true`;
+  await call('debugger.send', 'Page.enable');
+  await call('debugger.send', 'Page.addScriptToEvaluateOnNewDocument', { source });
+  await expect(call('debugger.send', 'DOM.nonsense')).rejects.toThrow("wasn't found");
+  requests.length = 0;
+  await call('debugger.send', 'Page.reload', { ignoreCache: true });
+  const shown = await app.guest();
+  await shown.waitUntil('globalThis.early');
+  expect(requests).toContain('/script.js');
+  expect(await app.evaluate('sameDocument')).toBe(true);
+
+  await call('debugger.detach');
+  await hears('detached');
+  await app.evaluate(() => guest.openDevTools());
+  await expect.poll(() => call('debugger.attached')).toBe(true);
+  await expect(call('debugger.attach', '1.3')).rejects.toThrow('already attached');
+  expect((await events()).filter(event => event === 'detached')).toHaveLength(1);
+});
+
+test('a page that crashes, or whose application reloads, is over once and leaves nobody waiting', async () => {
+  const { app, call, events, hears, told: hasTold, open } = await launchWithGuest();
+  await call('debugger.attach', '1.3');
+  const waiting = app.evaluate(() =>
+    Promise.allSettled([
+      guest.run('new Promise(() => {})', false),
+      orvanteelDesktop.invoke('guest', guest.guestId(), 'run', 'new Promise(() => {})'),
+      orvanteelDesktop.invoke('guest', guest.guestId(), 'debugger.send', 'Runtime.evaluate', {
+        expression: 'new Promise(() => {})',
+        awaitPromise: true,
+      }),
+    ]).then(results => results.map(result => result.status)),
+  );
+  await sleep(100);
+  const shown = await app.guest();
+  shown.session.send('Page.crash').catch(() => {});
+  expect(await waiting).toEqual(['rejected', 'rejected', 'rejected']);
+  await hears('destroyed 1');
+  await hasTold('loadfail {"code":0,"description":"The page crashed."');
+  await app.evaluate(() => guest.reload());
+  await app.waitUntil(() => guest.getTitle() === 'Page /start' && guest.guestId() === 2);
+
+  // Gone before it was there.
+  await app.evaluate(() => guest.remove());
+  await hears('destroyed 2');
+  await open(`${address}/start`);
+  await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 20)));
+  await app.evaluate(() => guest.remove());
+  await expect
+    .poll(
+      async () =>
+        (await app.session.send('Target.getTargets', { filter: [{ type: 'webview' }] })).targetInfos,
+    )
+    .toEqual([]);
+
+  await open(`${address}/start`);
+  await app.waitUntil(() => guest.getTitle() === 'Page /start');
+  await app.session.send('Page.reload');
+  await app.waitUntil(() => typeof openGuest === 'function' && told.length === 0);
+  await expect
+    .poll(async () => {
+      const heard = await events();
+      const count = (kind: string) => heard.filter(event => event.startsWith(kind)).length;
+      return count('attached') - count('destroyed');
+    })
+    .toBe(0);
+  expect(new Set(await events()).size).toBeGreaterThan(3);
+});
+
+test('text is found where it is shown, across elements and frames', async () => {
+  const { app, told: hasTold } = await launchWithGuest('/frames');
+  const find = async (text: string, forward = true, findNext = false) => {
+    await app.evaluate('told.length = 0');
+    await app.evaluate((what, options) => guest.find(what, options), text, { forward, findNext });
+    await hasTold('found');
+    const found = await app.evaluate(() => told.find(one => one.startsWith('found'))!);
+    const { activeMatchOrdinal, matches } = JSON.parse(found.slice(6));
+    return `${activeMatchOrdinal}/${matches}`;
+  };
+  expect(await find('OVERLAP')).toBe('1/4');
+  expect(await find('OVERLAP', true, true)).toBe('2/4');
+  expect(await find('OVERLAP', false, true)).toBe('1/4');
+  expect(await find('OVERLAP', false, true)).toBe('4/4');
+  expect(await find('an overlap')).toBe('1/2');
+  expect(await find('isReallyCancelled')).toBe('0/0');
+});
+
+test('failures, sizes, pictures, icons and stored data', async () => {
+  const { app, call, hears, told: hasTold, open, shows } = await launchWithGuest('/start', 'shared');
+  await hasTold('favicons {"urls":["data:image/gif;base64,R0lGODlh"]}');
+  expect(await call('run', '[innerWidth, innerHeight]')).toEqual([600, 400]);
+  expect(await call('capture')).toEqual({ width: 600, height: 400 });
+  expect(await call('capture', { x: 10, y: 10, width: 50, height: 20 })).toEqual({ width: 50, height: 20 });
+  await app.evaluate(() => (guest.style.transform = 'scale(0.5)') && (guest.style.width = '900px'));
+  await expect.poll(() => call('run', 'innerWidth')).toBe(900);
+  await app.evaluate(() => (guest.style.display = 'none'));
+  await sleep(100);
+  expect(await call('capture')).toEqual({ width: 0, height: 0 });
+  expect(await call('run', 'innerWidth')).toBe(900);
+  await app.evaluate(() => (guest.style.display = 'block'));
+
+  await expect(call('load', 'http://127.0.0.1:40999/')).rejects.toThrow('ERR_CONNECTION_REFUSED');
+  await hears('failed -102 ERR_CONNECTION_REFUSED true');
+  await hasTold(
+    'loadfail {"code":-102,"description":"ERR_CONNECTION_REFUSED","url":"http://127.0.0.1:40999/"',
+  );
+  expect(await app.evaluate(() => guest.getUrl())).toBe('http://127.0.0.1:40999/');
+  await call('load', `${address}/secret`);
+  expect(await call('run', 'document.body.textContent')).toBe('Keep out');
+  // Nothing that would wait for somebody's answer does.
+  expect(await call('run', `[alert('a'), confirm('b'), prompt('c'), print()].map(String).join()`)).toBe(
+    'undefined,false,null,undefined',
+  );
+
+  await call('run', `document.cookie = 'a=b; max-age=999'`);
+  for (const [partition, cookie] of [
+    ['shared', 'a=b'],
+    ['own', ''],
+  ] as const) {
+    await open(`${address}/cookies`, partition);
+    await shows('Page /cookies');
+    expect(await call('run', 'document.cookie')).toBe(cookie);
+  }
+});
+
+test('an inert guest gets neither mouse nor keys', async () => {
+  const { app } = await launchWithGuest();
+  const shown = await app.guest();
+  await shown.evaluate(
+    `presses = 0; for (const type of ['mousedown', 'keydown']) addEventListener(type, () => presses++); 0`,
+  );
+  const pressAll = async () => {
+    const at = { x: 300, y: 300, button: 'left', clickCount: 1 };
+    await app.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
+    await app.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
+    // The focus changes between processes.
+    await sleep(100);
+    await app.press('a');
+    await sleep(100);
+    return shown.evaluate('presses');
+  };
+  expect(await pressAll()).toBe(2);
+  await app.evaluate(() => void (guest.inert = true));
+  await sleep(100);
+  expect(await pressAll()).toBe(2);
+  await app.evaluate(() => void (guest.inert = false));
+  await sleep(100);
+  expect(await pressAll()).toBe(4);
+});

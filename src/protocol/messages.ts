@@ -48,6 +48,8 @@ export interface CanonicalMessage {
   toolCallId?: string;
   toolName?: string;
   reasoningItems?: unknown[];
+  /** Set on the user's messages that came back from the service; stays on this machine. */
+  input?: true;
   /** `kind` "conversation_summary" marks a summary of the messages before it. */
   meta?: { kind?: string; [key: string]: unknown };
   localMeta?: MessageLocalMeta;

@@ -36,7 +36,7 @@ export interface ChatHost {
   readonly signIn: {
     getAccessToken(backendUrl: string): Promise<string | undefined>;
     /** A new token in place of the rejected one. */
-    refreshAccessToken(backendUrl: string, rejectedToken?: string): Promise<string | undefined>;
+    refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined>;
   };
   readonly gatewayAccounts: GatewayAccounts;
   /** Null until the first window has been made. */

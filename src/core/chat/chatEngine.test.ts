@@ -1,0 +1,381 @@
+import { mkdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { serviceForTest } from '../../../testing/service/forTests.ts';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { StartChatInput } from '../../protocol/desktopApi.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import type { ChatHost, RunMcpManager, ToolExecutionOptions } from './chatHost.ts';
+
+type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }>;
+type RunTool = (request: ToolRequest, options: ToolExecutionOptions) => Promise<ToolResultEnvelope>;
+
+/** The engine with real files, a stand-in service and one new conversation. */
+async function engineForTest(changes: Partial<ChatHost> = {}) {
+  const home = await scratchHome();
+  const service = await serviceForTest();
+  vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
+  // The address of the service is settled when the configuration's module is loaded.
+  vi.resetModules();
+  const { ChatEngine } = await import('./chatEngine.ts');
+  const { ChatRunState } = await import('./chatHost.ts');
+  const { DesktopSessionStore } = await import('../storage/desktopSessionStore.ts');
+  const { DesktopRepositoryStore } = await import('../storage/repositories.ts');
+  const without = await import('./withoutNeighbours.ts');
+
+  const workspaceRoot = join(home, 'project');
+  await mkdir(workspaceRoot);
+  const events: ChatEvent[] = [];
+  const listeners = new Set<() => void>();
+  const host = {
+    state: new ChatRunState(),
+    sessions: new DesktopSessionStore(),
+    repositories: new DesktopRepositoryStore(),
+    signIn: {
+      getAccessToken: async () => service.accessToken,
+      refreshAccessToken: async () => undefined,
+    },
+    gatewayAccounts: {
+      accounts: async () => [],
+      authFor: async () => undefined,
+      ensureGatewayAuthForModel: async () => undefined,
+    },
+    approvals: null,
+    remote: { event() {}, turnStarted() {}, disable: async () => {} },
+    tools: without.noAgentTools,
+    libraries: without.noPromptLibraries,
+    plugins: without.noPlugins,
+    browser: without.noBrowser,
+    appVersion: '1.0.0',
+    createMcpManager: without.createEmptyMcpManager,
+    push(_channel: string, event: ChatEvent) {
+      events.push(structuredClone(event));
+      for (const listener of listeners) listener();
+    },
+    isWindowOpen: () => true,
+    isQuitting: () => false,
+    ...changes,
+  } as unknown as ChatHost;
+  const engine = new ChatEngine(host);
+
+  const created = await host.sessions.createSession({ workspaceRoot, title: 'New chat' });
+  await host.sessions.saveSession(created);
+  const sessionId = created.id;
+  const start = (input: Partial<StartChatInput>, retry = false) =>
+    engine.startDetachedChatRun({ sessionId, requestId: 'request', ...input }, retry);
+  return {
+    engine,
+    host,
+    service,
+    sessionId,
+    workspaceRoot,
+    events,
+    start,
+    /** Sends a message and answers the events of its run. */
+    async send(input: string | Partial<StartChatInput>, retry = false): Promise<ChatEvent[]> {
+      const earlier = events.length;
+      start(typeof input === 'string' ? { text: input } : input, retry);
+      await host.state.activeRunTasks.get(sessionId);
+      return events.slice(earlier);
+    },
+    async event<Type extends ChatEvent['type']>(type: Type): Promise<EventOf<Type>> {
+      for (;;) {
+        const found = events.find(event => event.type === type);
+        if (found) return found as EventOf<Type>;
+        await new Promise<void>(resolve => listeners.add(resolve));
+      }
+    },
+    async stored() {
+      // As after a restart.
+      const session = await new DesktopSessionStore().loadSession(sessionId);
+      return session!;
+    },
+    async historyFile() {
+      const store = await host.sessions.storeForSession(sessionId);
+      return join(store!.getSessionDirectory(sessionId), 'history.jsonl');
+    },
+  };
+}
+
+const typesOf = (events: ChatEvent[]) => events.map(event => event.type);
+const ofType = <Type extends ChatEvent['type']>(events: ChatEvent[], type: Type) =>
+  events.filter(event => event.type === type) as EventOf<Type>[];
+const textsOf = (messages: CanonicalMessage[]) => messages.map(message => message.text);
+const runningTools = (executeToolRequest: RunTool) => ({
+  tools: {
+    supportedTools: ['run_terminal_cmd'],
+    executeToolRequest: (request: ToolRequest, _root: string, options: ToolExecutionOptions) =>
+      executeToolRequest(request, options),
+    tryDesktopOvsearchGrep: async () => null,
+    rememberDesktopDirty() {},
+    buildFileEditPreview: ({ filePath, appliedAt }) => ({
+      filePath,
+      action: 'edited',
+      title: 'Edited file',
+      added: 1,
+      removed: 0,
+      rows: [{ kind: 'add', text: 'new', line: 1 }],
+      truncated: false,
+      appliedAt,
+    }),
+    createShellNotifications: () => ({ cancel() {}, hold() {}, release() {}, flush() {} }),
+    appendShellNotifications: messages => messages,
+    shellTaskIds: () => new Set<string>(),
+  } satisfies ChatHost['tools'],
+});
+
+test('a first turn gives the conversation a title, tells its steps in order and is saved', async () => {
+  const chat = await engineForTest();
+  chat.service.answer('/api/chat/title', { status: 500, body: {} });
+  chat.service.turn(turn => {
+    turn.event('session', { sessionId: turn.sessionId });
+    turn.event('token', { delta: 'Hi' });
+    turn.event('complete', {
+      full_response: 'Hi',
+      parsed: null,
+      usage: turn.usage(),
+      model: 'auto',
+    });
+  });
+  chat.start({ text: '  Fix   the\nlogin  bug ' });
+  expect(() => chat.start({ text: 'Me too' })).toThrow('This thread already has an active run.');
+  await chat.event('run_stopped');
+
+  expect(typesOf(chat.events)).toEqual([
+    'run_started',
+    'session_meta',
+    'user_message',
+    'token',
+    'history_append',
+    'assistant_message',
+    'complete',
+    'run_stopped',
+  ]);
+  expect((await chat.event('session_meta')).meta).toEqual({ title: 'Fix the login bug' });
+  const stored = await chat.stored();
+  expect(stored).toMatchObject({ title: 'Fix the login bug', interrupted: false });
+  expect(textsOf(stored.messages)).toEqual(['Fix   the\nlogin  bug', 'Hi']);
+});
+
+test("the user's own title is not replaced by the generated one, nor by the run", async () => {
+  const chat = await engineForTest();
+  chat.service.turn(async turn => {
+    turn.token('Hi');
+    await chat.service.request('/api/chat/title');
+    await chat.host.sessions.updateSession(chat.sessionId, { title: 'Mine' });
+    turn.reply();
+  });
+  await chat.send('Hello');
+  expect((await chat.stored()).title).toBe('Mine');
+});
+
+test('when the service has forgotten the stream of a tool, the turn goes on once with the result', async () => {
+  const chat = await engineForTest(
+    runningTools(async ({ toolId }) => ({ toolId, result: { content: 'text' } })),
+  );
+  const lostTool = async (turn: { tool(name: string, args: unknown): Promise<unknown> }) => {
+    await turn.tool('read_file', { target_file: 'a.txt' });
+  };
+  chat.service.answer('/api/tool-result', { status: 404, body: { error: 'Tool request not found' } }, 2);
+  chat.service.turn(lostTool);
+  chat.service.turn(lostTool);
+  const events = await chat.send('Read it');
+
+  expect(ofType(events, 'status').map(event => event.message)).toEqual(['Continuing with result']);
+  const streams = chat.service.requests.filter(request => request.path === '/api/chat/stream');
+  expect(streams).toHaveLength(2);
+  expect((streams[1].body as any).messages.at(-1)).toMatchObject({
+    role: 'tool',
+    text: '{"content":"text"}',
+  });
+  expect(ofType(events, 'error')).toMatchObject([
+    { message: 'Failed to send tool result: Tool request not found', retryable: false, rollback: false },
+  ]);
+  expect((await chat.stored()).messages.at(-1)?.text).toBe(
+    'Stopped with error: Failed to send tool result: Tool request not found',
+  );
+});
+
+test('after a cancelled command the next turn updates its messages in the right places', async () => {
+  const chat = await engineForTest(
+    runningTools(async ({ toolId }) => {
+      await setTimeout(100);
+      return { toolId, result: { success: true } };
+    }),
+  );
+  chat.service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'sleep 2' });
+  });
+  chat.start({ text: 'First' });
+  await chat.event('tool_request');
+  expect(chat.engine.cancelDesktopRun(chat.sessionId)).toEqual({ ok: true });
+  await chat.event('run_stopped');
+  expect(typesOf(chat.events)).not.toContain('error');
+  expect(chat.service.requests.some(request => request.path.startsWith('/api/tool-result'))).toBe(false);
+  const log = (await readFile(await chat.historyFile(), 'utf8')).trim().split('\n');
+  expect(JSON.parse(log.at(-1)!)).toMatchObject({ type: 'turn', status: 'cancelled' });
+
+  const call = (text: string) => ({
+    message: {
+      role: 'assistant' as const,
+      text,
+      toolCalls: [{ id: 'c2', type: 'function' as const, function: { name: 'list_dir', arguments: '{}' } }],
+    },
+  });
+  const result = { message: { role: 'tool' as const, toolCallId: 'c2', toolName: 'list_dir', text: '{}' } };
+  chat.service.turn(turn => {
+    turn.event('session', { sessionId: turn.sessionId });
+    turn.event('history_append', call('Let me'));
+    turn.event('history_append', call('Let me look.'));
+    turn.event('history_append', result);
+    turn.reply('Done');
+  });
+  await chat.send('Second');
+  expect(textsOf((await chat.stored()).messages)).toEqual(['First', 'Second', 'Let me look.', '{}', 'Done']);
+});
+
+test('a cancel before the first stream ends the turn without one', async () => {
+  let cancel = () => {};
+  const chat = await engineForTest({
+    createMcpManager: () => {
+      const stop = new AbortController();
+      return {
+        authenticationSignal: stop.signal,
+        orvanteelGoogleRead: false,
+        prepareForChat: async () => {
+          cancel();
+          stop.signal.throwIfAborted();
+          return null;
+        },
+        googleRefusal: () => undefined,
+        cancel: () => stop.abort(),
+        dispose: async () => {},
+      } as unknown as RunMcpManager;
+    },
+  });
+  cancel = () => void chat.engine.cancelDesktopRun(chat.sessionId);
+  expect(typesOf(await chat.send('Hello'))).toEqual([
+    'run_started',
+    'session_meta',
+    'user_message',
+    'run_stopped',
+  ]);
+  cancel = () => chat.engine.abortAllRuns();
+  expect(typesOf(await chat.send('Again'))).toEqual(['run_started', 'user_message', 'run_stopped']);
+  expect(chat.service.requests.some(request => request.path === '/api/chat/stream')).toBe(false);
+});
+
+test('a running turn adds up tokens, measured against the window that was chosen', async () => {
+  const chat = await engineForTest();
+  chat.service.bootstrap.models.push({ value: 'm', label: 'M', maxContextTokens: 128_000 });
+  for (const totalTokens of [1000, 2000, 3000]) {
+    chat.service.turn(turn =>
+      turn.reply('Hi', { usage: { totalTokens } as ReturnType<typeof turn.usage>, model: 'm' }),
+    );
+    await chat.send({ text: 'Hello', model: 'm?context=200k' });
+  }
+  expect((await chat.stored()).contextUsage).toMatchObject({
+    sessionTotalTokens: 6000,
+    totalTokens: 3000,
+    maxTokens: 128_000,
+  });
+});
+
+test('an edited turn that fails at once puts the conversation back; after a tool it stays', async () => {
+  const chat = await engineForTest(
+    runningTools(async ({ toolId }, { onFileEdit }) => {
+      onFileEdit({ filePath: 'a.txt', beforeText: '', afterText: 'new', appliedAt: 1 });
+      return { toolId, result: {} };
+    }),
+  );
+  chat.service.turn(turn => turn.reply('One'));
+  await chat.send('First');
+  const failure = { message: 'Out of order', retryable: false, statusCode: 500 };
+  chat.service.turn(turn => turn.event('error', failure));
+  const takenBack = await chat.send({ text: 'Edited', replaceFromMessageIndex: 0 });
+  expect(ofType(takenBack, 'error')).toMatchObject([{ message: 'Out of order', rollback: true }]);
+  expect(textsOf((await chat.stored()).messages)).toEqual(['First', 'One']);
+
+  chat.service.turn(async turn => {
+    await turn.tool('write_file', { file_path: 'a.txt' });
+    turn.event('error', failure);
+  });
+  const kept = await chat.send({ text: 'Edited', replaceFromMessageIndex: 0 });
+  expect(ofType(kept, 'error')).toMatchObject([{ rollback: false }]);
+  const { messages } = await chat.stored();
+  expect(textsOf(messages)).toEqual(['Edited', '', '{}', 'Stopped with error: Out of order']);
+  expect(messages[2].localMeta?.fileEdit).toMatchObject({ filePath: 'a.txt', added: 1 });
+});
+
+test('a reply that could not be saved is reported as a failure', async () => {
+  const chat = await engineForTest();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(chat.host.sessions, 'appendCanonicalHistoryMessage').mockRejectedValueOnce(new Error('Disk full'));
+  chat.service.turn(turn => turn.reply('Hi'));
+  const events = await chat.send('Hello');
+  expect(typesOf(events)).not.toContain('complete');
+  expect(ofType(events, 'error')).toMatchObject([
+    { message: 'Disk full', retryable: false, rollback: false },
+  ]);
+  const log = (await readFile(await chat.historyFile(), 'utf8')).trim().split('\n');
+  expect(JSON.parse(log.at(-1)!)).toMatchObject({ type: 'turn', status: 'error' });
+});
+
+test('a plan ends the turn once its result is delivered; a plan that failed does not', async () => {
+  let plans = 0;
+  const chat = await engineForTest(
+    runningTools(async ({ toolId }) =>
+      ++plans === 1 ? { toolId, error: 'No name' } : { toolId, result: { name: 'Plan' } },
+    ),
+  );
+  chat.service.turn(async turn => {
+    await turn.tool('CreatePlan', {});
+    await turn.tool('CreatePlan', { name: 'Plan' });
+    turn.reply('Never read');
+  });
+  const events = await chat.send('Make a plan');
+  expect(ofType(events, 'tool_result')).toHaveLength(2);
+  expect(ofType(events, 'complete')).toHaveLength(1);
+  expect((await chat.stored()).messages.at(-1)).toMatchObject({ role: 'tool', text: '{"name":"Plan"}' });
+});
+
+test.each<[string, Partial<StartChatInput>, boolean, string]>([
+  ['an empty message', { text: ' ' }, false, 'Message is required.'],
+  ['a retry of nothing', {}, true, 'There is no conversation history to retry.'],
+  ['an edit of nothing', { text: 'a', replaceFromMessageIndex: 3 }, false, 'Edited message was not found.'],
+  [
+    'a model without its account',
+    { text: 'a', model: 'codex:x' },
+    false,
+    'OpenAI Codex sign-in is required for the selected gateway model. Connect Codex in Settings first.',
+  ],
+])('%s is refused before anything is written', async (_name, input, retry, message) => {
+  const chat = await engineForTest();
+  const before = await chat.stored();
+  const events = await chat.send(input, retry);
+  expect(events).toMatchObject([{ type: 'error', message, rollback: !retry }, { type: 'run_stopped' }]);
+  expect(await chat.stored()).toEqual(before);
+});
+
+test('a typed command becomes its text, and the transcript keeps what was typed', async () => {
+  const chat = await engineForTest({
+    libraries: {
+      loadPromptLibraries: async () => ({ rules: [], skills: [] }),
+      listScopedCommands: async () => [],
+      listManualSkills: async () => [],
+      findScopedCommandBySlug: async (_root, slug) =>
+        slug === 'review' ? { name: 'Review', content: 'Check it.' } : null,
+    },
+  });
+  await chat.send('/review   foo');
+  await chat.send('/unknown foo');
+  const [command, , other] = (await chat.stored()).messages;
+  expect(command).toMatchObject({
+    text: '--- Command: Review ---\nCheck it.\n\nUser input: foo\n--- End Command ---',
+    displayText: '/review   foo',
+  });
+  expect(other).toMatchObject({ text: '/unknown foo' });
+});

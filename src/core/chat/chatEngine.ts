@@ -1,0 +1,147 @@
+import { randomUUID } from 'node:crypto';
+import type { RetryChatInput, StartChatInput } from '../../protocol/desktopApi.ts';
+import { getBackendErrorStatusCode } from '../service/backendErrors.ts';
+import type {
+  ChatHost,
+  ChatRunOptions,
+  EditedTurnState,
+  ShellNotificationDelivery,
+  ShellNotificationSession,
+} from './chatHost.ts';
+import { ChatRun, isRetryable } from './chatRun.ts';
+import { emitChat } from './sessionWrites.ts';
+
+/** Starts, stops and restores the runs of all conversations. */
+export class ChatEngine {
+  readonly #host: ChatHost;
+
+  constructor(host: ChatHost) {
+    this.#host = host;
+  }
+
+  /**
+   * Answers at once; what happens then is told in chat events. The checks and the entry of the run are one
+   * step, so that of two starts at the same time only one gets through.
+   */
+  startDetachedChatRun(
+    input: RetryChatInput & Partial<StartChatInput>,
+    retry: boolean,
+    notification?: ShellNotificationDelivery,
+  ): { ok: true } {
+    const { state, remote } = this.#host;
+    const { sessionId } = input;
+    if (state.workspaceMutationPending) throw new Error('Wait for the workspace operation to finish.');
+    if (state.isBusy(sessionId)) throw new Error('This thread already has an active run.');
+    const startInput: StartChatInput = { ...input, text: input.text ?? '' };
+    const edit: EditedTurnState = { removedTasks: new Set(), rolledBack: false };
+    const task = this.runChat(startInput, { retry, notification, edit })
+      .catch(error => this.#reportFailure(sessionId, error, !retry))
+      .then(() => this.#endTask(startInput, edit));
+    state.activeRunTasks.set(sessionId, task);
+    if (!notification) remote.turnStarted(startInput);
+    return { ok: true };
+  }
+
+  /** Carries out one turn. Side chats call this themselves; everybody else starts a detached run. */
+  async runChat(input: StartChatInput, options: ChatRunOptions = {}): Promise<void> {
+    const notifications = options.side ? undefined : this.getShellNotifications(input.sessionId);
+    await new ChatRun(this.#host, input, options, notifications).run();
+  }
+
+  cancelDesktopRun(sessionId: string): { ok: boolean } {
+    const { state, browser, approvals } = this.#host;
+    state.shellNotifications.get(sessionId)?.cancel();
+    const client = state.activeRuns.get(sessionId);
+    if (!client && !state.activeRunTasks.has(sessionId)) return { ok: false };
+    state.cancelledRuns.add(sessionId);
+    state.browserRunManagers.get(sessionId)?.cancel();
+    browser.cancel(sessionId);
+    approvals?.rejectSession(sessionId);
+    client?.abort();
+    return { ok: true };
+  }
+
+  /** Ends all runs before the application does. They are over when their tasks have settled. */
+  abortAllRuns(): void {
+    const { state, approvals } = this.#host;
+    for (const client of state.activeRuns.values()) client.abort();
+    // Connecting to a server can take longer than anybody wants to wait for the application to end.
+    for (const manager of state.browserRunManagers.values()) manager.cancel();
+    for (const sessionId of state.activeRunTasks.keys()) {
+      if (!state.activeRuns.has(sessionId)) state.cancelledRuns.add(sessionId);
+    }
+    approvals?.rejectAll();
+  }
+
+  /** Shows a window that was opened or reloaded meanwhile the runs that wait for the user. */
+  restoreRuns(): void {
+    const { state, approvals, push } = this.#host;
+    for (const sessionId of state.activeRunTasks.keys()) {
+      if (!approvals?.open(sessionId).length) continue;
+      // Only the window has forgotten them; the remote dashboard has not.
+      push('desktop:chat-event', { type: 'run_started', sessionId, requestId: '' });
+      const toolRequest = state.currentToolCalls.get(sessionId);
+      if (toolRequest) push('desktop:chat-event', toolRequest);
+      approvals.resend(sessionId);
+    }
+  }
+
+  cancelChatMcpAuth(approvalId: unknown): void {
+    if (typeof approvalId === 'string') this.#host.state.chatAuthAttempts.get(approvalId)?.abort();
+  }
+
+  /** Ends of background commands that the agent waits for start a run of their own. */
+  getShellNotifications(sessionId: string): ShellNotificationSession {
+    const { state, tools } = this.#host;
+    let notifications = state.shellNotifications.get(sessionId);
+    if (!notifications) {
+      notifications = tools.createShellNotifications(
+        () => this.#mayContinueByItself(sessionId),
+        async (events, isCurrent) => {
+          const requestId = randomUUID();
+          this.startDetachedChatRun({ sessionId, requestId }, true, { events, isCurrent });
+          await state.activeRunTasks.get(sessionId);
+        },
+        error => console.error('[Desktop] Shell notification failed:', error),
+      );
+      state.shellNotifications.set(sessionId, notifications);
+    }
+    return notifications;
+  }
+
+  #mayContinueByItself(sessionId: string) {
+    const { state } = this.#host;
+    return (
+      !state.isBusy(sessionId) &&
+      !state.workspaceMutationPending &&
+      !this.#host.isQuitting() &&
+      this.#host.isWindowOpen()
+    );
+  }
+
+  /** Only for failures from before the first write; later ones the run tells itself. */
+  #reportFailure(sessionId: string, error: unknown, rollback: boolean) {
+    if (Object(error).reported === true) return;
+    emitChat(this.#host, {
+      type: 'error',
+      sessionId,
+      message: (error instanceof Error && error.message) || 'Desktop chat failed.',
+      retryable: isRetryable(error),
+      statusCode: getBackendErrorStatusCode(error),
+      rollback,
+    });
+  }
+
+  #endTask({ sessionId, requestId }: StartChatInput, { removedTasks, rolledBack }: EditedTurnState) {
+    const { state } = this.#host;
+    state.activeRunTasks.delete(sessionId);
+    state.cancelledRuns.delete(sessionId);
+    if (removedTasks.size > 0) this.getShellNotifications(sessionId).release(removedTasks, rolledBack);
+    emitChat(this.#host, {
+      type: 'run_stopped',
+      sessionId,
+      requestId: typeof requestId === 'string' ? requestId.trim() : '',
+    });
+    state.shellNotifications.get(sessionId)?.flush();
+  }
+}

@@ -1,0 +1,648 @@
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import { resolveDesktopContextUsageMetadata } from '../../protocol/contextWindow.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { StartChatInput } from '../../protocol/desktopApi.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import { BackendClient } from '../service/backendClient.ts';
+import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '../service/backendErrors.ts';
+import type { ChatContext, ChatRequest } from '../service/chatRequest.ts';
+import type { ChatStreamCallbacks } from '../service/chatStream.ts';
+import { loadConfig, type CliConfig } from '../settings/config.ts';
+import type { HistoryTurnStatus } from '../storage/historyLog.ts';
+import { repositoryId, threadId } from '../storage/repositories.ts';
+import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
+import {
+  modelsOf,
+  type ChatHost,
+  type ChatRunOptions,
+  type RunMcpManager,
+  type ShellNotificationSession,
+} from './chatHost.ts';
+import { buildDesktopContextMeterPayload, buildDesktopContextUsagePayload } from './contextUsage.ts';
+import { personalChatGptPlan } from './gatewayAuth.ts';
+import { RunHistory } from './runHistory.ts';
+import { chooseGoogleApproval, RunTools } from './runTools.ts';
+import { emitChat, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
+import { buildCompactedMessages, isSummaryMessage } from './summaryCompaction.ts';
+import { sanitizeGeneratedTitle } from './titles.ts';
+import { prepareTurn, type PreparedTurn } from './turnInput.ts';
+import {
+  buildBackendErrorBoundaryMessage,
+  findFinalAssistantMessage,
+  isRecoverableToolDispatchFailure,
+  isToolTimeoutError,
+  isTurnLimitError,
+  shouldAppendErrorBoundary,
+  shouldRollbackPendingTurn,
+} from './turnOutcome.ts';
+
+/** Once aborted, its run asks for no further stream, whatever it was doing at that moment. */
+class RunClient extends BackendClient {
+  isAborted = false;
+
+  override abort() {
+    this.isAborted = true;
+    super.abort();
+  }
+}
+
+/** Put into `complete` once the stream is really over. */
+interface Completion {
+  usage?: unknown;
+  model?: string;
+}
+
+/** What is true of one stream only. */
+class StreamState {
+  assistantText = '';
+  /** The service has lost the stream, but its tool's result is in the history: another stream can go on. */
+  shouldAutoContinue = false;
+  receivedSummaryHistory = false;
+  completion: Completion | undefined;
+}
+
+/** One turn of a conversation, from the checked input to the saved end. */
+export class ChatRun {
+  readonly #host: ChatHost;
+  readonly #input: StartChatInput;
+  readonly #options: ChatRunOptions;
+  readonly #runId: string;
+  readonly #requestId: string;
+  /** Missing in a side chat. */
+  readonly #notifications: ShellNotificationSession | undefined;
+
+  // Set while the run is being prepared, before anything uses them.
+  #config!: CliConfig;
+  #client!: RunClient;
+  #turn!: PreparedTurn;
+  #history!: RunHistory;
+  #tools!: RunTools;
+
+  #stream = new StreamState();
+  /** A run repeats its stream only once. */
+  #hasAutoContinued = false;
+  #hasCommittedToolHistory = false;
+  #completionReceived = false;
+  #limitReached = false;
+  /** The first completion, limit or error decides how the turn ends. */
+  #terminalOutcomeHandled = false;
+  /** The user has been told that the turn failed. */
+  #failureReported = false;
+
+  constructor(
+    host: ChatHost,
+    input: StartChatInput,
+    options: ChatRunOptions,
+    notifications?: ShellNotificationSession,
+  ) {
+    this.#host = host;
+    this.#input = input;
+    this.#options = options;
+    this.#runId = input.sessionId;
+    this.#requestId = typeof input.requestId === 'string' ? input.requestId.trim() : '';
+    this.#notifications = notifications;
+  }
+
+  /** Rejects only while nothing of the turn has been written. */
+  async run(): Promise<void> {
+    if (!this.#requestId) throw new Error('Chat request ID is required.');
+    const { side, notification, retry = false } = this.#options;
+    const session = side?.session ?? (await requireSession(this.#host, this.#runId));
+    this.#config = await loadConfig();
+    const { backendUrl } = this.#config;
+    const accessToken = await this.#host.signIn.getAccessToken(backendUrl);
+    if (!accessToken) throw new Error('Not authenticated. Sign in first.');
+    this.#client = new RunClient(backendUrl, accessToken);
+    const sources = { host: this.#host, config: this.#config, client: this.#client, session };
+    this.#turn = await prepareTurn(sources, this.#input, retry);
+    this.#history = new RunHistory(this.#host, session, event => this.#publish(event), side);
+
+    if (notification) {
+      if (!notification.isCurrent()) return;
+      await this.#appendNotifications(notification.events);
+    }
+    await this.#startTurn(session);
+    try {
+      await this.#carryOut();
+    } catch (error) {
+      const message = (error instanceof Error && error.message) || 'Desktop chat failed.';
+      await this.#handleRunError(message, {
+        retryable: isRetryable(error),
+        statusCode: getBackendErrorStatusCode(error),
+      });
+    } finally {
+      await this.#finish();
+    }
+  }
+
+  // ------------------------------------------------------------ the beginning
+
+  async #appendNotifications(events: NonNullable<ChatRunOptions['notification']>['events']) {
+    const { session } = this.#history;
+    const messages = this.#host.tools.appendShellNotifications(session.messages, events);
+    const saved = await this.#history.continueTurn({ ...session, messages }, 'backend');
+    this.#publish({
+      type: 'history_replace',
+      sessionId: this.#runId,
+      messages: saved.messages,
+      reason: 'backend',
+    });
+  }
+
+  /** The first write of the turn: from here on it has to be ended, too. */
+  async #startTurn(loaded: DesktopSession) {
+    const { model, mode, submittedAt, codexConnection, base, userMessage, fallbackTitle, typedText } =
+      this.#turn;
+    const session: DesktopSession = {
+      ...this.#history.session,
+      model,
+      mode,
+      codexConnection,
+      lastSubmittedAt: submittedAt,
+      interrupted: false,
+      contextUsage: model === loaded.model ? loaded.contextUsage : null,
+    };
+    if (!userMessage) {
+      await this.#history.continueTurn(session);
+      return;
+    }
+    await this.#history.startTurn({
+      session: {
+        ...session,
+        title: fallbackTitle ?? session.title,
+        messages: [...base, userMessage],
+        empty: false,
+      },
+      replaceHistory: this.#turn.replaceFromMessageIndex !== undefined,
+      displayText: typedText,
+    });
+    this.#holdRemovedTasks(loaded.messages, base);
+  }
+
+  /** The end of a command that the user has cut away must not start a run while the edit is unsettled. */
+  #holdRemovedTasks(before: CanonicalMessage[], base: CanonicalMessage[]) {
+    const { edit } = this.#options;
+    if (!edit || this.#turn.replaceFromMessageIndex === undefined) return;
+    const { tools } = this.#host;
+    const keptTasks = tools.shellTaskIds(base);
+    for (const id of tools.shellTaskIds(before)) if (!keptTasks.has(id)) edit.removedTasks.add(id);
+    if (edit.removedTasks.size > 0) this.#notifications?.hold(edit.removedTasks);
+  }
+
+  async #carryOut() {
+    const { side, notification } = this.#options;
+    const { userMessage, base, replaceFromMessageIndex, fallbackTitle } = this.#turn;
+    const { state, repositories } = this.#host;
+    const sessionId = this.#runId;
+    if (!side && !notification) await repositories.setActiveSession(sessionId);
+
+    this.#publish({
+      type: 'run_started',
+      sessionId,
+      requestId: this.#requestId,
+      ...(notification && { continuation: true }),
+    });
+    // The user may have renamed the conversation while the turn was being prepared.
+    const hasFallbackTitle = fallbackTitle !== undefined && this.#history.session.title === fallbackTitle;
+    if (hasFallbackTitle) this.#publish({ type: 'session_meta', sessionId, meta: { title: fallbackTitle } });
+    if (userMessage) {
+      const messageIndex = base.length;
+      this.#publish({
+        type: 'user_message',
+        sessionId,
+        message: userMessage,
+        messageIndex,
+        replaceFromMessageIndex,
+      });
+    }
+    if (!side && hasFallbackTitle && this.#turn.typedText) void this.#requestTitle(fallbackTitle);
+
+    state.activeRuns.set(sessionId, this.#client);
+    const mcpManager = this.#createMcpManager();
+    state.browserRunManagers.set(sessionId, mcpManager);
+    if (this.#isCancelled) mcpManager.cancel();
+    this.#tools = new RunTools(this.#host, {
+      runId: sessionId,
+      workspaceRoot: this.#history.session.workspaceRoot,
+      config: this.#config,
+      history: this.#history,
+      mcpManager,
+      publish: event => this.#publish(event),
+      notifications: this.#notifications,
+    });
+    await this.#streamUntilDone(await this.#buildContext(mcpManager));
+  }
+
+  #createMcpManager(): RunMcpManager {
+    const { mcp, mcpConfigPath } = this.#config;
+    const sessionId = this.#runId;
+    const publish = (event: ChatEvent) => this.#publish(event);
+    return this.#host.createMcpManager({
+      workspaceTrusted: true,
+      serverEnabled: mcp.serverEnabled,
+      configPathOverride: mcpConfigPath,
+      runId: sessionId,
+      workspaceRoot: this.#history.session.workspaceRoot,
+      googleApproval: {
+        version: this.#host.appVersion,
+        choose: (form, signal) => chooseGoogleApproval(this.#host, { sessionId, publish }, form, signal),
+      },
+      orvanteelGoogleApp: !personalChatGptPlan(this.#turn.gatewayAuth),
+    });
+  }
+
+  /** What fails here costs the run only its rules, its skills or its MCP servers. */
+  async #buildContext(mcpManager: RunMcpManager): Promise<ChatContext> {
+    const { libraries, plugins, tools } = this.#host;
+    const { workspaceRoot, projectRoot } = this.#history.session;
+    const logged =
+      <Nothing>(message: string, nothing: Nothing) =>
+      (error: unknown) => {
+        console.warn(message, error);
+        return nothing;
+      };
+    const [userInfo, mcp, library] = await Promise.all([
+      collectUserInfo(workspaceRoot),
+      mcpManager.prepareForChat(workspaceRoot).catch(logged('[Desktop] MCP preparation failed:', null)),
+      libraries
+        .loadPromptLibraries({ config: this.#config, workspaceRoot, workspaceTrusted: true })
+        .catch(logged('[Desktop] Failed to load rules and skills:', { rules: [], skills: [] })),
+    ]);
+    const serverNames = (mcp?.servers ?? []).map(({ name }) => name);
+    const usableServers = new Set(serverNames.filter(name => !mcpManager.googleRefusal(name)));
+    const pluginSkills = await plugins
+      .pluginAgentSkills(usableServers)
+      .catch(logged('[Desktop] Failed to load plugin skills:', []));
+    const skills = [...library.skills, ...pluginSkills];
+    const projectId = repositoryId(projectRoot || workspaceRoot);
+    const { side } = this.#options;
+    return {
+      ...buildChatContext({
+        workspaceRoot,
+        mode: this.#turn.mode,
+        model: this.#turn.model,
+        sessionId: this.#runId,
+        userInfo,
+        clientSupportedTools: tools.supportedTools,
+        ...(mcp && { mcp }),
+        ...(library.rules.length > 0 && { rules: library.rules }),
+        ...(skills.length > 0 && { skills }),
+      }),
+      source: 'desktop',
+      projectId,
+      ...(side && { promptCacheKey: side.promptCacheKey }),
+      threadId: threadId(projectId, this.#runId),
+    };
+  }
+
+  // ------------------------------------------------------------ the stream
+
+  async #streamUntilDone(context: ChatContext) {
+    const { notification } = this.#options;
+    for (;;) {
+      this.#stream = new StreamState();
+      const { messages } = await this.#history.latest();
+      if (this.#mustStop || notification?.isCurrent() === false) return;
+      const { model, gatewayAuth } = this.#turn;
+      await this.#streamOnce({ messages: sanitizeMessagesForBackend(messages), context, model, gatewayAuth });
+      const session = withLatestWorkbenchState(this.#host, await this.#history.latest());
+      if (this.#history.writeFailure !== undefined) return this.#reportWriteFailure();
+      const { completion, shouldAutoContinue } = this.#stream;
+      if (completion) {
+        const { usage, model } = completion;
+        this.#publish({
+          type: 'complete',
+          sessionId: this.#runId,
+          requestId: this.#requestId,
+          session,
+          usage,
+          model,
+        });
+      }
+      if (!shouldAutoContinue) return;
+    }
+  }
+
+  /** Settles when nothing more will come, and everything that came has been handled. */
+  async #streamOnce(request: ChatRequest) {
+    let onStreamEnd = () => {};
+    const ended = new Promise<void>(resolve => (onStreamEnd = resolve));
+    await this.#client.streamChat(request, { ...this.#callbacks(), onStreamEnd });
+    await ended;
+  }
+
+  #callbacks(): ChatStreamCallbacks {
+    const sessionId = this.#runId;
+    return {
+      refreshAuthToken: async () => {
+        const { backendUrl, authToken = '' } = this.#client;
+        const token = await this.#host.signIn.refreshAccessToken(backendUrl, authToken);
+        this.#client.setAuthToken(token);
+        return token;
+      },
+      onToken: delta => {
+        this.#stream.assistantText += delta;
+        this.#publish({ type: 'token', sessionId, delta });
+      },
+      onReasoning: (delta, done) => this.#publish({ type: 'reasoning', sessionId, delta, done }),
+      onRetryReset: () => {
+        this.#stream.assistantText = '';
+        this.#publish({ type: 'retry_reset', sessionId });
+      },
+      onHistoryAppend: async message => {
+        await this.#history.appendCanonicalMessage(message);
+        if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
+      },
+      onHistoryReplace: async messages => {
+        const hasSummary = messages.some(isSummaryMessage);
+        if (hasSummary) this.#stream.receivedSummaryHistory = true;
+        this.#hasCommittedToolHistory = true;
+        await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend');
+      },
+      onStatus: message => this.#publish({ type: 'status', sessionId, message }),
+      onToolRequest: request => this.#tools.onToolRequest(request),
+      onToolResultDispatched: (request, envelope) => this.#onToolResultDispatched(request, envelope),
+      onToolResultDispatchFailed: (request, envelope, reason, { statusCode }) =>
+        this.#onToolResultDispatchFailed(request, envelope, reason, statusCode),
+      onToolActivity: activity => this.#publish({ type: 'tool_activity', sessionId, activity }),
+      onFileEditProgress: progress => this.#publish({ type: 'file_edit_progress', sessionId, progress }),
+      onUsage: (usage, model) => this.#onUsage(usage, model),
+      onSummary: summary => this.#onSummary(summary),
+      onLimit: payload => this.#handleRunLimit(payload),
+      onError: (message, details) => this.#handleRunError(message, details),
+      onComplete: (fullResponse, _parsed, usage, model) => this.#onComplete(fullResponse, usage, model),
+    };
+  }
+
+  async #onToolResultDispatched(request: ToolRequest, envelope: ToolResultEnvelope) {
+    if (request.tool !== 'CreatePlan' || 'error' in envelope) return;
+    // The plan waits for the user now. What the service would say next belongs to the turn after that.
+    try {
+      await this.#recordToolHistory(request, envelope);
+    } finally {
+      this.#completeTurn({});
+      this.#client.abort();
+    }
+  }
+
+  async #onToolResultDispatchFailed(
+    request: ToolRequest,
+    envelope: ToolResultEnvelope,
+    reason: string,
+    reportedStatus: number | undefined,
+  ) {
+    await this.#recordToolHistory(request, envelope);
+    const statusCode = reportedStatus ?? getBackendErrorStatusCode({ message: reason });
+    if (statusCode === 401) {
+      return this.#handleRunError('Session expired. Sign in again to continue.', { statusCode });
+    }
+    if (isRetryableBackendConnectionError({ message: reason, statusCode })) {
+      return this.#handleRunError(reason, { retryable: true, statusCode });
+    }
+    if (!this.#hasAutoContinued && isRecoverableToolDispatchFailure(reason)) {
+      this.#hasAutoContinued = true;
+      this.#stream.shouldAutoContinue = true;
+      return this.#publish({ type: 'status', sessionId: this.#runId, message: 'Continuing with result' });
+    }
+    return this.#handleRunError(`Failed to send tool result: ${reason}`, { statusCode });
+  }
+
+  async #recordToolHistory(request: ToolRequest, envelope: ToolResultEnvelope) {
+    this.#hasCommittedToolHistory = true;
+    await this.#tools.appendRecoveredToolHistory(request, envelope);
+  }
+
+  // ------------------------------------------------------------ usage, summaries and endings
+
+  #usageInput(usage: Record<string, any>, resolvedModel: string | undefined, session: DesktopSession) {
+    return {
+      usage,
+      cached: session.contextUsage,
+      messageCount: session.messages.length,
+      ...resolveDesktopContextUsageMetadata({
+        usage,
+        requestedModel: this.#turn.model,
+        resolvedModel,
+        models: modelsOf(this.#turn.bootstrap),
+      }),
+    };
+  }
+
+  #onUsage(usage: Record<string, any>, model: string | undefined) {
+    const reading = buildDesktopContextMeterPayload(this.#usageInput(usage, model, this.#history.session));
+    if (!reading) return;
+    this.#publish({
+      type: 'context_usage',
+      sessionId: this.#runId,
+      requestId: this.#requestId,
+      usage: reading,
+    });
+  }
+
+  async #onSummary({ text, loading, reason, model }: Record<string, any>) {
+    const summary = typeof text === 'string' ? text.trim() : '';
+    if (!summary) return;
+    let session = await this.#history.latest();
+    const isNew = !session.messages.some(isSummaryMessage);
+    if (isNew || (this.#options.side && !this.#stream.receivedSummaryHistory)) {
+      const compacted = buildCompactedMessages(session.messages, summary);
+      session = await this.#history.replaceCanonicalMessages(compacted, 'summary');
+    } else if (!session.hasSummary) {
+      session = await this.#history.saveFields({ hasSummary: true });
+    }
+    if (session.contextUsage !== null) session = await this.#history.saveFields({ contextUsage: null });
+    const sessionId = this.#runId;
+    const isLoading = loading === true;
+    this.#publish({
+      type: 'summary',
+      sessionId,
+      message: session.messages.findLast(isSummaryMessage) ?? session.messages.at(-1),
+      session,
+      reason,
+      model,
+      loading: isLoading,
+    });
+    this.#publish({
+      type: 'status',
+      sessionId,
+      id: 'summary',
+      message: 'Chat context summarized.',
+      persist: true,
+      loading: isLoading,
+    });
+  }
+
+  async #onComplete(fullResponse: unknown, usage: unknown, model: string | undefined) {
+    const response = typeof fullResponse === 'string' ? fullResponse : '';
+    const finalText = (response || this.#stream.assistantText).trim();
+    let session = await this.#history.latest();
+    let message = findFinalAssistantMessage(session.messages, finalText);
+    if (!message && finalText) {
+      session = await this.#history.appendCanonicalMessage({ role: 'assistant', text: finalText });
+      message = findFinalAssistantMessage(session.messages, finalText);
+    }
+    if (typeof usage === 'object' && usage !== null) {
+      const contextUsage = buildDesktopContextUsagePayload(this.#usageInput(usage, model, session));
+      if (contextUsage) await this.#history.saveFields({ contextUsage });
+    }
+    this.#completeTurn({ usage, model });
+    if (message) this.#publish({ type: 'assistant_message', sessionId: this.#runId, message, usage, model });
+  }
+
+  #completeTurn(completion: Completion) {
+    this.#completionReceived = true;
+    this.#terminalOutcomeHandled = true;
+    this.#stream.completion = completion;
+  }
+
+  async #handleRunLimit(payload: Record<string, any>) {
+    if (this.#terminalOutcomeHandled || this.#isCancelled) return;
+    this.#terminalOutcomeHandled = true;
+    const message = [payload.message, payload.title].find(text => typeof text === 'string' && text);
+    const rollback = await this.#settleFailedTurn(message ?? 'Usage limit reached', false);
+    this.#limitReached = true;
+    this.#failureReported = true;
+    this.#publish({ type: 'limit', sessionId: this.#runId, payload, rollback });
+  }
+
+  async #handleRunError(
+    message: string,
+    { retryable = false, statusCode }: { retryable?: boolean; statusCode?: number },
+  ) {
+    if (this.#terminalOutcomeHandled || this.#isCancelled) return;
+    this.#terminalOutcomeHandled = true;
+    const sessionId = this.#runId;
+    if (isTurnLimitError(message)) {
+      this.#failureReported = true;
+      return this.#publish({ type: 'status', sessionId, message: 'Max iterations reached' });
+    }
+    const shown = isToolTimeoutError(message) ? 'Action timed out' : message;
+    const rollback = await this.#settleFailedTurn(shown, retryable);
+    this.#failureReported = true;
+    this.#publish({ type: 'error', sessionId, message: shown, retryable, statusCode, rollback });
+  }
+
+  /** Takes the turn back, or notes in the history where it stopped; answers whether it was taken back. */
+  async #settleFailedTurn(message: string, retryable: boolean): Promise<boolean> {
+    const { retry = false, side, edit } = this.#options;
+    const done = {
+      committedToolHistory: this.#hasCommittedToolHistory,
+      fileEdit: this.#tools?.hasEditedFile ?? false,
+    };
+    const editedTurn = this.#turn.replaceFromMessageIndex !== undefined || (side?.edited ?? false);
+    try {
+      const rolledBack =
+        shouldRollbackPendingTurn({ ...done, retry, editedTurn }) &&
+        (await this.#history.rollbackPendingTurn());
+      if (rolledBack && edit) edit.rolledBack = true;
+      if (shouldAppendErrorBoundary({ ...done, rolledBack, retryable })) {
+        await this.#history.appendCanonicalMessage(buildBackendErrorBoundaryMessage(message));
+      }
+      return rolledBack;
+    } catch {
+      // Already logged; the user has to hear of the failure that came first.
+      return false;
+    }
+  }
+
+  /** A reply that is not on disk is no success, even when the service has sent all of it. */
+  #reportWriteFailure() {
+    this.#completionReceived = false;
+    if (this.#isCancelled || this.#failureReported) return;
+    const { writeFailure } = this.#history;
+    const message = (writeFailure instanceof Error && writeFailure.message) || 'Desktop chat failed.';
+    this.#failureReported = true;
+    this.#publish({
+      type: 'error',
+      sessionId: this.#runId,
+      message,
+      retryable: false,
+      rollback: false,
+    });
+  }
+
+  // ------------------------------------------------------------ the end
+
+  async #finish() {
+    const { state, sessions } = this.#host;
+    const sessionId = this.#runId;
+    await this.#history.latest();
+    const wasCancelled = state.cancelledRuns.delete(sessionId);
+    if (wasCancelled || this.#limitReached) this.#notifications?.cancel();
+    if (!this.#options.retry && !this.#options.side) {
+      const outcome: HistoryTurnStatus = this.#completionReceived ? 'completed' : 'error';
+      const status = wasCancelled ? 'cancelled' : outcome;
+      await sessions
+        .serializeSessionTurnStartWrite(sessionId, () => sessions.finishSessionTurn(sessionId, status))
+        .catch(error => console.warn('[Desktop] Failed to finish session history turn:', error));
+    }
+    await state.browserRunManagers
+      .get(sessionId)
+      ?.dispose()
+      .catch(() => {});
+    state.browserRunManagers.delete(sessionId);
+    if (state.activeRuns.get(sessionId) === this.#client) state.activeRuns.delete(sessionId);
+  }
+
+  /** Beside the stream, and even after it: a new conversation keeps its fallback title until then. */
+  async #requestTitle(expectedTitle: string) {
+    const { id: sessionId, workspaceRoot } = this.#history.session;
+    let title = '';
+    try {
+      const answer = await this.#client.generateTitle({
+        messages: [{ role: 'user', text: this.#turn.typedText.slice(0, 280) }],
+        context: {
+          workspaceRoot,
+          clientSessionId: sessionId,
+          source: 'desktop',
+          usageNote: 'background_title_generation',
+        },
+      });
+      title = sanitizeGeneratedTitle(answer?.title ?? '');
+    } catch (error) {
+      console.warn('[Desktop] Background title generation failed:', error);
+    }
+    await this.#history
+      .applyGeneratedTitle(title, () =>
+        applyGeneratedSessionTitle(this.#host, sessionId, expectedTitle, title),
+      )
+      .catch(error => console.warn('[Desktop] Failed to queue generated session title:', error));
+  }
+
+  get #isCancelled() {
+    return this.#host.state.cancelledRuns.has(this.#runId);
+  }
+
+  get #mustStop() {
+    return this.#isCancelled || this.#client.isAborted;
+  }
+
+  #publish(event: ChatEvent) {
+    const { side } = this.#options;
+    if (side) side.emit(event);
+    else emitChat(this.#host, event);
+  }
+}
+
+/** Never overwrites a title that the user has chosen meanwhile. Never fails. */
+export async function applyGeneratedSessionTitle(
+  host: Pick<ChatHost, 'state' | 'remote' | 'push' | 'sessions'>,
+  sessionId: string,
+  expectedTitle: string,
+  title: string,
+): Promise<boolean> {
+  if (!title || title === expectedTitle) return false;
+  try {
+    if (!(await host.sessions.updateSessionTitleIfExpected(sessionId, expectedTitle, title))) return false;
+    emitChat(host, { type: 'session_meta', sessionId, expectedTitle, meta: { title } });
+    return true;
+  } catch (error) {
+    console.warn('[Desktop] Failed to apply generated session title:', error);
+    return false;
+  }
+}
+
+export function isRetryable(error: unknown): boolean {
+  return Object(error).retryable === true || isRetryableBackendConnectionError(error);
+}

@@ -1,0 +1,285 @@
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { CanonicalMessage, MessageLocalMeta } from '../../protocol/messages.ts';
+import type { FileEditPreview } from '../../protocol/toolCalls.ts';
+import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
+import type { SessionFields } from '../storage/sessionRecord.ts';
+import type { ChatHost, SideRunHooks } from './chatHost.ts';
+import { stampAssistantMessageTime } from './messageTimes.ts';
+import { stampPersistedSession } from './sessionWrites.ts';
+import { isSummaryMessage } from './summaryCompaction.ts';
+
+export interface TurnStart {
+  /** The conversation with the user message at the end of its messages. */
+  session: DesktopSession;
+  /** What was before the message has changed too. */
+  replaceHistory: boolean;
+  /** What the user typed. */
+  displayText: string;
+}
+
+/**
+ * The conversation of one run, kept on disk in step with what the service tells of it. Each write begins
+ * with what the one before has left, and takes its place among the conversation's other writes.
+ */
+export class RunHistory {
+  /** As it was saved last. */
+  session: DesktopSession;
+  /** The first write that failed. What came after it was built on the last good state. */
+  writeFailure: unknown;
+  /** Edits whose tool message has not been written yet, by tool call id. */
+  readonly fileEditRecords = new Map<string, FileEditPreview>();
+  readonly #host: Pick<ChatHost, 'state' | 'sessions'>;
+  readonly #side: SideRunHooks | undefined;
+  readonly #publish: (event: ChatEvent) => void;
+  /** Before anything of this turn; nothing in it is ever changed in place. */
+  readonly #originalSession: DesktopSession;
+  #lastWrite: Promise<void> = Promise.resolve();
+  #isRolledBack = false;
+
+  constructor(
+    host: Pick<ChatHost, 'state' | 'sessions'>,
+    session: DesktopSession,
+    publish: (event: ChatEvent) => void,
+    side?: SideRunHooks,
+  ) {
+    this.#host = host;
+    this.session = session;
+    this.#originalSession = { ...session };
+    this.#publish = publish;
+    this.#side = side;
+  }
+
+  /** The conversation once all writes asked for so far are over. Never fails. */
+  async latest(): Promise<DesktopSession> {
+    await this.#lastWrite;
+    return this.session;
+  }
+
+  startTurn({ session, ...options }: TurnStart): Promise<DesktopSession> {
+    return this.#enqueue(() =>
+      this.#save(session, (stamped, known) =>
+        this.#host.sessions.startSessionTurn(stamped, { ...options, ...known }),
+      ),
+    );
+  }
+
+  /** Stores a conversation that goes on without a new user message. */
+  continueTurn(session: DesktopSession, reason: 'sync' | 'backend' = 'sync'): Promise<DesktopSession> {
+    return this.#enqueue(() =>
+      this.#save(session, (stamped, known) =>
+        this.#host.sessions.saveSession(stamped, reason, { ...known, preserveRendererState: true }),
+      ),
+    );
+  }
+
+  /** Stores fields of the record; the messages are not touched. */
+  saveFields(fields: SessionFields): Promise<DesktopSession> {
+    return this.#enqueue(session =>
+      this.#save({ ...session, ...fields }, async stamped => {
+        await this.#host.sessions.updateSession(session.id, { ...fields, updatedAt: stamped.updatedAt });
+        return stamped;
+      }),
+    );
+  }
+
+  /** Adds a message, or puts it in the place of the one that it repeats. */
+  async appendCanonicalMessage(incoming: CanonicalMessage): Promise<DesktopSession> {
+    const message = attachFileEditRecord(normalizeCanonicalHistoryMessage(incoming), this.fileEditRecords);
+    let event: ChatEvent | undefined;
+    const saved = await this.#enqueue(async session => {
+      const index = findCanonicalHistoryMessageIndex(session.messages, message);
+      const replaced = index === -1 ? undefined : session.messages[index];
+      const stamped = stampAssistantMessageTime(
+        withFileEditOf(message, replaced),
+        replaced,
+        new Date().toISOString(),
+      );
+      if (replaced && JSON.stringify(replaced) === JSON.stringify(stamped)) return session;
+
+      const hasSummary = isSummaryMessage(stamped) || session.hasSummary;
+      if (replaced) {
+        const messages = session.messages.with(index, stamped);
+        event = { type: 'history_replace', sessionId: session.id, messages, reason: 'backend' };
+        return this.#save({ ...session, messages, hasSummary }, (changed, known) =>
+          this.#host.sessions.updateCanonicalHistoryMessage(changed, index, stamped, known),
+        );
+      }
+      event = { type: 'history_append', sessionId: session.id, message: stamped };
+      const messages = [...session.messages, stamped];
+      return this.#save({ ...session, messages, hasSummary, empty: false }, (changed, known) =>
+        this.#host.sessions.appendCanonicalHistoryMessage(changed, stamped, known),
+      );
+    });
+    if (event) this.#publish(event);
+    return saved;
+  }
+
+  async replaceCanonicalMessages(
+    incoming: CanonicalMessage[],
+    reason: 'backend' | 'summary',
+  ): Promise<DesktopSession> {
+    const normalized = incoming.map(message =>
+      attachFileEditRecord(normalizeCanonicalHistoryMessage(message), this.fileEditRecords),
+    );
+    const saved = await this.#enqueue(session => {
+      const messages = withLocalMetaOf(normalized, session.messages);
+      const changed: DesktopSession = {
+        ...session,
+        messages,
+        hasSummary: messages.some(isSummaryMessage),
+        empty: messages.length === 0,
+        contextUsage: reason === 'summary' ? null : session.contextUsage,
+      };
+      return this.#save(changed, (stamped, known) =>
+        this.#host.sessions.replaceCanonicalHistory(stamped, reason, known),
+      );
+    });
+    this.#publish({ type: 'history_replace', sessionId: saved.id, messages: saved.messages, reason });
+    return saved;
+  }
+
+  /** Puts back the history from before the turn; false when that has been done already. */
+  async rollbackPendingTurn(): Promise<boolean> {
+    if (this.#isRolledBack) return false;
+    const original = this.#originalSession;
+    let expectedTitle = '';
+    const saved = await this.#enqueue(session => {
+      expectedTitle = session.title;
+      const keepsTitle = original.messages.length === 0 && Boolean(session.lastSubmittedAt);
+      const restored: DesktopSession = {
+        ...session,
+        messages: original.messages,
+        hasSummary: original.hasSummary,
+        empty: original.empty ?? original.messages.length === 0,
+        title: keepsTitle ? session.title : original.title,
+      };
+      return this.#save(restored, (stamped, known) =>
+        this.#host.sessions.replaceCanonicalHistory(stamped, 'reset', known),
+      );
+    });
+    this.#isRolledBack = true;
+    const { id: sessionId, messages, title } = saved;
+    this.#publish({ type: 'history_replace', sessionId, messages, reason: 'reset' });
+    if (title !== expectedTitle) {
+      this.#publish({ type: 'session_meta', sessionId, expectedTitle, meta: { title } });
+    }
+    return true;
+  }
+
+  /** Sets a title that was made up for the conversation, unless the user or a rollback came first. */
+  async applyGeneratedTitle(
+    title: string,
+    apply: (sessionId: string, title: string) => Promise<boolean>,
+  ): Promise<void> {
+    await this.#enqueue(async session => {
+      const isApplied = !this.#isRolledBack && (await apply(session.id, title));
+      return isApplied ? { ...session, title } : session;
+    });
+  }
+
+  #enqueue(operation: (session: DesktopSession) => Promise<DesktopSession>): Promise<DesktopSession> {
+    const result = this.#lastWrite.then(async () => {
+      const write = () => operation(this.session);
+      this.session = this.#side
+        ? await write()
+        : await this.#host.sessions.serializeSessionTurnStartWrite(this.session.id, write);
+      return this.session;
+    });
+    this.#lastWrite = result.then(
+      () => {},
+      error => {
+        this.writeFailure ??= error;
+        console.error('[Desktop] Failed to persist session update:', error);
+      },
+    );
+    return result;
+  }
+
+  #save(
+    session: DesktopSession,
+    write: (stamped: DesktopSession, options: RunWriteOptions) => Promise<DesktopSession>,
+  ): Promise<DesktopSession> {
+    const stamped = stampPersistedSession(this.#host, session);
+    return this.#side ? this.#side.save(stamped) : write(stamped, { knownTitle: this.session.title });
+  }
+}
+
+/** The messages that an edited user message keeps before it. */
+export function truncateMessagesForEditedUserTurn(
+  messages: CanonicalMessage[],
+  index: number,
+): CanonicalMessage[] {
+  const edited = index >= 0 ? messages[index] : undefined;
+  if (!edited) throw new Error('Edited message was not found.');
+  if (edited.role !== 'user') throw new Error('Only user messages can be edited.');
+  if (index < findLastSummaryMessageIndex(messages)) {
+    throw new Error('This session has been summarized. Only messages after the summary can be edited.');
+  }
+  return messages.slice(0, index);
+}
+
+export function findLastSummaryMessageIndex(messages: CanonicalMessage[]): number {
+  return messages.findLastIndex(isSummaryMessage);
+}
+
+/** The position of the message that this one repeats, or -1. */
+export function findCanonicalHistoryMessageIndex(
+  history: CanonicalMessage[],
+  message: CanonicalMessage,
+): number {
+  if (message.role === 'tool' && message.toolCallId) {
+    return history.findIndex(({ role, toolCallId }) => role === 'tool' && toolCallId === message.toolCallId);
+  }
+  const callIds = callIdsOf(message);
+  if (message.role !== 'assistant' || callIds.length === 0) return -1;
+  return history.findIndex(
+    earlier => earlier.role === 'assistant' && callIdsOf(earlier).some(id => callIds.includes(id)),
+  );
+}
+
+export function normalizeCanonicalHistoryMessage(message: CanonicalMessage): CanonicalMessage {
+  const copy = structuredClone(message);
+  return copy.role === 'user' ? { ...copy, input: true } : copy;
+}
+
+/** Moves the waiting edit of this tool call into the message. */
+export function attachFileEditRecord(
+  message: CanonicalMessage,
+  records: Map<string, FileEditPreview>,
+): CanonicalMessage {
+  const { role, toolCallId } = message;
+  const fileEdit = role === 'tool' && typeof toolCallId === 'string' ? records.get(toolCallId) : undefined;
+  if (!fileEdit) return message;
+  records.delete(toolCallId!);
+  return { ...message, localMeta: { ...message.localMeta, fileEdit } };
+}
+
+/** The service repeats messages without what only this machine knows of them. */
+function withFileEditOf(message: CanonicalMessage, replaced: CanonicalMessage | undefined): CanonicalMessage {
+  const fileEdit = replaced?.localMeta?.fileEdit;
+  if (!fileEdit || message.localMeta?.fileEdit) return message;
+  return { ...message, localMeta: { ...message.localMeta, fileEdit } };
+}
+
+/** The same for a whole history: messages that stayed keep their times, references and edits. */
+function withLocalMetaOf(messages: CanonicalMessage[], earlier: CanonicalMessage[]): CanonicalMessage[] {
+  const localMetaByMessage = new Map<string, MessageLocalMeta[]>();
+  for (const message of earlier) {
+    if (!message.localMeta) continue;
+    const key = keyOf(message);
+    localMetaByMessage.set(key, [...(localMetaByMessage.get(key) ?? []), message.localMeta]);
+  }
+  return messages.map(message => {
+    const localMeta = localMetaByMessage.get(keyOf(message))?.shift();
+    return localMeta ? { ...message, localMeta: { ...localMeta, ...message.localMeta } } : message;
+  });
+}
+
+function keyOf({ role, text, toolCallId, toolCalls }: CanonicalMessage) {
+  return JSON.stringify(toolCallId ? [role, toolCallId] : [role, text, toolCalls?.map(call => call.id)]);
+}
+
+function callIdsOf(message: CanonicalMessage): string[] {
+  return Array.isArray(message.toolCalls) ? message.toolCalls.map(call => call?.id).filter(Boolean) : [];
+}

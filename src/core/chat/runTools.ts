@@ -1,0 +1,333 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout } from 'node:timers/promises';
+import type { ChatEvent, McpAuthPhase } from '../../protocol/chatEvent.ts';
+import type { ApprovalRequest } from '../../protocol/prompts.ts';
+import {
+  normalizeToolName,
+  type FileEditPreview,
+  type FileEditRecord,
+  type ToolRequest,
+  type ToolResultEnvelope,
+} from '../../protocol/toolCalls.ts';
+import type { CliConfig } from '../settings/config.ts';
+import type {
+  ChatHost,
+  GoogleApprovalForm,
+  RunMcpManager,
+  ShellNotificationSession,
+  ToolExecutionOptions,
+} from './chatHost.ts';
+import type { RunHistory } from './runHistory.ts';
+import { appendToolHistoryMessage, buildRecoveredToolResultMessage } from './toolHistory.ts';
+
+export const DESKTOP_TOOL_TIMEOUT_MS = 105_000;
+
+/** These wait for the user or for something outside, or must not be given up half-way. */
+const TOOL_TIMEOUT_EXCLUDED_TOOLS = [
+  'run_terminal_cmd',
+  'AskQuestions',
+  'CallMcpTool',
+  'ListMcpResources',
+  'FetchMcpResource',
+  'write_file',
+  'search_replace',
+  'default_api_search_replace',
+  'delete_file',
+];
+
+const SIDE_CHAT_COMMAND_NOTE =
+  'Side chats cannot notify you when a command ends. Use await_shell_task to wait for it.';
+
+export interface RunToolsOptions {
+  runId: string;
+  workspaceRoot: string;
+  config: CliConfig;
+  history: RunHistory;
+  mcpManager: RunMcpManager;
+  publish: (event: ChatEvent) => void;
+  /** Missing in a side chat. */
+  notifications?: ShellNotificationSession;
+}
+
+/** Answers the service's tool requests of one run, one after another. */
+export class RunTools {
+  /** A tool of this run has edited a file. */
+  hasEditedFile = false;
+  readonly #host: ChatHost;
+  readonly #options: RunToolsOptions;
+  readonly #promptedMcpServers = new Set<string>();
+
+  constructor(host: ChatHost, options: RunToolsOptions) {
+    this.#host = host;
+    this.#options = options;
+  }
+
+  async onToolRequest(received: ToolRequest): Promise<ToolResultEnvelope> {
+    const { runId: sessionId, history, mcpManager, publish } = this.#options;
+    const request: ToolRequest = { ...received, tool: normalizeToolName(received.tool) };
+    const { toolId, toolCallId, tool, args, assistantText, assistantTextStreamed } = request;
+    const described = { sessionId, toolId, toolCallId, tool, args };
+    publish({ type: 'reasoning', sessionId, delta: '', done: true });
+    publish({ type: 'tool_request', ...described, assistantText, assistantTextStreamed });
+
+    let fileEdit: FileEditPreview | undefined;
+    const envelope = await withToolExecutionTimeout(request, () =>
+      this.#execute(request, preview => (fileEdit = preview)),
+    );
+
+    if (mcpManager.orvanteelGoogleRead && !history.session.orvanteelGoogle) {
+      await history.saveFields({ orvanteelGoogle: true });
+    }
+    if (fileEdit) history.fileEditRecords.set(toolCallId || toolId, fileEdit);
+    const error = 'error' in envelope ? envelope.error : undefined;
+    publish({ type: 'tool_result', ...described, result: envelope, error });
+    return envelope;
+  }
+
+  /** Records a tool call and its result here, where the service won't send them back. */
+  async appendRecoveredToolHistory(request: ToolRequest, envelope: ToolResultEnvelope): Promise<void> {
+    const { history } = this.#options;
+    const { messages } = await history.latest();
+    const fileEdit =
+      history.fileEditRecords.get(request.toolCallId) ?? history.fileEditRecords.get(request.toolId);
+    const result = buildRecoveredToolResultMessage(request, envelope);
+    const completed = appendToolHistoryMessage(
+      messages,
+      request,
+      fileEdit ? { ...result, localMeta: { fileEdit } } : result,
+    );
+    for (const message of completed.slice(messages.length)) await history.appendCanonicalMessage(message);
+  }
+
+  async #execute(
+    request: ToolRequest,
+    onPreview: (preview: FileEditPreview) => void,
+  ): Promise<ToolResultEnvelope> {
+    const { mcpManager, workspaceRoot, notifications } = this.#options;
+    const { tools } = this.#host;
+    const { toolId } = request;
+    const refusal = mcpManager.refuse(request);
+    if (refusal) return { toolId, error: refusal };
+
+    const redirected = mcpManager.redirect(request);
+    if (redirected.tool === 'grep') {
+      const result = await tools.tryDesktopOvsearchGrep(redirected.args, workspaceRoot);
+      if (result) return { toolId, result };
+    }
+    const options = this.#toolOptions(redirected, onPreview);
+    if (notifications || !Object(redirected.args).notify) {
+      return tools.executeToolRequest(redirected, workspaceRoot, options);
+    }
+    const { notify: _notify, ...args } = redirected.args;
+    const envelope = await tools.executeToolRequest({ ...redirected, args }, workspaceRoot, options);
+    return withSideChatNote(envelope);
+  }
+
+  #toolOptions(request: ToolRequest, onPreview: (preview: FileEditPreview) => void): ToolExecutionOptions {
+    const { runId: sessionId, config, history, mcpManager, notifications } = this.#options;
+    return {
+      autoApprove: history.session.yolo || config.autoApprove === true,
+      confirmMcp: config.approvalPolicy.confirmMcp,
+      sessionId,
+      notifications,
+      mcpManager,
+      onConfirm: async (approval, toolId) => {
+        if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
+        const { approvals } = this.#host;
+        if (!approvals) return false;
+        return approvals.requestApproval({
+          sessionId,
+          toolId: request.toolCallId || toolId,
+          request: approval,
+        });
+      },
+      onAskQuestion: async (args, toolId) =>
+        (await this.#host.approvals?.requestQuestion({ sessionId, toolId, args })) ?? { answers: {} },
+      onMcpAuthentication: (serverName, url) => this.#offerMcpSignIn(request, serverName, url),
+      onFileEdit: record => onPreview(this.#onFileEdit(request, record)),
+    };
+  }
+
+  #onFileEdit({ tool, toolCallId, toolId }: ToolRequest, record: FileEditRecord): FileEditPreview {
+    const { runId: sessionId, workspaceRoot, publish } = this.#options;
+    this.hasEditedFile = true;
+    this.#host.tools.rememberDesktopDirty(workspaceRoot, record.filePath);
+    const preview =
+      record.beforeText === record.afterText
+        ? emptyPreview(record)
+        : withoutFileHeaders(this.#host.tools.buildFileEditPreview(record));
+    const lines = fileEditPreviewLines(preview);
+    publish({ type: 'file_edit', sessionId, toolId: toolCallId || toolId, tool, preview, lines });
+    return preview;
+  }
+
+  /** Offers to sign in to a server in the user's browser; answers what the model is told of it. */
+  async #offerMcpSignIn(request: ToolRequest, server: string, url: string): Promise<string> {
+    const { runId: sessionId, mcpManager } = this.#options;
+    const { approvals, plugins } = this.#host;
+    const needsItsPage = await plugins.pluginNeedsItsPage(server, url);
+    if (needsItsPage) return `${needsItsPage} No tool was run. Do not retry this turn.`;
+    const pair = JSON.stringify([server, url]);
+    if (!approvals || this.#promptedMcpServers.has(pair)) {
+      return 'No new authentication request. Do not retry this turn.';
+    }
+    this.#promptedMcpServers.add(pair);
+
+    const stopped = mcpManager.authenticationSignal;
+    const { host } = new URL(url);
+    const card = await plugins.pluginCard(server, url).catch(() => undefined);
+    stopped.throwIfAborted();
+    const approvalId = randomUUID();
+    const { answers } = await approvals.requestQuestion({
+      sessionId,
+      approvalId,
+      mcpAuthentication: true,
+      plugin: card ?? { name: server, host },
+      toolId: request.toolCallId || request.toolId,
+      args: {
+        title: `Authenticate ${server}`,
+        questions: [
+          {
+            id: 'mcp_auth',
+            prompt: `Open your browser to sign in and connect to ${host}.`,
+            options: [
+              { id: 'authenticate', label: 'Authenticate' },
+              { id: 'skip', label: 'Not now' },
+            ],
+          },
+        ],
+      },
+    });
+    if (stopped.aborted || answers.mcp_auth?.selected_option_ids?.[0] !== 'authenticate') {
+      return 'Authentication skipped. No tool was run. Do not retry this turn.';
+    }
+    return this.#signIn(approvalId, server, url);
+  }
+
+  async #signIn(approvalId: string, server: string, url: string): Promise<string> {
+    const { runId: sessionId, workspaceRoot, mcpManager, publish } = this.#options;
+    const { chatAuthAttempts } = this.#host.state;
+    const attempt = new AbortController();
+    const signal = AbortSignal.any([mcpManager.authenticationSignal, attempt.signal]);
+    const report = (phase: McpAuthPhase) =>
+      publish({ type: 'mcp_auth_progress', sessionId, approvalId, phase });
+    chatAuthAttempts.set(approvalId, attempt);
+    try {
+      report('opening');
+      await mcpManager.signInForSession(workspaceRoot, server, url, signal, async authorizationUrl => {
+        signal.throwIfAborted();
+        await this.#host.openExternal(authorizationUrl);
+        if (!signal.aborted) report('waiting');
+      });
+      report('connected');
+    } catch (error) {
+      if (!signal.aborted && (error as Error).name !== 'McpAuthCancelled') {
+        report('failed');
+        throw error;
+      }
+      report('canceled');
+      return 'Sign-in canceled. No tool was run. Do not retry this turn. Answer the original request briefly without repeating the cancellation notice. For a connection check, say only that access could not be verified.';
+    } finally {
+      chatAuthAttempts.delete(approvalId);
+    }
+    return 'Authenticated. No tool was run. Read the updated tool descriptors and continue the original request using normal tool permissions.';
+  }
+}
+
+/** Shows a form of the Google tools; answers the position of the chosen label. */
+export async function chooseGoogleApproval(
+  host: Pick<ChatHost, 'approvals'>,
+  { sessionId, publish }: { sessionId: string; publish: (event: ChatEvent) => void },
+  form: GoogleApprovalForm,
+  signal: AbortSignal,
+): Promise<number | undefined> {
+  const { approvals } = host;
+  if (!approvals || signal.aborted) return undefined;
+  const approvalId = randomUUID();
+  const withdraw = () => {
+    approvals.answerQuestion(approvalId, { answers: {} });
+    publish({ type: 'question_closed', sessionId, approvalId });
+  };
+  signal.addEventListener('abort', withdraw);
+  try {
+    const { answers } = await approvals.requestQuestion({
+      sessionId,
+      approvalId,
+      toolId: approvalId,
+      fixedChoices: true,
+      args: {
+        title: `${form.product} · ${form.tool}`,
+        questions: [
+          {
+            id: 'approval_choice',
+            prompt: [form.question, form.message].filter(Boolean).join('\n\n'),
+            options: form.labels.map((label, index) => ({ id: String(index), label })),
+          },
+        ],
+      },
+    });
+    const chosen = answers.approval_choice?.selected_option_ids ?? [];
+    const index = form.labels.findIndex((_label, index) => String(index) === chosen[0]);
+    return chosen.length === 1 && index !== -1 && !signal.aborted ? index : undefined;
+  } finally {
+    signal.removeEventListener('abort', withdraw);
+  }
+}
+
+/** What the user has decided once and for all in the settings. */
+export function shouldAutoApproveRequest(
+  { kind }: ApprovalRequest,
+  policy: CliConfig['approvalPolicy'],
+): boolean {
+  if (kind === 'delete_file') return policy.confirmDeletes === false;
+  if (kind === 'run_terminal_cmd') return policy.confirmCommands === false;
+  return (kind === 'mcp_tool' || kind === 'mcp_resource') && policy.confirmMcp === false;
+}
+
+export function shouldUseDesktopToolTimeout(tool: string): boolean {
+  return !TOOL_TIMEOUT_EXCLUDED_TOOLS.includes(tool);
+}
+
+/** Gives up waiting for a tool that takes too long. The tool itself goes on; its late result is dropped. */
+export async function withToolExecutionTimeout(
+  { tool, toolId }: ToolRequest,
+  operation: () => Promise<ToolResultEnvelope>,
+): Promise<ToolResultEnvelope> {
+  if (!shouldUseDesktopToolTimeout(tool)) return operation();
+  const finished = new AbortController();
+  const error = `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`;
+  const timeout = setTimeout(DESKTOP_TOOL_TIMEOUT_MS, { toolId, error }, { signal: finished.signal });
+  timeout.catch(() => {});
+  try {
+    return await Promise.race([operation(), timeout]);
+  } finally {
+    finished.abort();
+  }
+}
+
+export function fileEditPreviewLines({ rows }: FileEditPreview): { sign: '+' | '-'; text: string }[] {
+  return rows
+    .filter(({ kind }) => kind === 'add' || kind === 'remove')
+    .map(({ kind, text }) => ({ sign: kind === 'add' ? '+' : '-', text }));
+}
+
+function emptyPreview({ filePath, appliedAt }: FileEditRecord): FileEditPreview {
+  const title = 'Edited file';
+  return { filePath, action: 'edited', title, added: 0, removed: 0, rows: [], truncated: false, appliedAt };
+}
+
+/** Rows with the file names of a diff mean that it was never split into lines. */
+function withoutFileHeaders(preview: FileEditPreview): FileEditPreview {
+  const hasHeader = (start: string) =>
+    preview.rows.some(
+      ({ line, text }) => line === undefined && text.startsWith(start) && text.includes(preview.filePath),
+    );
+  if (preview.diffUnavailable || !hasHeader('--- ') || !hasHeader('+++ ')) return preview;
+  return { ...preview, rows: [], added: null, removed: null, truncated: true, diffUnavailable: true };
+}
+
+function withSideChatNote(envelope: ToolResultEnvelope): ToolResultEnvelope {
+  const result = 'result' in envelope ? (envelope.result as Record<string, unknown> | null) : null;
+  if (result?.background !== true || typeof result.task_id !== 'string') return envelope;
+  return { toolId: envelope.toolId, result: { ...result, note: SIDE_CHAT_COMMAND_NOTE } };
+}

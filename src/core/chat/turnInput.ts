@@ -1,0 +1,228 @@
+import type { BackendBootstrap } from '../../protocol/backend.ts';
+import { normalizeMode, type ChatMode, type DesktopSession } from '../../protocol/conversation.ts';
+import type { StartChatInput } from '../../protocol/desktopApi.ts';
+import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import {
+  describeQuoteLimit,
+  describeUnreadableQuote,
+  MAX_BROWSER_ELEMENTS_PER_MESSAGE,
+  normalizeBrowserElementReferences,
+  normalizeQuoteReferences,
+} from '../../protocol/quotesAndElements.ts';
+import { referenceStartsAt } from '../../protocol/referenceMarkers.ts';
+import type { BackendClient } from '../service/backendClient.ts';
+import { getBootstrapWithCache } from '../service/backendCache.ts';
+import type { GatewayAuth } from '../service/chatRequest.ts';
+import type { CliConfig } from '../settings/config.ts';
+import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
+import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
+import { resolveMessageReferences } from './messageReferences.ts';
+import {
+  attachReferenceMetadata,
+  buildBrowserElementBlocks,
+  buildQuoteBlocks,
+  buildReferencePrompt,
+} from './referencePrompt.ts';
+import { truncateMessagesForEditedUserTurn } from './runHistory.ts';
+import { expandTabMentions } from './tabMentions.ts';
+import { truncateTitle } from './titles.ts';
+
+const PLACEHOLDER_TITLES = ['New Session', 'General chat', 'New chat'];
+
+/** Everything about a turn that is settled before anything of it is written. */
+export interface PreparedTurn {
+  model: string;
+  mode: ChatMode;
+  /** ISO 8601; never before an earlier submission. */
+  submittedAt: string;
+  /** What the user typed. */
+  typedText: string;
+  bootstrap: BackendBootstrap | null;
+  gatewayAuth?: GatewayAuth;
+  codexConnection?: string;
+  /** Given to a new conversation until the service has made up a better one. */
+  fallbackTitle?: string;
+  /** The history that the turn builds on. */
+  base: CanonicalMessage[];
+  /** None when the last turn goes on. */
+  userMessage?: CanonicalMessage;
+  /** The user message that this one takes the place of. */
+  replaceFromMessageIndex?: number;
+}
+
+export interface TurnSources {
+  host: Pick<ChatHost, 'gatewayAccounts' | 'libraries' | 'workspace'>;
+  config: CliConfig;
+  client: BackendClient;
+  session: DesktopSession;
+}
+
+/** Checks and completes what a run is asked for. Fails with a text for the user, and writes nothing. */
+export async function prepareTurn(
+  { host, config, client, session }: TurnSources,
+  input: StartChatInput,
+  retry: boolean,
+): Promise<PreparedTurn> {
+  const message = retry ? undefined : await readMessage(host, session, input);
+  if (retry && session.messages.length === 0) throw new Error('There is no conversation history to retry.');
+
+  const model = textOf(input.model) || session.model || config.defaultModel;
+  const bootstrap = await getBootstrapWithCache(client, config.backendUrl);
+  const gateway = await resolveGatewayAuth(host.gatewayAccounts, model, bootstrap, session);
+  keepGoogleContentOut(session, gateway.gatewayAuth);
+
+  const submittedAt = latestSubmissionTimestamp(
+    session.lastSubmittedAt,
+    normalizeSubmissionTimestamp(input.submittedAt),
+  );
+  const turn: PreparedTurn = {
+    ...gateway,
+    model,
+    mode: normalizeMode(input.mode || session.mode || config.defaultMode),
+    submittedAt,
+    typedText: message?.text ?? '',
+    bootstrap,
+    base: session.messages,
+  };
+  if (!message) return turn;
+
+  if (session.messages.length === 0 && PLACEHOLDER_TITLES.includes(session.title)) {
+    turn.fallbackTitle = truncateTitle(message.text || message.images.at(0)?.name || 'Image request');
+  }
+  if (Number.isInteger(input.replaceFromMessageIndex)) {
+    turn.replaceFromMessageIndex = input.replaceFromMessageIndex!;
+    turn.base = truncateMessagesForEditedUserTurn(session.messages, turn.replaceFromMessageIndex);
+  }
+  const text = await expandText(host, session.workspaceRoot, message);
+  const references = sentReferencesOf(message);
+  const turnId = textOf(input.turnId);
+  turn.userMessage = {
+    role: 'user',
+    text,
+    ...(text !== message.text && { displayText: message.text }),
+    ...(message.images.length > 0 && { images: message.images }),
+    localMeta: {
+      ...(turnId && { turnId }),
+      at: submittedAt,
+      ...(references.length > 0 && { references }),
+    },
+  };
+  return turn;
+}
+
+/** Puts the text of a command in the place of a typed "/name"; any other text stays as it is. */
+export async function expandSlashCommand(
+  libraries: Pick<PromptLibraries, 'findScopedCommandBySlug'>,
+  text: string,
+  workspaceRoot: string,
+): Promise<string> {
+  const [, slug, rest = ''] = /^\/(\S+)(?:\s+([\s\S]*))?$/.exec(text.trim()) ?? [];
+  if (!slug) return text;
+  try {
+    const command = await libraries.findScopedCommandBySlug(workspaceRoot, slug);
+    if (!command?.content) return text;
+    const input = rest.trim() ? `\n\nUser input: ${rest.trim()}` : '';
+    return `--- Command: ${command.name} ---\n${command.content}${input}\n--- End Command ---`;
+  } catch (error) {
+    console.warn('[Desktop] Failed to expand slash command:', error);
+    return text;
+  }
+}
+
+export function normalizeOptionalIsoTimestamp(value: unknown): string | undefined {
+  const time = typeof value === 'string' ? Date.parse(value) : NaN;
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString();
+}
+
+export function normalizeSubmissionTimestamp(value: unknown): string {
+  return normalizeOptionalIsoTimestamp(value) ?? new Date().toISOString();
+}
+
+export function latestSubmissionTimestamp(stored: string | undefined, value: string): string {
+  return stored && Date.parse(stored) > Date.parse(value) ? stored : value;
+}
+
+/** The user's message in its parts. */
+interface TypedMessage {
+  text: string;
+  images: InlineImage[];
+  tabs: TabMention[];
+  /** As the page sent them. */
+  references: MessageReference[];
+  /** Null when the message has no command and no skill. */
+  resolved: Extract<ReferenceResolution, { ok: true }> | null;
+  elements: ReturnType<typeof normalizeBrowserElementReferences>;
+  quotes: ReturnType<typeof normalizeQuoteReferences>;
+}
+
+async function readMessage(
+  { libraries }: Pick<ChatHost, 'libraries'>,
+  session: DesktopSession,
+  input: StartChatInput,
+): Promise<TypedMessage> {
+  const text = textOf(input.text);
+  const images = listOf<InlineImage>(input.images).filter(isInlineImage);
+  if (!text && images.length === 0) throw new Error('Message is required.');
+
+  const references = listOf<MessageReference>(input.references);
+  let resolved: TypedMessage['resolved'] = null;
+  if (references.length > 0) {
+    const resolution = await resolveMessageReferences(libraries, session.workspaceRoot, references, text);
+    if (!resolution.ok) throw new Error(resolution.message);
+    if (resolution.commands.length + resolution.skills.length > 0) resolved = resolution;
+  }
+  const elements = normalizeBrowserElementReferences(references);
+  if (elements.length > MAX_BROWSER_ELEMENTS_PER_MESSAGE) {
+    throw new Error('Add up to 10 browser elements to one message.');
+  }
+  const quotes = normalizeQuoteReferences(references);
+  const refusal = describeUnreadableQuote(references) || describeQuoteLimit(quotes);
+  if (refusal) throw new Error(refusal);
+
+  const tabs = Array.isArray(input.tabs) ? input.tabs : (session.tabs ?? []);
+  return { text, images, tabs, references, resolved, elements, quotes };
+}
+
+/** What the model reads: the typed text with everything that is attached to it. */
+async function expandText(
+  { libraries, workspace }: Pick<ChatHost, 'libraries' | 'workspace'>,
+  workspaceRoot: string,
+  { text, tabs, resolved, elements, quotes }: TypedMessage,
+): Promise<string> {
+  const mentionedText =
+    tabs.length > 0 ? await expandTabMentions(workspace, text, tabs, workspaceRoot) : text;
+  let commandText = mentionedText;
+  if (resolved) {
+    commandText = buildReferencePrompt(resolved.commands, resolved.skills, mentionedText);
+  } else if (!referenceStartsAt(text, [...elements, ...quotes], 0)) {
+    // A message may begin with the marker of a quote, which looks like a command.
+    commandText = await expandSlashCommand(libraries, mentionedText, workspaceRoot);
+  }
+  const blocks = [buildBrowserElementBlocks(elements, text), buildQuoteBlocks(quotes, text)].filter(Boolean);
+  if (blocks.length === 0) return commandText;
+  const input = commandText === mentionedText ? `User input: ${mentionedText}` : commandText;
+  return [...blocks, input].join('\n\n');
+}
+
+/** Kept with the message, so that the page can show its chips again. */
+function sentReferencesOf({ references, resolved, elements, quotes }: TypedMessage): MessageReference[] {
+  const placed = resolved ? attachReferenceMetadata(references, resolved) : [];
+  return [...placed, ...elements, ...quotes] as MessageReference[];
+}
+
+function isInlineImage(image: Partial<InlineImage> | null): image is InlineImage {
+  return (
+    typeof image?.data === 'string' &&
+    image.data.startsWith('data:image/') &&
+    typeof image.mimeType === 'string' &&
+    image.mimeType.startsWith('image/')
+  );
+}
+
+function textOf(value: unknown) {
+  return typeof value === 'string' ? value.trim() : '';
+}
+
+function listOf<Item>(value: unknown): Item[] {
+  return Array.isArray(value) ? value : [];
+}

@@ -1,0 +1,62 @@
+import { normalizeToolName } from '../../protocol/toolCalls.ts';
+import type { AgentTools, ChatHost, ChatPlugins, PromptLibraries, RunMcpManager } from './chatHost.ts';
+
+// Truthful answers for parts of the application that a build lacks: there is none of it.
+
+export const noAgentTools: AgentTools = {
+  supportedTools: [],
+  executeToolRequest: async ({ toolId, tool }) => ({
+    toolId,
+    error: `Unknown or unsupported tool: ${normalizeToolName(tool)}`,
+  }),
+  tryDesktopOvsearchGrep: async () => null,
+  rememberDesktopDirty: () => {},
+  buildFileEditPreview: ({ filePath, appliedAt }) => ({
+    filePath,
+    action: 'edited',
+    title: 'Edited file',
+    added: null,
+    removed: null,
+    rows: [],
+    truncated: true,
+    diffUnavailable: true,
+    appliedAt,
+  }),
+  createShellNotifications: () => ({ cancel() {}, hold() {}, release() {}, flush() {} }),
+  appendShellNotifications: messages => messages,
+  shellTaskIds: () => new Set(),
+};
+
+export const noPlugins: ChatPlugins = {
+  pluginAgentSkills: async () => [],
+  pluginNeedsItsPage: async () => undefined,
+  pluginCard: async () => undefined,
+};
+
+export const noPromptLibraries: PromptLibraries = {
+  loadPromptLibraries: async () => ({ rules: [], skills: [] }),
+  listScopedCommands: async () => [],
+  findScopedCommandBySlug: async () => null,
+  listManualSkills: async () => [],
+};
+
+export const noBrowser: ChatHost['browser'] = { cancel() {} };
+
+/** The manager of a run without any MCP server. */
+export function createEmptyMcpManager(): RunMcpManager {
+  const stop = new AbortController();
+  const cancel = () => stop.abort(new Error('Browser session ended.'));
+  return {
+    authenticationSignal: stop.signal,
+    orvanteelGoogleRead: false,
+    prepareForChat: async () => null,
+    googleRefusal: () => undefined,
+    refuse: () => undefined,
+    redirect: request => request,
+    signInForSession: async () => {
+      throw new Error('Select an enabled HTTPS MCP server without static headers.');
+    },
+    cancel,
+    dispose: async () => cancel(),
+  };
+}

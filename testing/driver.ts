@@ -58,6 +58,7 @@ async function environment(home: string, { backendUrl, env, display }: LaunchOpt
     ...(await environmentOfHome(home)),
     ORVANTEEL_BACKEND_URL: serviceUrl,
     ORVANTEEL_OPENAI_AUTH_ISSUER: serviceUrl,
+    ORVANTEEL_OPENAI_AUTH_CLIENT_ID: 'app_test',
     ORVANTEEL_CHATGPT_ORIGIN: serviceUrl,
     ...(backendUrl ? { ORVANTEEL_AUTH_TOKEN: 'stand-in-token' } : {}),
     ...(display ? {} : { ORVANTEEL_HEADLESS: '1' }),

@@ -23,6 +23,7 @@ beforeEach(async () => {
   await scratchHome();
   service = await serviceForTest();
   vi.stubEnv('ORVANTEEL_OPENAI_AUTH_ISSUER', service.url);
+  vi.stubEnv('ORVANTEEL_OPENAI_AUTH_CLIENT_ID', 'app_test');
   for (const name of ['CODEX_TOKEN', 'CODEX_API_KEY', 'GATEWAY_CODEX_API_KEY']) {
     vi.stubEnv(`ORVANTEEL_${name}`, '');
   }

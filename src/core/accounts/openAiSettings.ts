@@ -5,12 +5,19 @@ export const openAiSettings = {
   get issuer() {
     return normalizeBaseUrl(setting('ORVANTEEL_OPENAI_AUTH_ISSUER', 'https://auth.openai.com'));
   },
+  /** OpenAI gives each application an id of its own; without one nobody can sign in. */
   get clientId() {
-    return setting('ORVANTEEL_OPENAI_AUTH_CLIENT_ID', 'app_EMoamEEZ73f0CkXaXp7hrann');
+    const id = process.env.ORVANTEEL_OPENAI_AUTH_CLIENT_ID?.trim();
+    if (!id) {
+      throw new Error(
+        'Codex sign-in is not set up. Set ORVANTEEL_OPENAI_AUTH_CLIENT_ID to the client id that OpenAI gave this application.',
+      );
+    }
+    return id;
   },
   /** The name that the authorization server expects together with the client id. */
   get originator() {
-    return setting('ORVANTEEL_OPENAI_AUTH_ORIGINATOR', 'codex_cli_rs');
+    return setting('ORVANTEEL_OPENAI_AUTH_ORIGINATOR', 'orvanteel');
   },
   get chatGptOrigin() {
     return normalizeBaseUrl(setting('ORVANTEEL_CHATGPT_ORIGIN', 'https://chatgpt.com'));

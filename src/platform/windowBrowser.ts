@@ -79,14 +79,14 @@ export class WindowBrowser {
   async launch(): Promise<{ connection: Connection; targetId: string }> {
     if (!this.#starting) throw new Error('A window can only be opened once the application is ready.');
     const chromium = await this.#starting;
-    const [targetId] = await Promise.all([
-      chromium.launch(),
-      chromium.connection.browser.send('Browser.grantPermissions', {
+    const { connection } = chromium;
+    connection.browser
+      .send('Browser.grantPermissions', {
         origin: PAGE_ORIGIN,
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
-      }),
-    ]);
-    return { connection: chromium.connection, targetId };
+      })
+      .catch(error => console.error('The page may not use the clipboard:', error));
+    return { connection, targetId: await chromium.launch() };
   }
 
   /** The script that answers the object by which the page gets texts. */

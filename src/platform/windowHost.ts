@@ -5,7 +5,6 @@ import { ConnectionClosedError, type Connection, type Session } from './connecti
 import { Emitter } from './emitter.ts';
 import { Line } from './line.ts';
 import type { PageSource } from './pageServer.ts';
-import { PageZoom } from './pageZoom.ts';
 import type { GuestPage, WindowOptions } from './platform.ts';
 
 /** What the layer's script in the page takes; the page itself never sees it. */
@@ -18,7 +17,6 @@ export class WindowHost {
   readonly options: WindowOptions;
   readonly window: AppWindowView;
   readonly page: AppPageView;
-  readonly zoom = new PageZoom(() => this.session);
   /** To the layer's script in the page. What is sent while a page loads arrives once it has started; a reload
    *  rejects the calls that wait. Handlers stay. */
   readonly link: Line;
@@ -116,10 +114,9 @@ export class WindowHost {
     const gone = new Promise<void>(resolve => void this.gone.on(resolve));
     this.#session.send('Page.close').catch(ignoreClosed);
     // A page that hangs is closed without being asked, and in the end with the browser.
-    const insist = setTimeout(
-      () => browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(ignoreClosed),
-      2000,
-    );
+    const insist = setTimeout(() => {
+      browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(ignoreClosed);
+    }, 2000);
     const giveUp = setTimeout(() => this.#end(), 3000);
     await gone;
     clearTimeout(insist);
@@ -204,7 +201,6 @@ export class WindowHost {
   #end() {
     if (this.#isGone) return;
     this.#isGone = true;
-    this.zoom.dispose();
     this.#endPage('The window has closed.');
     this.link.reset('The window has closed.');
     this.gone.emit();

@@ -118,18 +118,18 @@ test('the page goes nowhere else, but may load anew', async () => {
 });
 
 test('a frame in the page cannot speak for the page', async () => {
-  const app = await launch();
+  const home = await scratchHome();
+  const app = await launch({ home });
   const found = await app.evaluate(() => {
     const frame = document.body.appendChild(document.createElement('iframe'));
     const send = Object.getOwnPropertyNames(frame.contentWindow).find(name => /orvanteel/i.test(name));
-    const message = '[["post","post",["save",["forged"]]]]';
-    if (send) (frame.contentWindow as any)[send](message);
+    if (send) (frame.contentWindow as any)[send]('[["call",1,"invoke",["save",["forged"]]]]');
     return send;
   });
   // Otherwise the test tries nothing.
   expect(found).toBeDefined();
   await app.close();
-  expect(app.logs()).not.toMatch(/forged/);
+  expect(await readFile(join(home, 'user-data', 'saved.txt'), 'utf8')).toBe('the last draft');
 });
 
 test('a crashed page is reported and comes back', async () => {

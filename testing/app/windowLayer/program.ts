@@ -1,6 +1,7 @@
 // A small application on the window layer, for what the real one has no use for in tests.
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { createPlatform } from '../../../src/platform/index.ts';
 
 const platform = createPlatform();
@@ -50,11 +51,12 @@ channels.handle('ask', async () => {
 const started: number[] = [];
 channels.handle('in-order', async (_from, n) => {
   started.push(n);
-  await new Promise(resolve => setTimeout(resolve, n % 2 ? 5 : 0));
+  await setTimeout(n % 2 ? 5 : 0);
   return [...started];
 });
-channels.on('save', async (_from, text) => {
-  await new Promise(resolve => setTimeout(resolve, 200));
+// Takes its time, as a disk may: the process waits for it.
+channels.handle('save', async (_from, text) => {
+  await setTimeout(200);
   appendFileSync(join(app.userDataDir, 'saved.txt'), text);
 });
 

@@ -59,14 +59,13 @@ const actions = {
   relabel: (label: string) => menu.install(menuWith(label)),
   copyText: (text: string) => system.copyText(text),
   chosen: () => chosen.splice(0),
-  zoomFactor: () => windows()[0]!.page.zoomFactor(),
-  contentSize: () => windows()[0]!.contentSize(),
   /** The answer is printed: no page is left to get it. */
   askOnceClosed: (options: Parameters<typeof dialogs.message>[0]) => {
-    windows()[0]!.onClosed(async () => {
+    const askAndQuit = async () => {
       console.log(`answer without a window: ${await dialogs.message(options)}, windows: ${windows().length}`);
       app.quit();
-    });
+    };
+    windows()[0]!.onClosed(() => void askAndQuit());
   },
 };
 channels.handle('do', (_from, action: keyof typeof actions, ...args: unknown[]) =>

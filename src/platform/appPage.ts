@@ -34,7 +34,7 @@ export class AppPageView implements AppPage {
   }
 
   zoomFactor() {
-    return this.#zoomFactor * this.#host.zoom.factor;
+    return this.#zoomFactor;
   }
 
   edit(command: EditingCommand) {

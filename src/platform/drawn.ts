@@ -2,7 +2,7 @@ import type { Accelerator } from './keys.ts';
 
 // What the main process and the drawn parts of the page say to each other over the Link. The main process calls
 // "drawn:message", "drawn:folder", "drawn:about", "drawn:menu", "drawn:openMenu", "drawn:popup" and "drawn:copy"; the page calls
-// "menu:get", "menu:choose", "menu:zoom", "folders:list", "folders:create" and "system:openExternal".
+// "menu:get", "menu:choose", "folders:list", "folders:create" and "system:openExternal".
 
 export interface MessageBox {
   type: 'info' | 'error' | 'question' | 'warning';
@@ -36,8 +36,6 @@ export type DrawnItem =
       enabled: boolean;
       /** Pressed, these choose the item. Empty where the browser itself does it, as with copy and paste. */
       accelerators: Accelerator[];
-      /** A key held down goes on choosing it. */
-      repeats: boolean;
     };
 export interface DrawnMenu {
   mac: boolean;

@@ -46,14 +46,7 @@ test.each(['', 'Ctrl', 'Ctrl+A+B', 'Ctrl+'])('"%s" is refused as an accelerator'
 describe('keys that the browser would act on', () => {
   test.each([
     ...['ctrl KeyR r', 'ctrl KeyW w', 'ctrl shift KeyT T', 'ctrl KeyP p', 'ctrl KeyF f', 'ctrl Tab Tab'],
-    ...[
-      'F5 F5',
-      'F12 F12',
-      'shift Escape Escape',
-      'alt ArrowLeft ArrowLeft',
-      'ctrl Digit1 1',
-      'ctrl Equal =',
-    ],
+    ...['F5 F5', 'F12 F12', 'shift Escape Escape', 'alt ArrowLeft ArrowLeft', 'ctrl Digit1 1'],
   ])('%s is one', pressed => expect(isBrowserKey(press(pressed), false)).toBe(true));
   test.each([
     ...[
@@ -64,7 +57,15 @@ describe('keys that the browser would act on', () => {
       'ctrl ArrowLeft ArrowLeft',
       'Escape Escape',
     ],
-    ...['ctrl ControlLeft Control', 'ctrl alt KeyQ @', 'ctrl alt Digit7 {', 'shift F10 F10', 'shift KeyA A'],
+    ...[
+      'ctrl ControlLeft Control',
+      'ctrl alt KeyQ @',
+      'ctrl alt Digit7 {',
+      'shift F10 F10',
+      'shift KeyA A',
+      'ctrl Equal =',
+      'ctrl Digit0 0',
+    ],
   ])('%s is none', pressed => expect(isBrowserKey(press(pressed), false)).toBe(false));
   test('a Mac keeps its text keys with Control and its own with Command', () => {
     const answers = ['ctrl KeyF f', 'meta KeyH h', 'meta ArrowLeft ArrowLeft', 'meta KeyR r', 'meta KeyW w'];

@@ -112,11 +112,13 @@ const editingKeys = new Set(
   'a c v x z y backspace delete insert enter home end arrowleft arrowright arrowup arrowdown'.split(' '),
 );
 const browserFunctionKeys = new Set('f1 f3 f5 f6 f7 f10 f11 f12'.split(' '));
+/** With the primary modifier these zoom, which is the browser's to do. */
+const zoomKeys = new Set(['=', '+', '-', '0']);
 /** macOS itself acts on these: hide, minimise, next window. */
 const macSystemKeys = new Set(['h', 'm', '`', 'tab', ' ']);
 
 /** True when the browser would do something of its own on this key, such as reload, close, print or search. What
- *  edits text or moves the caret is none of these. */
+ *  edits text, moves the caret or zooms is none of these. */
 export function isBrowserKey(pressed: PressedKey, mac: boolean): boolean {
   const key = writtenKey(pressed);
   const { ctrlKey, altKey, shiftKey, metaKey } = pressed;
@@ -124,6 +126,7 @@ export function isBrowserKey(pressed: PressedKey, mac: boolean): boolean {
   if (browserFunctionKeys.has(key)) return !(key === 'f10' && shiftKey); // Shift+F10 is the context menu's key.
   if (key === 'escape') return shiftKey;
   if (isModifier(key)) return false;
+  if ((mac ? metaKey : ctrlKey) && !altKey && zoomKeys.has(key)) return false;
   if (mac) return metaKey && !editingKeys.has(key) && !macSystemKeys.has(key) && !(ctrlKey && key === 'f');
   // Both together write a third sign on some keyboards.
   if (ctrlKey && altKey) return /^[a-z]$/.test(key) && /^[a-z]?$/i.test(pressed.key ?? '');

@@ -10,6 +10,9 @@ type OwnItem = MenuItem | { role: OwnRole; label?: string };
 type Choice = Exclude<OwnItem, { separator: true }>;
 type OwnTop = { label: string; items: OwnItem[] };
 
+/** Virtual key codes, on a Mac beside the system's own: without a native code the browser does not act on a key. */
+const ZOOM_KEYS = { in: [187, 24], out: [189, 27], reset: [48, 29] } as const;
+
 const WINDOW_ITEMS: OwnItem[] = [{ role: 'minimize' }, { role: 'maximize' }, { role: 'close' }];
 
 interface StandardItem {
@@ -17,7 +20,6 @@ interface StandardItem {
   accelerators?: string[];
   /** Shown only: the browser itself acts on these keys wherever text is edited. */
   shownAccelerator?: string;
-  repeats?: boolean;
   act(host: WindowHost): void | Promise<void>;
 }
 
@@ -48,7 +50,6 @@ export class ApplicationMenu implements Menu {
   connect(host: WindowHost) {
     host.link.handle('menu:get', () => this.#drawn);
     host.link.handle('menu:choose', (key: string) => this.#choose(host, key));
-    host.link.handle('menu:zoom', (direction: 1 | -1) => host.zoom.change(direction));
     host.link.handle('system:openExternal', (url: string) => this.#needs.openExternal(url));
   }
 
@@ -97,7 +98,7 @@ export class ApplicationMenu implements Menu {
     }
     for (const item of this.#drawn.tops.flatMap(top => top.items)) {
       if ('separator' in item || !item.accelerators.some(one => isPressed(one, pressed))) continue;
-      if (item.enabled && (item.repeats || !pressed.repeat)) void this.#choose(host, item.key);
+      if (item.enabled && !pressed.repeat) void this.#choose(host, item.key);
       return true;
     }
     return false;
@@ -128,7 +129,6 @@ export class ApplicationMenu implements Menu {
         shortcut: shown ? acceleratorLabel(shown, this.#mac) : '',
         enabled: !('enabled' in item) || item.enabled !== false,
         accelerators,
-        repeats: standard?.repeats ?? false,
       });
     }
     if (drawn.length && 'separator' in drawn.at(-1)!) drawn.pop();
@@ -160,6 +160,22 @@ export class ApplicationMenu implements Menu {
       label,
       shownAccelerator,
       act: host => host.page.edit(command),
+    });
+    // Only the browser's own keys move its zoom. Without a name, the key passes by every script on its way there.
+    const zooming = (
+      label: string,
+      shownAccelerator: string,
+      [code, macCode]: readonly [number, number],
+    ): StandardItem => ({
+      label,
+      shownAccelerator,
+      async act({ session }) {
+        const key = mac
+          ? { windowsVirtualKeyCode: code, nativeVirtualKeyCode: macCode, modifiers: 4 }
+          : { windowsVirtualKeyCode: code, nativeVirtualKeyCode: code, modifiers: 2 };
+        await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+        await session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+      },
     });
     return {
       about: {
@@ -194,19 +210,9 @@ export class ApplicationMenu implements Menu {
       paste: editing('Paste', 'paste', 'CmdOrCtrl+V'),
       delete: editing('Delete', 'delete'),
       selectAll: editing('Select All', 'selectAll', 'CmdOrCtrl+A'),
-      zoomIn: {
-        label: 'Zoom In',
-        accelerators: ['CmdOrCtrl+Plus', 'CmdOrCtrl+='],
-        repeats: true,
-        act: host => host.zoom.change(1),
-      },
-      zoomOut: {
-        label: 'Zoom Out',
-        accelerators: ['CmdOrCtrl+-'],
-        repeats: true,
-        act: host => host.zoom.change(-1),
-      },
-      resetZoom: { label: 'Actual Size', accelerators: ['CmdOrCtrl+0'], act: host => host.zoom.change(0) },
+      zoomIn: zooming('Zoom In', 'CmdOrCtrl+Plus', ZOOM_KEYS.in),
+      zoomOut: zooming('Zoom Out', 'CmdOrCtrl+-', ZOOM_KEYS.out),
+      resetZoom: zooming('Actual Size', 'CmdOrCtrl+0', ZOOM_KEYS.reset),
     };
   }
 }

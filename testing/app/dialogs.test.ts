@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { launchApp, type RunningApp } from '../driver.ts';
 
 declare const orvanteelDesktop: { do(action: string, ...args: unknown[]): Promise<any> };
@@ -26,16 +26,29 @@ const pageScript = `
   document.querySelector('textarea').addEventListener('keydown', event => event.stopPropagation());`;
 
 async function launch(): Promise<RunningApp> {
-  const folder = await scratchFolder();
   await writeFile(join(folder, 'index.html'), page);
   await writeFile(join(folder, 'page.js'), pageScript);
-  const app = await launchApp({
+  return launchApp({
     program: join(import.meta.dirname, '../../dist/testing/drawn.js'),
     env: { ORVANTEEL_TEST_PAGE: join(folder, 'index.html') },
   });
-  onTestFinished(() => app.close());
-  return app;
 }
+
+let app: RunningApp;
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'dialogs-'));
+  app = await launch();
+});
+afterAll(async () => {
+  await app.close();
+  await rm(folder, { recursive: true });
+});
+beforeEach(async () => {
+  await app.evaluate('void (globalThis.isOld = true, location.reload())');
+  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await chosen(app);
+});
 
 async function scratchFolder() {
   const folder = await mkdtemp(join(tmpdir(), 'dialogs-'));
@@ -66,7 +79,6 @@ const chosen = (app: RunningApp): Promise<string[]> =>
   });
 
 test('message boxes come one after the other, hold the keyboard and give it back', async () => {
-  const app = await launch();
   await app.click('textbox', 'Draft');
   await ask(app, 'message', {
     type: 'question',
@@ -95,7 +107,6 @@ test('message boxes come one after the other, hold the keyboard and give it back
 });
 
 test('Escape, a reload and a closed window answer as the way out', async () => {
-  const app = await launch();
   await ask(app, 'message', {
     type: 'warning',
     message: 'Sure?',
@@ -116,6 +127,7 @@ test('Escape, a reload and a closed window answer as the way out', async () => {
 
 test('a message box works when the last window is closed', async () => {
   const app = await launch();
+  onTestFinished(() => app.close());
   await app.evaluate(() =>
     orvanteelDesktop.do('askOnceClosed', { type: 'info', message: 'Go on?', buttons: ['Yes', 'No'] }),
   );
@@ -128,7 +140,6 @@ test('a message box works when the last window is closed', async () => {
 });
 
 test('the menu opens by keyboard, goes everywhere and gives the focus back', async () => {
-  const app = await launch();
   await app.click('textbox', 'Draft');
   await app.press('F10');
   expect(await app.waitFor('menuitem', 'New Chat')).toMatchObject({ focused: true });
@@ -169,7 +180,6 @@ test('the menu opens by keyboard, goes everywhere and gives the focus back', asy
 });
 
 test('a menu popped up near the edge stays in the window', async () => {
-  const app = await launch();
   await ask(app, 'popup', 0, 5000, 5000);
   await app.waitFor('menu', 'File');
   await app.click('menuitem', 'New Chat');
@@ -178,7 +188,6 @@ test('a menu popped up near the edge stays in the window', async () => {
 });
 
 test('a key acts once: for the page, else for the menu, never for the browser', async () => {
-  const app = await launch();
   const press = async (...keys: string[]) => {
     for (const key of keys) await app.press(key);
     return chosen(app);
@@ -195,32 +204,10 @@ test('a key acts once: for the page, else for the menu, never for the browser', 
   expect(await app.evaluate('leftToBrowser.slice(-2)')).toEqual(['c', 'a']);
 });
 
-test('zooming in shows less of the page in the same window, and follows its size', async () => {
-  const app = await launch();
-  const look = () => app.evaluate(() => [innerWidth, devicePixelRatio] as const);
-  const [width] = await look();
-  await app.press('Control+=');
-  await app.press('Control+=');
-  await app.waitUntil('devicePixelRatio === 1.25');
-  expect(await look()).toEqual([Math.round(width / 1.25), 1.25]);
-  expect(await app.evaluate(() => orvanteelDesktop.do('zoomFactor'))).toBe(1.25);
-  // Clicks still meet what they aim at.
-  await app.click('textbox', 'Draft');
-  expect(await app.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
-
-  const { windowId } = await app.session.send('Browser.getWindowForTarget');
-  await app.session.send('Browser.setWindowBounds', { windowId, bounds: { width: 800 } });
-  await app.waitUntil(before => innerWidth < before - 100, Math.round(width / 1.25));
-  await app.press('Control+0');
-  await app.waitUntil('devicePixelRatio === 1');
-  expect(await app.evaluate('outerWidth - innerWidth')).toBeLessThan(30);
-});
-
 test('a folder is found by typing, by path and in a long list, and a new one can be made', async () => {
   const folder = await scratchFolder();
   await mkdir(join(folder, '.hidden'));
   for (let n = 0; n < 3000; n++) await mkdir(join(folder, `project ${n}`));
-  const app = await launch();
   await ask(app, 'pickFolder', 'Open repository');
   await app.waitFor('dialog', 'Open repository');
 
@@ -249,7 +236,6 @@ test('a folder is found by typing, by path and in a long list, and a new one can
 });
 
 test('text is copied through the page', async () => {
-  const app = await launch();
   await app.evaluate(() => orvanteelDesktop.do('copyText', 'a link "with" signs €'));
   expect(await app.evaluate('navigator.clipboard.readText()')).toBe('a link "with" signs €');
 });

@@ -64,7 +64,6 @@ export function installDrawn(link: Link) {
     menu: () => menu,
     choose: key => tell('menu:choose', key),
     openMenu: unfold => void showMenu({ bar: true, unfold }),
-    zoom: direction => tell('menu:zoom', direction),
   });
 
   // The menu may have been installed before this page was there.

@@ -6,7 +6,6 @@ interface KeyboardActions {
   menu(): DrawnMenu | null;
   choose(key: string): void;
   openMenu(unfold: boolean): void;
-  zoom(direction: 1 | -1): void;
 }
 
 const defaultPrevented = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!.get!;
@@ -15,14 +14,14 @@ const guestNames = new Set(['orvanteel-guest', 'controlledframe']);
 
 /** Gives each key to one taker: what is drawn over the page, else the page, else the menu. The browser's own
  *  actions, such as reload, close or print, never happen. Must be installed before the page's own listeners. */
-export function watchKeyboard(stage: Stage, { menu, choose, openMenu, zoom }: KeyboardActions) {
+export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: KeyboardActions) {
   const mac = navigator.platform.startsWith('Mac');
   /** Alt pressed and nothing since: letting go opens the menu. */
   let altAlone = false;
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
-    // Editing commands sent by the menu arrive with an empty key beside what they do.
+    // Sent by the menu: the browser itself acts on it, as on an editing command.
     if (!event.key && !event.code) return event.stopImmediatePropagation();
     const ownAction = isBrowserKey(event, mac);
     altAlone = false;
@@ -36,14 +35,12 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu, zoom }: Ke
       return event.stopImmediatePropagation();
     }
     if (event.isComposing) return;
-    if (event.key === 'Control') watchWheel(true);
 
     const shown = menu();
     const choice = shown?.tops
       .flatMap(top => top.items)
       .find(item => 'key' in item && item.accelerators.some(accelerator => isPressed(accelerator, event)));
-    const item =
-      choice && 'key' in choice && choice.enabled && (!event.repeat || choice.repeats) ? choice : undefined;
+    const item = choice && 'key' in choice && choice.enabled && !event.repeat ? choice : undefined;
     const opensMenu = event.key === 'F10' && !event.shiftKey && !event.ctrlKey && !event.altKey && shown?.bar;
     altAlone = event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
     if (!choice && !ownAction && !altAlone) return;
@@ -62,7 +59,6 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu, zoom }: Ke
 
   const onKeyUp = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
-    if (event.key === 'Control') watchWheel(false);
     const opensMenu = event.key === 'Alt' && altAlone && !mac && !stage.busy && menu()?.bar;
     if (!isModifier(event.key)) altAlone = false;
     if (opensMenu) {
@@ -71,23 +67,6 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu, zoom }: Ke
       openMenu(false);
     }
     if (stage.takeKey(event)) event.stopImmediatePropagation();
-  };
-
-  const forget = () => {
-    altAlone = false;
-    watchWheel(false);
-  };
-
-  // Control and the wheel zoom as the menu does. A listener that may cancel the wheel makes scrolling wait for the
-  // page, so it is there only while Control is held.
-  const onWheel = (event: WheelEvent) => {
-    if (!event.ctrlKey || event.defaultPrevented) return;
-    event.preventDefault();
-    if (event.isTrusted && event.deltaY && !stage.busy) zoom(event.deltaY < 0 ? 1 : -1);
-  };
-  const watchWheel = (on: boolean) => {
-    removeEventListener('wheel', onWheel);
-    if (on && !mac) addEventListener('wheel', onWheel, { passive: false });
   };
 
   addEventListener('keydown', onKeyDown, true);
@@ -100,7 +79,7 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu, zoom }: Ke
     true,
   );
   addEventListener('pointerdown', () => (altAlone = false), true);
-  addEventListener('blur', event => event.target === window && forget(), true);
+  addEventListener('blur', event => event.target === window && (altAlone = false), true);
 }
 
 /** Keeps the browser from acting at once, since a page that stops the event would otherwise leave it to the

@@ -43,6 +43,7 @@ export class Stage {
    *  the focus returns to where it was. Resolves when `close` is called on the dialog. */
   show(dialog: HTMLDialogElement, onKey: KeyHandler): Promise<void> {
     if (!this.#host.isConnected) (document.body ?? document.documentElement).append(this.#host);
+    const focusedBefore = document.activeElement;
     this.#root.append(dialog);
     const entry = { dialog, onKey };
     this.#open.push(entry);
@@ -53,6 +54,9 @@ export class Stage {
       dialog.addEventListener('close', () => {
         this.#open.splice(this.#open.indexOf(entry), 1);
         dialog.remove();
+        // The browser gives the focus back by itself, but for frames.
+        if (focusedBefore instanceof HTMLElement && document.activeElement === document.body)
+          focusedBefore.focus();
         resolve();
       });
     });

@@ -104,6 +104,11 @@ const typesOf = (events: ChatEvent[]) => events.map(event => event.type);
 const ofType = <Type extends ChatEvent['type']>(events: ChatEvent[], type: Type) =>
   events.filter(event => event.type === type) as EventOf<Type>[];
 const textsOf = (messages: CanonicalMessage[]) => messages.map(message => message.text);
+const toolCall = (id: string) => ({
+  id,
+  type: 'function' as const,
+  function: { name: 'list_dir', arguments: '{}' },
+});
 const runningTools = (executeToolRequest: RunTool) => ({
   tools: {
     supportedTools: ['run_terminal_cmd'],
@@ -222,7 +227,7 @@ test('after a cancelled command the next turn updates its messages in the right 
     message: {
       role: 'assistant' as const,
       text,
-      toolCalls: [{ id: 'c2', type: 'function' as const, function: { name: 'list_dir', arguments: '{}' } }],
+      toolCalls: [toolCall('c2')],
     },
   });
   const result = { message: { role: 'tool' as const, toolCallId: 'c2', toolName: 'list_dir', text: '{}' } };
@@ -378,4 +383,130 @@ test('a typed command becomes its text, and the transcript keeps what was typed'
     displayText: '/review   foo',
   });
   expect(other).toMatchObject({ text: '/unknown foo' });
+});
+
+test('the end of a background command goes on with the conversation, unless it was cancelled', async () => {
+  type Notify = Parameters<ChatHost['tools']['createShellNotifications']>[1];
+  const sessions: { mayDeliver: () => boolean; deliver: Notify }[] = [];
+  const { tools } = runningTools(async ({ toolId }) => ({ toolId, result: {} }));
+  const chat = await engineForTest({
+    tools: {
+      ...tools,
+      createShellNotifications(mayDeliver, deliver) {
+        sessions.push({ mayDeliver, deliver });
+        return tools.createShellNotifications();
+      },
+      appendShellNotifications: messages => [
+        ...messages,
+        { role: 'assistant', text: '', toolCalls: [toolCall('notified')] },
+        { role: 'tool', toolCallId: 'notified', toolName: 'await_shell_task', text: '{"exit_code":0}' },
+      ],
+    },
+  });
+  chat.service.turn(turn => turn.reply('Started'));
+  await chat.send('Build it');
+  const [{ mayDeliver, deliver }] = sessions;
+  expect(mayDeliver()).toBe(true);
+  chat.service.turn(turn => turn.reply('It is built'));
+  const earlier = chat.events.length;
+  await deliver([], () => true);
+  const events = chat.events.slice(earlier);
+  expect(typesOf(events).slice(0, 2)).toEqual(['history_replace', 'run_started']);
+  expect(ofType(events, 'run_started')).toMatchObject([{ continuation: true }]);
+  const texts = ['Build it', 'Started', '', '{"exit_code":0}', 'It is built'];
+  expect(textsOf((await chat.stored()).messages)).toEqual(texts);
+
+  await deliver([], () => false);
+  expect(typesOf(chat.events.slice(earlier + events.length))).toEqual(['run_stopped']);
+  expect(textsOf((await chat.stored()).messages)).toEqual(texts);
+});
+
+test("a side chat's run keeps to its own hooks, beside the conversation's own run", async () => {
+  const chat = await engineForTest(
+    runningTools(async ({ toolId, args }, { notifications }) => ({
+      toolId,
+      result: { background: true, task_id: '1', args, notifies: Boolean(notifications) },
+    })),
+  );
+  let finishMainRun = () => {};
+  const mainRun = new Promise<void>(resolve => (finishMainRun = resolve));
+  chat.service.turn(async turn => {
+    turn.token('Main');
+    await mainRun;
+    turn.reply();
+  });
+  chat.start({ text: 'Hello' });
+  await chat.event('token');
+
+  const events: ChatEvent[] = [];
+  let session = {
+    ...(await chat.stored()),
+    id: `${chat.sessionId}-side`,
+    messages: [] as CanonicalMessage[],
+  };
+  chat.service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'make', notify: {} });
+    turn.reply('Side');
+  });
+  await chat.engine.runChat(
+    { sessionId: session.id, requestId: 'side', text: 'Aside' },
+    {
+      side: {
+        session,
+        promptCacheKey: chat.sessionId,
+        edited: false,
+        emit: event => void events.push(event),
+        save: async saved => (session = saved),
+      },
+    },
+  );
+  expect(JSON.parse(session.messages[2].text!)).toEqual({
+    background: true,
+    task_id: '1',
+    args: { command: 'make' },
+    notifies: false,
+    note: 'Side chats cannot notify you when a command ends. Use await_shell_task to wait for it.',
+  });
+  // Side chats find a message again by the object that they were given.
+  expect(ofType(events, 'history_append').at(-1)!.message).toBe(session.messages.at(-1));
+  expect(typesOf(events)).toContain('complete');
+  finishMainRun();
+  await chat.event('run_stopped');
+  expect(textsOf((await chat.stored()).messages)).toEqual(['Hello', 'Main']);
+});
+
+test('what only this machine knows of a message outlives its repetition by the service', async () => {
+  const chat = await engineForTest(
+    runningTools(async ({ toolId }, { onFileEdit }) => {
+      onFileEdit({ filePath: 'a.txt', beforeText: '', afterText: 'new', appliedAt: 1 });
+      return { toolId, result: {} };
+    }),
+  );
+  chat.service.turn(async turn => {
+    await turn.tool('write_file', { file_path: 'a.txt' });
+    const { messages } = await chat.stored();
+    const sent = messages.map(({ localMeta: _localMeta, ...message }) => message);
+    turn.event('history_append', { message: { ...sent[2], text: '{"again":true}' } });
+    turn.event('history_replace', { messages: sent });
+    turn.reply('Done');
+  });
+  await chat.send({ text: 'Write it', turnId: 'turn' });
+  const { messages } = await chat.stored();
+  expect(messages[0].localMeta).toMatchObject({ turnId: 'turn' });
+  expect(messages[2].localMeta).toMatchObject({ fileEdit: { filePath: 'a.txt' } });
+});
+
+test('a retry goes on after a broken connection without asking again', async () => {
+  const chat = await engineForTest();
+  chat.service.turn(async turn => {
+    turn.token('Hal');
+    await turn.breakConnection();
+  });
+  const broken = await chat.send('Hello');
+  expect(ofType(broken, 'error')).toMatchObject([
+    { message: 'Connection interrupted. Please try again in a moment.', retryable: true, rollback: false },
+  ]);
+  chat.service.turn(turn => turn.reply('Hallo'));
+  expect(typesOf(await chat.send({}, true))).not.toContain('user_message');
+  expect(textsOf((await chat.stored()).messages)).toEqual(['Hello', 'Hallo']);
 });

@@ -11,7 +11,18 @@ import type {
 import { ChatRun, isRetryable } from './chatRun.ts';
 import { emitChat } from './sessionWrites.ts';
 
-/** Starts, stops and restores the runs of all conversations. */
+/**
+ * Starts, stops and restores the runs of all conversations: one for the whole process, made with the host.
+ *
+ * - Requests of the page, from the main window's main frame only: `desktop:start-chat` is
+ *   `startDetachedChatRun(input, false)`, `desktop:retry-chat` the same with `true`, `desktop:cancel-run`
+ *   `cancelDesktopRun`, `desktop:restore-runs` `restoreRuns`, `desktop:cancel-chat-mcp-auth`
+ *   `cancelChatMcpAuth`. What a call throws is the answer's error text.
+ * - While a worktree is made or a branch switched, `state.workspaceMutationPending` is set; afterwards every
+ *   session in `state.shellNotifications` is flushed.
+ * - Quitting calls `abortAllRuns` and waits for the values of `state.activeRunTasks` and of
+ *   `sessions.sessionTurnStartWrites`, in which the last writes of the runs are too.
+ */
 export class ChatEngine {
   readonly #host: ChatHost;
 
@@ -75,13 +86,13 @@ export class ChatEngine {
 
   /** Shows a window that was opened or reloaded meanwhile the runs that wait for the user. */
   restoreRuns(): void {
-    const { state, approvals, push } = this.#host;
+    const { state, approvals } = this.#host;
     for (const sessionId of state.activeRunTasks.keys()) {
       if (!approvals?.open(sessionId).length) continue;
       // Only the window has forgotten them; the remote dashboard has not.
-      push('desktop:chat-event', { type: 'run_started', sessionId, requestId: '' });
+      this.#host.push('desktop:chat-event', { type: 'run_started', sessionId, requestId: '' });
       const toolRequest = state.currentToolCalls.get(sessionId);
-      if (toolRequest) push('desktop:chat-event', toolRequest);
+      if (toolRequest) this.#host.push('desktop:chat-event', toolRequest);
       approvals.resend(sessionId);
     }
   }

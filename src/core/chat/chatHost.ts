@@ -25,9 +25,10 @@ import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
 
 /**
- * Everything that the chat engine needs of the rest of the main process. The shell makes one object and
- * gives the same to all parts of the engine; `withoutNeighbours.ts` has truthful stand-ins for what a
- * build lacks.
+ * Everything that the chat engine needs of the rest of the main process. The shell makes one object, with
+ * one `ChatRunState`, and gives it to all parts of the engine; what comes to be only later, such as
+ * `approvals`, is a getter on it. `signIn` is the `DesktopAuthManager`, `gatewayAccounts` the
+ * `DesktopCodexAccounts`. `withoutNeighbours.ts` has truthful stand-ins for what a build lacks.
  */
 export interface ChatHost {
   readonly state: ChatRunState;

@@ -351,8 +351,8 @@ export class ChatRun {
         this.#publish({ type: 'retry_reset', sessionId });
       },
       onHistoryAppend: async message => {
-        await this.#history.appendCanonicalMessage(message);
         if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
+        await this.#history.appendCanonicalMessage(message);
       },
       onHistoryReplace: async messages => {
         const hasSummary = messages.some(isSummaryMessage);

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { setTimeout } from 'node:timers/promises';
 import type { ChatEvent, McpAuthPhase } from '../../protocol/chatEvent.ts';
 import type { ApprovalRequest } from '../../protocol/prompts.ts';
 import {
@@ -19,6 +18,7 @@ import type {
 } from './chatHost.ts';
 import type { RunHistory } from './runHistory.ts';
 import { appendToolHistoryMessage, buildRecoveredToolResultMessage } from './toolHistory.ts';
+import { withTimeout } from './withTimeout.ts';
 
 export const DESKTOP_TOOL_TIMEOUT_MS = 105_000;
 
@@ -294,15 +294,10 @@ export async function withToolExecutionTimeout(
   operation: () => Promise<ToolResultEnvelope>,
 ): Promise<ToolResultEnvelope> {
   if (!shouldUseDesktopToolTimeout(tool)) return operation();
-  const finished = new AbortController();
-  const error = `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`;
-  const timeout = setTimeout(DESKTOP_TOOL_TIMEOUT_MS, { toolId, error }, { signal: finished.signal });
-  timeout.catch(() => {});
-  try {
-    return await Promise.race([operation(), timeout]);
-  } finally {
-    finished.abort();
-  }
+  return withTimeout(operation(), DESKTOP_TOOL_TIMEOUT_MS, () => ({
+    toolId,
+    error: `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`,
+  }));
 }
 
 export function fileEditPreviewLines({ rows }: FileEditPreview): { sign: '+' | '-'; text: string }[] {

@@ -26,7 +26,9 @@ import {
 import { truncateMessagesForEditedUserTurn } from './runHistory.ts';
 import { expandTabMentions } from './tabMentions.ts';
 import { truncateTitle } from './titles.ts';
+import { withTimeout } from './withTimeout.ts';
 
+const BOOTSTRAP_TIMEOUT_MS = 15_000;
 const PLACEHOLDER_TITLES = ['New Session', 'General chat', 'New chat'];
 
 /** Everything about a turn that is settled before anything of it is written. */
@@ -67,7 +69,12 @@ export async function prepareTurn(
   if (retry && session.messages.length === 0) throw new Error('There is no conversation history to retry.');
 
   const model = textOf(input.model) || session.model || config.defaultModel;
-  const bootstrap = await getBootstrapWithCache(client, config.backendUrl);
+  const bootstrap = await withTimeout(
+    getBootstrapWithCache(client, config.backendUrl),
+    BOOTSTRAP_TIMEOUT_MS,
+    // Until here the run can't be stopped, so it must not hang on a service that doesn't answer.
+    () => getBootstrapWithCache(client, config.backendUrl, { cacheOnly: true }),
+  );
   const gateway = await resolveGatewayAuth(host.gatewayAccounts, model, bootstrap, session);
   keepGoogleContentOut(session, gateway.gatewayAuth);
 

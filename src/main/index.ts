@@ -1,11 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { DesktopBootstrap } from '../protocol/backend.ts';
-import { loadConfig } from '../core/settings/config.ts';
-import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
-import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
 import { createPlatform } from '../platform/index.ts';
-import { Conversations } from './conversations.ts';
 
 const platform = createPlatform();
 const { app } = platform;
@@ -22,6 +18,12 @@ app.onSecondInstance(() => {
 });
 app.onAllWindowsClosed(() => app.quit());
 
+await app.whenReady();
+// Loaded while the browser starts, which takes longer.
+const { loadConfig } = await import('../core/settings/config.ts');
+const { DesktopSessionStore } = await import('../core/storage/desktopSessionStore.ts');
+const { DesktopRepositoryStore } = await import('../core/storage/repositories.ts');
+const { Conversations } = await import('./conversations.ts');
 const repositories = new DesktopRepositoryStore();
 const conversations = new Conversations(new DesktopSessionStore(), event => {
   for (const { page } of platform.windows()) page.send('desktop:chat-event', event);
@@ -50,7 +52,6 @@ channels.handle('desktop:create-session', (_from, input) => conversations.create
 channels.handle('desktop:start-chat', (_from, input) => conversations.start(input));
 channels.handle('desktop:cancel-run', (_from, sessionId) => conversations.cancel(sessionId));
 
-await app.whenReady();
 const window = platform.openWindow({
   width: 1440,
   height: 940,

@@ -1,4 +1,4 @@
-import sharp, { type Sharp } from 'sharp';
+import type { Sharp } from 'sharp';
 import type { Picture, Size } from './platform.ts';
 
 const MOST_PIXELS = 100_000_000;
@@ -7,7 +7,7 @@ const MOST_PIXELS = 100_000_000;
  *  gives an empty picture. */
 export async function decodePicture(bytes: Uint8Array): Promise<Picture> {
   try {
-    const open = openerFor(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
+    const open = await openerFor(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
     const { width, height, format } = await open().metadata();
     // Only a whole pass shows damage further down in the file.
     await open().stats();
@@ -60,7 +60,8 @@ const emptyPicture: Picture = {
 
 const side = (length: number) => Math.max(1, Math.round(length));
 
-function openerFor(bytes: Buffer): () => Sharp {
+async function openerFor(bytes: Buffer): Promise<() => Sharp> {
+  const { default: sharp } = await import('sharp');
   const icon = bytes.length > 6 && bytes.readUInt32LE(0) === 0x00010000 ? largestIconImage(bytes) : bytes;
   if (Buffer.isBuffer(icon)) return () => sharp(icon, { limitInputPixels: MOST_PIXELS });
   return () => sharp(icon.pixels, { raw: { width: icon.width, height: icon.height, channels: 4 } });

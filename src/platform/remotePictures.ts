@@ -1,6 +1,6 @@
 import { lookup as lookupCallback } from 'node:dns';
 import { BlockList, isIP } from 'node:net';
-import { Agent, fetch } from 'undici';
+import type { Agent } from 'undici';
 import type { Session } from './connection.ts';
 
 const TIME_LIMIT = 15_000;
@@ -41,8 +41,9 @@ export async function fetchPicture(url: string, redirectsLeft = 5): Promise<{ ty
   if (protocol !== 'https:' || (isIP(address) && !isPublic(address))) {
     throw new Error(`No picture is taken from ${url}.`);
   }
+  const { fetch } = await import('undici');
   const response = await fetch(url, {
-    dispatcher: publicOnly,
+    dispatcher: await (publicOnly ??= agentForPublicAddresses()),
     signal: AbortSignal.timeout(TIME_LIMIT),
     headers: { accept: 'image/*' },
     redirect: 'manual',
@@ -100,16 +101,20 @@ export function isPublic(address: string) {
 }
 
 /** Judges the address that is really connected to: a second look-up could give another. */
-const publicOnly = new Agent({
-  connect: {
-    lookup(hostname, options, callback) {
-      lookupCallback(hostname, { ...options, all: true }, (error, addresses) => {
-        if (error) return callback(error, []);
-        const allowed = addresses.filter(({ address }) => isPublic(address));
-        if (!allowed.length) return callback(new Error(`${hostname} has no public address.`), []);
-        if (options.all) callback(null, allowed);
-        else callback(null, allowed[0]!.address, allowed[0]!.family);
-      });
+let publicOnly: Promise<Agent> | undefined;
+async function agentForPublicAddresses() {
+  const { Agent } = await import('undici');
+  return new Agent({
+    connect: {
+      lookup(hostname, options, callback) {
+        lookupCallback(hostname, { ...options, all: true }, (error, addresses) => {
+          if (error) return callback(error, []);
+          const allowed = addresses.filter(({ address }) => isPublic(address));
+          if (!allowed.length) return callback(new Error(`${hostname} has no public address.`), []);
+          if (options.all) callback(null, allowed);
+          else callback(null, allowed[0]!.address, allowed[0]!.family);
+        });
+      },
     },
-  },
-});
+  });
+}

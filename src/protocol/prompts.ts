@@ -48,3 +48,7 @@ export interface PluginCard {
 export interface QuestionAnswers {
   answers: Record<string, { selected_option_ids: string[]; selected_labels: string[] }>;
 }
+
+/** What the user answers in the window alone: sign-ins to MCP servers and forms with fixed choices. */
+export const isAnsweredOnlyInApp = (prompt: ApprovalPrompt | QuestionPrompt): boolean =>
+  'questions' in prompt && Boolean(prompt.mcpAuthentication || prompt.fixedChoices);

@@ -57,6 +57,8 @@ export class StandInService {
   readonly #answers: { path: string; answer: Answer; times: number }[] = [];
   readonly #turnBySessionId = new Map<string, Turn>();
   readonly #routes: Route[];
+  /** The server itself forgets a connection that asks for a WebSocket. */
+  readonly #upgrades = new Set<Duplex>();
   #scriptFailure: unknown;
   #closing: Promise<void> | undefined;
 
@@ -148,6 +150,7 @@ export class StandInService {
     this.remote.close(reason);
     const closed = new Promise(resolve => this.#server.close(resolve));
     this.#server.closeAllConnections();
+    for (const socket of this.#upgrades) socket.destroy();
     await closed;
     if (this.#scriptFailure) throw this.#scriptFailure;
   }
@@ -170,6 +173,8 @@ export class StandInService {
 
   async #upgrade(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on('error', () => socket.destroy());
+    socket.on('close', () => this.#upgrades.delete(socket));
+    this.#upgrades.add(socket);
     const request = await receiveRequest(incoming);
     const scripted = this.#receive(request);
     if (scripted) return refuseUpgrade(socket, scripted);

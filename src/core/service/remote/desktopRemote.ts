@@ -1,0 +1,399 @@
+import { randomUUID } from 'node:crypto';
+import type { ModelDescriptor } from '../../../protocol/backend.ts';
+import type { ChatEvent } from '../../../protocol/chatEvent.ts';
+import type { ChatMode, DesktopSession } from '../../../protocol/conversation.ts';
+import type { StartChatInput } from '../../../protocol/desktopApi.ts';
+import type { InlineImage } from '../../../protocol/messages.ts';
+import { PLAN_APPROVED_MESSAGE, type PlanArtifact } from '../../../protocol/plans.ts';
+import {
+  isAnsweredOnlyInApp,
+  type ApprovalPrompt,
+  type QuestionAnswers,
+  type QuestionPrompt,
+} from '../../../protocol/prompts.ts';
+import type { RemoteState } from '../../../protocol/remote.ts';
+import { getBaseModelValue } from '../modelValues.ts';
+import { describeForDashboard, describePlan, describePrompt } from './dashboardEvents.ts';
+import type { DashboardConfigChange, DashboardMessage, DashboardPromptResponse } from './dashboardFrames.ts';
+import { normalizeRemoteQuestionAnswers } from './remoteAnswers.ts';
+import {
+  RemoteControlClient,
+  type RemoteControlOptions,
+  type RemotePresence,
+} from './remoteControlClient.ts';
+
+/** So many messages are known again when the dashboard delivers them twice. */
+const REMEMBERED_MESSAGE_IDS = 256;
+
+type Prompt = ApprovalPrompt | QuestionPrompt;
+export type PromptAnswer = { approved: boolean } | QuestionAnswers;
+export type RemoteSettings = Partial<Pick<DesktopSession, 'mode' | 'model'>>;
+type MirroredSession = Pick<DesktopSession, 'workspaceRoot' | 'model' | 'mode' | 'title'>;
+
+export interface PreparedRemote {
+  session: MirroredSession;
+  /** Those that the conversation may use. */
+  availableModels: ModelDescriptor[];
+  options: Pick<RemoteControlOptions, 'backendUrl' | 'authToken' | 'getAuthToken'>;
+}
+
+/** What remote control does with the rest of the application; everything is by conversation id. */
+export interface RemoteHost {
+  /** Null when there is no window to control. */
+  prepare(sessionId: string): Promise<PreparedRemote | null>;
+  /** Makes the conversation busy before it returns, or throws. */
+  start(input: StartChatInput): void;
+  stop(sessionId: string): void;
+  busy(sessionId: string): boolean;
+  /** The conversation's `RemoteState` is another one now. */
+  changed(sessionId: string): void;
+  /** The prompts that are still to be answered. */
+  prompts(sessionId: string): Prompt[];
+  answer(sessionId: string, approvalId: string, answer: PromptAnswer): void;
+  decidePlan(sessionId: string, planId: string, approved: boolean): void;
+  /** Saves the settings, then tells everybody in a `session_meta` event. */
+  configure(sessionId: string, settings: RemoteSettings): Promise<unknown>;
+}
+
+type Client = Pick<
+  RemoteControlClient,
+  'register' | 'getShareableUrl' | 'startHeartbeatLoop' | 'emitEvent' | 'dispose'
+>;
+
+type QueuedMessage =
+  | { text: string; images?: InlineImage[]; model?: string }
+  | { text: string; mode: ChatMode; approvesPlan: true };
+
+/** A conversation under remote control. It is live as long as the map of entries holds it. */
+class RemoteEntry {
+  readonly sessionId: string;
+  readonly state: RemoteState = { status: 'connecting', link: '' };
+  /** Waiting to become turns. */
+  messages: QueuedMessage[] = [];
+  /** The end of the last change of settings. */
+  saving: Promise<unknown> = Promise.resolve();
+  readonly answers = new Map<string, PromptAnswer>();
+  readonly seenMessageIds = new Set<unknown>();
+  session: MirroredSession | undefined;
+  models: ModelDescriptor[] = [];
+  /** Set once the conversation is registered; before that nothing is sent. */
+  client: Client | undefined;
+  /** Waits for the user's decision; offered on the dashboard once its run has ended. */
+  plan: { id: string; artifact: PlanArtifact; offered: boolean } | undefined;
+  delivering = false;
+
+  constructor(sessionId: string) {
+    this.sessionId = sessionId;
+  }
+}
+
+/** Shows conversations on the service's dashboard, and does here what their user asks for there. */
+export class DesktopRemote {
+  readonly #host: RemoteHost;
+  readonly #create: (options: RemoteControlOptions) => Client;
+  readonly #entryBySessionId = new Map<string, RemoteEntry>();
+
+  constructor(
+    host: RemoteHost,
+    create: (options: RemoteControlOptions) => Client = options => new RemoteControlClient(options),
+  ) {
+    this.#host = host;
+    this.#create = create;
+  }
+
+  /** The number of conversations under remote control. */
+  get size(): number {
+    return this.#entryBySessionId.size;
+  }
+
+  state(sessionId: string): RemoteState | null {
+    return this.#entryBySessionId.get(sessionId)?.state ?? null;
+  }
+
+  async enable(sessionId: string): Promise<void> {
+    if (this.#entryBySessionId.has(sessionId)) return;
+    const entry = new RemoteEntry(sessionId);
+    this.#entryBySessionId.set(sessionId, entry);
+    this.#host.changed(sessionId);
+    try {
+      const prepared = await this.#host.prepare(sessionId);
+      if (!this.#isLive(entry)) return;
+      if (prepared) await this.#open(entry, prepared);
+      else await this.disable(sessionId);
+    } catch (error) {
+      if (this.#isLive(entry)) await this.disable(sessionId);
+      throw error;
+    }
+  }
+
+  async disable(sessionId: string): Promise<void> {
+    const entry = this.#entryBySessionId.get(sessionId);
+    if (!entry) return;
+    this.#entryBySessionId.delete(sessionId);
+    this.#host.changed(sessionId);
+    await entry.client?.dispose();
+  }
+
+  /** Never fails. */
+  async closeAll(): Promise<void> {
+    await Promise.allSettled([...this.#entryBySessionId.keys()].map(sessionId => this.disable(sessionId)));
+  }
+
+  async #open(entry: RemoteEntry, { session, availableModels, options }: PreparedRemote) {
+    const { workspaceRoot, model, mode, title } = session;
+    entry.session = { workspaceRoot, model, mode, title };
+    entry.models = availableModels;
+    const client = this.#create({
+      ...options,
+      remoteId: randomUUID(),
+      removeOnUnregister: true,
+      onConnectionChange: connected => this.#onConnectionChange(entry, connected),
+    });
+    await client.register({ ...this.#presence(entry, entry.session), availableModels });
+    // The service has a conversation now that the user has taken back meanwhile.
+    if (!this.#isLive(entry)) return await client.dispose();
+    entry.client = client;
+    entry.state.link = client.getShareableUrl();
+    const whileLive =
+      <Value extends unknown[]>(act: (...value: Value) => void) =>
+      (...value: Value) => {
+        if (this.#isLive(entry)) act(...value);
+      };
+    client.startHeartbeatLoop({
+      getPresence: () =>
+        this.#isLive(entry) && entry.session ? this.#presence(entry, entry.session) : undefined,
+      onMessage: whileLive(message => this.#onMessage(entry, message)),
+      onCancel: whileLive(() => this.#host.stop(entry.sessionId)),
+      onPromptResponse: whileLive(response => this.#respond(entry, response)),
+      onConfigChange: whileLive(change => {
+        this.#configure(entry, change).catch(error =>
+          this.#sendFailure(entry, error, 'Could not change the settings.'),
+        );
+      }),
+    });
+    this.#host.changed(entry.sessionId);
+  }
+
+  #onConnectionChange(entry: RemoteEntry, connected: boolean) {
+    if (!this.#isLive(entry)) return;
+    entry.state.status = connected ? 'connected' : 'reconnecting';
+    this.#host.changed(entry.sessionId);
+    if (!connected) return;
+    // What was sent while there was no connection is lost; these still need an answer.
+    for (const prompt of this.#host.prompts(entry.sessionId)) this.#sendPrompt(entry, prompt);
+    if (entry.plan?.offered) this.#sendPlan(entry, entry.plan);
+  }
+
+  #isLive(entry: RemoteEntry) {
+    return this.#entryBySessionId.get(entry.sessionId) === entry;
+  }
+
+  // ---------------------------------------------------------- to the dashboard
+
+  /** A run has told the window this; the dashboard gets its share. */
+  event(event: ChatEvent): void {
+    const entry = this.#entryBySessionId.get(event.sessionId);
+    if (!entry) return;
+    if (event.type === 'session_meta') return this.#applySessionMeta(entry, event.meta);
+    if (event.type === 'tool_result' && event.tool === 'CreatePlan' && event.error === undefined) {
+      this.#closePlan(entry, false);
+      const { result: artifact } = event.result as { result: PlanArtifact };
+      entry.plan = { id: event.toolCallId || event.toolId, artifact, offered: false };
+      return;
+    }
+    const described = describeForDashboard(event);
+    if (described) this.#send(entry, described.kind, described.data);
+    if (event.type === 'run_stopped') this.#onRunStopped(entry);
+  }
+
+  /** A run begins: not necessarily one that the dashboard has asked for. A retry has no text. */
+  turnStarted({
+    sessionId,
+    text,
+    model,
+    mode,
+  }: Pick<StartChatInput, 'sessionId' | 'text' | 'model' | 'mode'>) {
+    const entry = this.#entryBySessionId.get(sessionId);
+    if (!entry) return;
+    entry.messages = entry.messages.filter(message => !('approvesPlan' in message));
+    this.#closePlan(entry, text === PLAN_APPROVED_MESSAGE);
+    this.#applySessionMeta(entry, { ...(model && { model }), ...(mode && { mode }) });
+  }
+
+  promptOpened(prompt: Prompt): void {
+    const entry = this.#entryBySessionId.get(prompt.sessionId);
+    if (entry) this.#sendPrompt(entry, prompt);
+  }
+
+  promptClosed(prompt: Prompt, answer: PromptAnswer): void {
+    const entry = this.#entryBySessionId.get(prompt.sessionId);
+    if (!entry) return;
+    if (!isAnsweredOnlyInApp(prompt)) entry.answers.set(prompt.approvalId, answer);
+    this.#resolve(entry, prompt.approvalId);
+  }
+
+  /** The user has sent the plan back in the window. */
+  planRevised(sessionId: string, planId: string): void {
+    const entry = this.#entryBySessionId.get(sessionId);
+    if (entry?.plan?.id === planId) this.#closePlan(entry, false);
+  }
+
+  #onRunStopped(entry: RemoteEntry) {
+    this.#sendStatus(entry);
+    if (entry.plan && !entry.plan.offered) {
+      entry.plan.offered = true;
+      this.#sendPlan(entry, entry.plan);
+      // The turn that comes next takes its place.
+      if (entry.messages.length > 0) this.#closePlan(entry, false);
+    }
+    void this.#deliver(entry);
+  }
+
+  #applySessionMeta(entry: RemoteEntry, meta: Record<string, unknown>) {
+    if (!entry.session) return;
+    const before = entry.session;
+    // Other fields may be told as well; the presence, made of the session, must not carry them.
+    const {
+      model = before.model,
+      mode = before.mode,
+      title = before.title,
+    } = meta as Partial<MirroredSession>;
+    entry.session = { ...before, model, mode, title };
+    if (model !== before.model || mode !== before.mode) this.#send(entry, 'session_config', { model, mode });
+  }
+
+  #closePlan(entry: RemoteEntry, approved: boolean) {
+    const { plan } = entry;
+    entry.plan = undefined;
+    if (!plan?.offered) return;
+    entry.answers.set(plan.id, { approved });
+    this.#resolve(entry, plan.id);
+  }
+
+  #resolve(entry: RemoteEntry, promptId: string) {
+    this.#send(entry, 'prompt_resolved', { promptId, response: entry.answers.get(promptId) });
+    this.#sendStatus(entry);
+  }
+
+  #sendPrompt(entry: RemoteEntry, prompt: Prompt) {
+    this.#send(entry, 'prompt_opened', { ...describePrompt(prompt) });
+  }
+
+  #sendPlan(entry: RemoteEntry, { id, artifact }: { id: string; artifact: PlanArtifact }) {
+    this.#send(entry, 'prompt_opened', { ...describePlan(id, artifact) });
+  }
+
+  #sendStatus(entry: RemoteEntry) {
+    this.#send(entry, 'status', { status: this.#status(entry) });
+  }
+
+  #sendFailure(entry: RemoteEntry, error: unknown, fallback: string) {
+    this.#send(entry, 'error', { message: error instanceof Error ? error.message : fallback });
+  }
+
+  /** What can't be sent is lost: a run never waits for the dashboard, nor fails because of it. */
+  #send(entry: RemoteEntry, kind: string, data: Record<string, unknown>) {
+    entry.client?.emitEvent(kind, data).catch(() => {});
+  }
+
+  #presence(entry: RemoteEntry, session: MirroredSession): RemotePresence {
+    return { ...session, status: this.#status(entry) };
+  }
+
+  #status({ sessionId, plan }: RemoteEntry): RemotePresence['status'] {
+    if (this.#host.prompts(sessionId).length > 0) return 'waiting_approval';
+    if (this.#host.busy(sessionId)) return 'processing';
+    return plan?.offered ? 'waiting_approval' : 'idle';
+  }
+
+  // ---------------------------------------------------------- from the dashboard
+
+  #onMessage(entry: RemoteEntry, { id, text, images, modelOverride }: DashboardMessage) {
+    if (id != null && id !== '') {
+      const { seenMessageIds } = entry;
+      if (seenMessageIds.has(id)) return;
+      seenMessageIds.add(id);
+      if (seenMessageIds.size > REMEMBERED_MESSAGE_IDS) {
+        const [oldest] = seenMessageIds;
+        seenMessageIds.delete(oldest);
+      }
+    }
+    entry.messages.push({ text, images, model: modelOverride });
+    void this.#deliver(entry);
+  }
+
+  #respond(entry: RemoteEntry, { promptId, response }: DashboardPromptResponse) {
+    const { sessionId } = entry;
+    const approved = response?.approved === true;
+    if (entry.plan?.offered && entry.plan.id === promptId) {
+      this.#closePlan(entry, approved);
+      this.#host.decidePlan(sessionId, promptId, approved);
+      if (!approved) return;
+      entry.messages.push({ text: PLAN_APPROVED_MESSAGE, mode: 'agent', approvesPlan: true });
+      return void this.#deliver(entry);
+    }
+    const prompt = this.#host.prompts(sessionId).find(({ approvalId }) => approvalId === promptId);
+    if (!prompt) this.#resolve(entry, promptId);
+    else if (isAnsweredOnlyInApp(prompt)) this.#sendPrompt(entry, prompt);
+    else if ('request' in prompt) this.#host.answer(sessionId, promptId, { approved });
+    else {
+      const answers = normalizeRemoteQuestionAnswers(prompt, response);
+      this.#host.answer(sessionId, promptId, { answers });
+    }
+  }
+
+  /** Changes the settings after those changes that were asked for before. */
+  #configure(entry: RemoteEntry, change: DashboardConfigChange): Promise<void> {
+    const saved = entry.saving.then(() => this.#saveSettings(entry, change));
+    entry.saving = saved.catch(() => {});
+    return saved;
+  }
+
+  async #saveSettings(entry: RemoteEntry, { mode, model }: DashboardConfigChange) {
+    const { session, models } = entry;
+    if (!this.#isLive(entry) || !session) return;
+    const settings: RemoteSettings = {};
+    if (isChatMode(mode) && mode !== session.mode) settings.mode = mode;
+    if (model && model !== session.model) {
+      const base = getBaseModelValue(model);
+      if (!models.some(({ value }) => getBaseModelValue(value) === base)) {
+        throw new Error('This model is not available in this conversation.');
+      }
+      settings.model = model;
+    }
+    if (settings.mode || settings.model) await this.#host.configure(entry.sessionId, settings);
+  }
+
+  /** Makes turns of the waiting messages, one after another, as long as no other run is in the way. */
+  async #deliver(entry: RemoteEntry) {
+    if (entry.delivering) return;
+    entry.delivering = true;
+    const { sessionId } = entry;
+    const mayDeliver = () => this.#isLive(entry) && !this.#host.busy(sessionId);
+    while (entry.messages.length > 0 && mayDeliver()) {
+      const message = entry.messages[0];
+      try {
+        await this.#configure(entry, message);
+        if (!mayDeliver() || entry.messages[0] !== message || !entry.session) continue;
+        entry.messages.shift();
+        this.#host.start({
+          sessionId,
+          requestId: randomUUID(),
+          turnId: randomUUID(),
+          submittedAt: new Date().toISOString(),
+          text: message.text,
+          images: 'images' in message ? message.images : undefined,
+          model: entry.session.model,
+          mode: entry.session.mode,
+        });
+      } catch (error) {
+        if (entry.messages[0] === message) entry.messages.shift();
+        this.#sendFailure(entry, error, 'Could not start the turn.');
+      }
+    }
+    entry.delivering = false;
+  }
+}
+
+const isChatMode = (mode: string | undefined): mode is ChatMode =>
+  mode === 'agent' || mode === 'plan' || mode === 'ask';

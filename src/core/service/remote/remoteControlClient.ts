@@ -1,0 +1,380 @@
+import { randomUUID } from 'node:crypto';
+import { fetch } from 'undici';
+import { WebSocket } from 'ws';
+import type { ModelDescriptor } from '../../../protocol/backend.ts';
+import { CONNECTION_INTERRUPTED_MESSAGE } from '../backendErrors.ts';
+import {
+  parseDashboardFrame,
+  type DashboardConfigChange,
+  type DashboardMessage,
+  type DashboardPromptResponse,
+} from './dashboardFrames.ts';
+
+const REMOTE_REQUEST_TIMEOUT_MS = 15_000;
+const HANDSHAKE_TIMEOUT_MS = 15_000;
+/** For everything that is still to be sent when remote control ends: quitting waits for it. */
+const FINAL_FLUSH_TIMEOUT_MS = 15_000;
+const PRESENCE_INTERVAL_MS = 15_000;
+const STREAM_FLUSH_INTERVAL_MS = 48;
+const RECONNECT_DELAY_MS = 1_500;
+
+export interface RemoteControlOptions {
+  backendUrl: string;
+  /** The access token to begin with. */
+  authToken: string;
+  /** A current access token; asked before every request and connection. */
+  getAuthToken?: () => string | undefined | Promise<string | undefined>;
+  remoteId: string;
+  /** The service forgets the conversation when remote control ends. */
+  removeOnUnregister: boolean;
+  /** True when a connection opens, false when it is lost or could not be made. */
+  onConnectionChange?: (connected: boolean) => void;
+}
+
+/** How the conversation stands, for the dashboard. */
+export interface RemotePresence {
+  workspaceRoot: string;
+  model: string;
+  mode: string;
+  title?: string;
+  status: 'idle' | 'processing' | 'waiting_approval';
+}
+
+export interface RemoteCallbacks {
+  /** Undefined when there is nothing to tell any more. */
+  getPresence(): RemotePresence | undefined;
+  onMessage(message: DashboardMessage): void;
+  onPromptResponse(response: DashboardPromptResponse): void;
+  onConfigChange(change: DashboardConfigChange): void;
+  onCancel(): void;
+  onViewerState?(viewerCount: number): void;
+}
+
+interface RemoteEvent {
+  kind: string;
+  data: Record<string, unknown>;
+}
+
+/**
+ * One conversation's connection to the dashboard. Events go out in the order in which they were handed in. Every
+ * send first connects if need be; what can't be sent then is lost, and the next one is tried anew.
+ */
+export class RemoteControlClient {
+  readonly #options: RemoteControlOptions;
+  #authToken: string;
+  #attachUrl = '';
+  #callbacks: RemoteCallbacks | undefined;
+  #socket: WebSocket | undefined;
+  #connecting: Promise<void> | undefined;
+  #disposal: Promise<void> | undefined;
+  /** From the moment on when nothing more may be sent, which is later than the call of `dispose`. */
+  #disposed = false;
+  #lastEmit: Promise<unknown> = Promise.resolve();
+  #lastSend: Promise<unknown> = Promise.resolve();
+  #eventCount = 0;
+  /** Pieces of streamed text, held for a moment so that they go out as one event. */
+  #heldEvents: RemoteEvent[] = [];
+  #flushTimer: NodeJS.Timeout | undefined;
+  #reconnectTimer: NodeJS.Timeout | undefined;
+  #presenceTimer: NodeJS.Timeout | undefined;
+
+  constructor(options: RemoteControlOptions) {
+    this.#options = options;
+    this.#authToken = options.authToken;
+  }
+
+  async register({
+    availableModels,
+    title,
+    ...presence
+  }: RemotePresence & { availableModels?: ModelDescriptor[] }): Promise<void> {
+    const answer = await this.#request('/api/remote/sessions/register', {
+      remoteId: this.#options.remoteId,
+      ...presence,
+      availableModels: (availableModels ?? []).map(describeModel),
+      ...(title && { title }),
+    });
+    const attachUrl = answer?.session?.attachUrl;
+    this.#attachUrl = typeof attachUrl === 'string' ? attachUrl.trim() : '';
+    if (!this.#attachUrl) throw new Error('Remote registration did not return an attach URL.');
+  }
+
+  /** Opens the conversation on the dashboard; empty until it is registered. */
+  getShareableUrl(): string {
+    return this.#attachUrl;
+  }
+
+  /** Connects, and from then on tells the dashboard regularly how the conversation stands. */
+  startHeartbeatLoop(callbacks: RemoteCallbacks): void {
+    this.#callbacks = callbacks;
+    if (this.#presenceTimer || this.#disposal) return;
+    this.#sendPresence().catch(error => this.#warn('Failed to send initial presence:', error));
+    this.#presenceTimer = setInterval(() => {
+      this.#sendPresence().catch(error => this.#warn('Failed to send presence:', error));
+    }, PRESENCE_INTERVAL_MS).unref();
+  }
+
+  /** Settles when the event is sent, or held to be merged with the next; fails when it is lost. */
+  emitEvent(kind: string, data: Record<string, unknown>): Promise<void> {
+    if (this.#disposal) return Promise.resolve();
+    const emitted = this.#lastEmit.then(() => this.#emitEventNow({ kind, data }));
+    this.#lastEmit = emitted.catch(() => {});
+    return emitted;
+  }
+
+  /** Sends what has been handed in so far, then disconnects and unregisters. Never fails. */
+  dispose(): Promise<void> {
+    this.#disposal ??= this.#dispose();
+    return this.#disposal;
+  }
+
+  async #dispose() {
+    clearInterval(this.#presenceTimer);
+    clearTimeout(this.#flushTimer);
+    clearTimeout(this.#reconnectTimer);
+    const limit = new Promise(resolve => setTimeout(resolve, FINAL_FLUSH_TIMEOUT_MS).unref());
+    await Promise.race([this.#sendRest(), limit]);
+    this.#disposed = true;
+    const socket = this.#socket;
+    // Forgotten first, so that its end is not taken for a lost connection.
+    this.#socket = undefined;
+    socket?.close();
+    const { remoteId, removeOnUnregister } = this.#options;
+    try {
+      await this.#request(
+        `/api/remote/sessions/${encodeURIComponent(remoteId)}/unregister`,
+        removeOnUnregister ? { remove: true } : {},
+      );
+    } catch (error) {
+      console.warn('[Remote] Failed to unregister remote session:', error);
+    }
+  }
+
+  async #sendRest() {
+    await this.#lastEmit;
+    await this.#flushHeldEvents().catch(() => {});
+    await this.#lastSend;
+  }
+
+  // ---------------------------------------------------------- events and presence
+
+  async #emitEventNow({ kind, data }: RemoteEvent) {
+    if (this.#disposed) return;
+    this.#eventCount += 1;
+    const event = { kind, data: { ...data, _clientSeq: this.#eventCount } };
+    if (kind === 'token' || (kind === 'reasoning' && data.done !== true)) return this.#hold(event);
+    await this.#flushHeldEvents();
+    await this.#sendEvent(event);
+  }
+
+  #hold({ kind, data }: RemoteEvent) {
+    const last = this.#heldEvents.at(-1);
+    if (last?.kind === kind) {
+      const delta = `${last.data.delta ?? ''}${data.delta ?? ''}`;
+      last.data = { ...last.data, delta, _clientSeq: data._clientSeq };
+    } else {
+      this.#heldEvents.push({ kind, data });
+    }
+    this.#flushTimer ??= setTimeout(() => {
+      this.#flushHeldEvents().catch(error => this.#warn('Failed to flush buffered events:', error));
+    }, STREAM_FLUSH_INTERVAL_MS).unref();
+  }
+
+  async #flushHeldEvents() {
+    clearTimeout(this.#flushTimer);
+    this.#flushTimer = undefined;
+    // All are queued in this step, so that no later event can come between them.
+    await Promise.all(this.#heldEvents.splice(0).map(event => this.#sendEvent(event)));
+  }
+
+  #sendEvent({ kind, data }: RemoteEvent) {
+    return this.#send({ type: 'event', event: kind, data });
+  }
+
+  async #sendPresence() {
+    const payload = this.#callbacks?.getPresence();
+    if (payload && !this.#disposed) await this.#send({ type: 'presence', payload });
+  }
+
+  #send(message: unknown): Promise<void> {
+    const sent = this.#lastSend.then(() => this.#sendNow(message));
+    this.#lastSend = sent.catch(() => {});
+    return sent;
+  }
+
+  async #sendNow(message: unknown) {
+    if (this.#disposed) return;
+    await this.#connect();
+    const socket = this.#socket;
+    if (socket?.readyState !== WebSocket.OPEN) throw new Error('Remote socket is not connected.');
+    await new Promise<void>((resolve, reject) => {
+      socket.send(JSON.stringify(message), error => (error ? reject(error) : resolve()));
+    });
+  }
+
+  // ---------------------------------------------------------- the connection
+
+  async #connect() {
+    if (this.#socket?.readyState === WebSocket.OPEN) return;
+    this.#connecting ??= this.#openSocket().finally(() => (this.#connecting = undefined));
+    await this.#connecting;
+  }
+
+  async #openSocket() {
+    const { backendUrl, remoteId, onConnectionChange } = this.#options;
+    const token = await this.#resolveAuthToken();
+    if (this.#disposed) throw new Error('Remote control has ended.');
+    const socket = new WebSocket(buildWebSocketUrl(backendUrl, remoteId), {
+      headers: { Authorization: `Bearer ${token}`, 'X-Remote-Request-Id': randomUUID() },
+      handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
+    });
+    this.#socket = socket;
+    await new Promise<void>((resolve, reject) => {
+      let settled = false;
+      socket.on('open', () => {
+        settled = true;
+        onConnectionChange?.(true);
+        this.#onReconnectedEarly();
+        resolve();
+      });
+      socket.on('message', data => {
+        if (this.#socket === socket) this.#handleFrame(String(data));
+      });
+      socket.on('error', error => {
+        if (settled) this.#warn('Socket error:', error);
+        settled = true;
+        reject(error);
+      });
+      socket.on('close', () => {
+        if (this.#socket === socket) {
+          this.#socket = undefined;
+          onConnectionChange?.(false);
+        }
+        if (settled) this.#scheduleReconnect();
+        else reject(new Error('Remote socket closed before connecting.'));
+      });
+    });
+  }
+
+  #handleFrame(text: string) {
+    const callbacks = this.#callbacks;
+    const frame = parseDashboardFrame(text);
+    if (!callbacks || !frame) return;
+    try {
+      if (frame.type === 'message') callbacks.onMessage(frame.payload);
+      else if (frame.type === 'prompt_response') callbacks.onPromptResponse(frame.payload);
+      else if (frame.type === 'config_change') callbacks.onConfigChange(frame.payload);
+      else if (frame.type === 'cancel') callbacks.onCancel();
+      else callbacks.onViewerState?.(frame.viewerCount);
+    } catch (error) {
+      // Thrown on inside the socket's listener it would end the application.
+      this.#warn(`Failed to act on "${frame.type}" from the dashboard:`, error);
+    }
+  }
+
+  #scheduleReconnect() {
+    if (this.#disposal) return;
+    this.#reconnectTimer ??= setTimeout(() => {
+      this.#reconnectTimer = undefined;
+      this.#reconnect().catch(error => {
+        this.#warn('Failed to reconnect socket:', error);
+        this.#scheduleReconnect();
+      });
+    }, RECONNECT_DELAY_MS).unref();
+  }
+
+  async #reconnect() {
+    await this.#connect();
+    await this.#sendPresence();
+  }
+
+  /** An event has brought the connection back before the timer did; the presence is due all the same. */
+  #onReconnectedEarly() {
+    if (!this.#reconnectTimer) return;
+    clearTimeout(this.#reconnectTimer);
+    this.#reconnectTimer = undefined;
+    this.#sendPresence().catch(error => this.#warn('Failed to send presence:', error));
+  }
+
+  // ---------------------------------------------------------- requests
+
+  async #request(path: string, body: unknown): Promise<any> {
+    const token = await this.#resolveAuthToken();
+    const { status, ok, text } = await post(this.#options.backendUrl.replace(/\/$/, '') + path, token, body);
+    if (!ok) throw new Error(`Remote request failed (${status}): ${text}`);
+    try {
+      return JSON.parse(text);
+    } catch (error) {
+      throw new Error(`Remote request failed (${status}): the answer is not JSON.`, { cause: error });
+    }
+  }
+
+  async #resolveAuthToken(): Promise<string> {
+    try {
+      const token = await this.#options.getAuthToken?.();
+      if (token?.trim()) this.#authToken = token;
+    } catch (error) {
+      this.#warn('Failed to refresh auth token:', error);
+    }
+    const token = this.#authToken.trim();
+    if (!token) throw new Error('Remote control requires an authenticated CLI session.');
+    return token;
+  }
+
+  #warn(sentence: string, error: unknown) {
+    if (!this.#disposed) console.warn(`[Remote] ${sentence}`, error);
+  }
+}
+
+/** The socket is always at the root of the service's host, also when its requests go to a path below. */
+export function buildWebSocketUrl(backendUrl: string, remoteId: string): string {
+  const url = new URL(backendUrl);
+  url.protocol = url.protocol === 'https:' ? 'wss:' : 'ws:';
+  url.pathname = `/api/remote/sessions/${encodeURIComponent(remoteId)}/ws`;
+  url.search = '';
+  url.hash = '';
+  return url.href;
+}
+
+async function post(url: string, token: string, body: unknown) {
+  try {
+    const response = await fetch(url, {
+      method: 'POST',
+      headers: {
+        Authorization: `Bearer ${token}`,
+        'Content-Type': 'application/json',
+        'X-Remote-Request-Id': randomUUID(),
+      },
+      body: JSON.stringify(body),
+      signal: AbortSignal.timeout(REMOTE_REQUEST_TIMEOUT_MS),
+    });
+    const { status, ok } = response;
+    // The status of a refusal says enough when its text can't be read.
+    const text = await response.text().catch(error => {
+      if (ok) throw error;
+      return '';
+    });
+    return { status, ok, text };
+  } catch (error) {
+    throw new Error(CONNECTION_INTERRUPTED_MESSAGE, { cause: error });
+  }
+}
+
+/** What the dashboard needs for its choice of models; fields that are undefined are left out of the request. */
+function describeModel(model: ModelDescriptor) {
+  const numberOf = (value: unknown) => (Number.isFinite(value) ? value : undefined);
+  const booleanOf = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
+  return {
+    label: model.label,
+    value: model.value,
+    supportsImages: booleanOf(model.supportsImages),
+    maxImages: numberOf(model.maxImages),
+    maxContextTokens: numberOf(model.maxContextTokens),
+    defaultContextTokens: numberOf(model.defaultContextTokens),
+    contextWindowOptions: Array.isArray(model.contextWindowOptions) ? model.contextWindowOptions : undefined,
+    reasoning: booleanOf(model.reasoning),
+    reasoningEfforts: model.reasoningEfforts,
+    defaultReasoningEffort: model.defaultReasoningEffort,
+    effortControl: model.effortControl,
+  };
+}

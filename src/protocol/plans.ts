@@ -1,0 +1,15 @@
+/** A plan that the agent has written for the user to decide on; the result of the tool "CreatePlan". */
+export interface PlanArtifact {
+  name: string;
+  overview?: string;
+  markdown: string;
+  /** Relative to the workspace, with "/" between the names. */
+  path: string;
+  absolutePath: string;
+  uri: string;
+  /** ISO 8601. */
+  createdAt: string;
+}
+
+/** The user's message that has a plan carried out. Window and dashboard know an approval by this text. */
+export const PLAN_APPROVED_MESSAGE = 'The plan is approved. Implement it now.';

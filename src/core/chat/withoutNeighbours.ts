@@ -37,7 +37,24 @@ export const noPromptLibraries: PromptLibraries = {
   loadPromptLibraries: async () => ({ rules: [], skills: [] }),
   listScopedCommands: async () => [],
   findScopedCommandBySlug: async () => null,
+  listScopedItems: async () => [],
   listManualSkills: async () => [],
+};
+
+export const noRemote: ChatHost['remote'] = { event() {}, turnStarted() {}, disable: async () => {} };
+
+export const noWorkspaceServices: ChatHost['workspace'] = {
+  resolveWorkspacePath(_workspaceRoot, path) {
+    throw new Error(`Cannot look up ${path}: this build can't read workspaces.`);
+  },
+  createIgnoreMatcher: async () => ({ isIgnored: () => false }),
+  listDir: async () => [],
+  listGitWorktrees: async () => [],
+  createGeneratedGitWorktree: async () => {
+    throw new Error('Failed to create worktree.');
+  },
+  removeUnusedManagedGitWorktree: async () => false,
+  terminals: { list: () => [], kill() {}, killForSession() {} },
 };
 
 export const noBrowser: ChatHost['browser'] = { cancel() {} };

@@ -28,13 +28,55 @@ export type RetryChatInput = Pick<
   'sessionId' | 'requestId' | 'model' | 'mode' | 'submittedAt'
 >;
 
+export interface CreateSessionInput {
+  /** The folder to work in: the project's own, or one of its git worktrees. */
+  workspaceRoot: string;
+  /** The project it belongs to, when that is another folder. */
+  projectRoot?: string;
+  /** Shown for a worktree. */
+  workspaceName?: string;
+  title?: string;
+  model?: string;
+  mode?: ChatMode;
+}
+
+export interface CreateWorktreeSessionInput extends Pick<CreateSessionInput, 'title' | 'model' | 'mode'> {
+  projectRoot: string;
+  /** The local branch that the new worktree starts from. */
+  baseBranch: string;
+}
+
+/** What the page changes of a conversation by itself. */
+export type SessionUiStatePatch = Partial<
+  Pick<
+    DesktopSession,
+    | 'chat'
+    | 'tabs'
+    | 'workbench'
+    | 'model'
+    | 'mode'
+    | 'images'
+    | 'composerDraftText'
+    | 'composerDraftReferences'
+    | 'messageQueue'
+    | 'contextUsage'
+    | 'hasSummary'
+    | 'editBatches'
+    | 'lastSubmittedAt'
+    | 'pinned'
+    | 'archived'
+    | 'unread'
+    | 'empty'
+  >
+>;
+
 /** The page's way to the main process: the global `orvanteelDesktop`. */
 export interface OrvanteelDesktop {
   readonly platform: string;
   bootstrap(): Promise<DesktopBootstrap>;
   /** Asks for a folder; null when the user cancelled. */
   pickRepository(): Promise<RepositoryGroup | null>;
-  createSession(input: { workspaceRoot: string }): Promise<DesktopSession>;
+  createSession(input: CreateSessionInput): Promise<DesktopSession>;
   startChat(input: StartChatInput): Promise<{ ok: true }>;
   cancelRun(sessionId: string): Promise<{ ok: boolean }>;
   onChatEvent(fn: (event: ChatEvent) => void): Off;

@@ -371,6 +371,7 @@ test('a typed command becomes its text, and the transcript keeps what was typed'
     libraries: {
       loadPromptLibraries: async () => ({ rules: [], skills: [] }),
       listScopedCommands: async () => [],
+      listScopedItems: async () => [],
       listManualSkills: async () => [],
       findScopedCommandBySlug: async (_root, slug) =>
         slug === 'review' ? { name: 'Review', content: 'Check it.' } : null,

@@ -18,6 +18,7 @@ import type {
   ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
 import type { WorkbenchState } from '../../protocol/workbench.ts';
+import type { FilePreview } from '../../protocol/workspaceFiles.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth, McpChatContext } from '../service/chatRequest.ts';
 import type { CliConfig } from '../settings/config.ts';
@@ -76,6 +77,8 @@ export class ChatRunState {
   /** Ids of runs that must not stream any more. */
   readonly cancelledRuns = new Set<string>();
   readonly summarizingSessions = new Set<string>();
+  /** No run may start in them: its first write would bring the conversation back. */
+  readonly deletingSessions = new Set<string>();
   readonly browserRunManagers = new Map<string, RunMcpManager>();
   /** By conversation: the tool that runs now, for a window that was reloaded. */
   readonly currentToolCalls = new Map<string, ChatEvent>();
@@ -91,7 +94,8 @@ export class ChatRunState {
     return (
       this.activeRunTasks.has(sessionId) ||
       this.activeRuns.has(sessionId) ||
-      this.summarizingSessions.has(sessionId)
+      this.summarizingSessions.has(sessionId) ||
+      this.deletingSessions.has(sessionId)
     );
   }
 }
@@ -338,6 +342,8 @@ export interface PromptLibraries {
     workspaceRoot: string,
     slug: string,
   ): Promise<Pick<ScopedCommand, 'name' | 'content'> | null>;
+  /** The files of the user's and the project's commands, also of those that are switched off. */
+  listScopedItems(workspaceRoot: string, scope: 'all', kind: 'commands'): Promise<{ path: string }[]>;
   /** The settings host's catalogue, with the plugins' skills. */
   listManualSkills(workspaceRoot: string): Promise<ManualSkill[]>;
 }
@@ -380,6 +386,8 @@ export interface WorkspaceServices {
     recursive: false,
     options: { root: string; ignore: IgnoreMatcher },
   ): Promise<string[]>;
+  /** Takes any absolute path; fails when it is no file. */
+  readFilePreview(path: string, displayPath: string): Promise<FilePreview>;
   listGitWorktrees(folder: string): Promise<{ path: string; branch?: string; [key: string]: unknown }[]>;
   createGeneratedGitWorktree(
     projectRoot: string,

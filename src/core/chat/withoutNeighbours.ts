@@ -49,6 +49,9 @@ export const noWorkspaceServices: ChatHost['workspace'] = {
   },
   createIgnoreMatcher: async () => ({ isIgnored: () => false }),
   listDir: async () => [],
+  readFilePreview: async path => {
+    throw new Error(`Cannot open ${path}: this build can't read workspaces.`);
+  },
   listGitWorktrees: async () => [],
   createGeneratedGitWorktree: async () => {
     throw new Error('Failed to create worktree.');

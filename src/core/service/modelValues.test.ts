@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getAvailableGatewayIdsForModelValue } from './modelValues.ts';
+import { getAvailableGatewayIdsForModelValue, resolveDesktopNewSessionModel } from './modelValues.ts';
 
 test.each([
   [' codex:gpt?effort=high', ['codex']],
@@ -14,4 +14,14 @@ test.each([
     { value: 'codex:gpt', availableGatewayIds: ['first'] },
   ];
   expect(getAvailableGatewayIdsForModelValue(value, models)).toEqual(gateways);
+});
+
+test.each<[string, string[], string]>([
+  ['large?context=1m', ['small', 'large'], 'large?context=1m'],
+  ['gone', ['first', 'fallback'], 'fallback'],
+  ['gone', ['first'], 'first'],
+  [' gone ', [], 'gone'],
+])('a new conversation that wishes for %j where %j are enabled gets %j', (wished, enabled, model) => {
+  const models = enabled.map(value => ({ value }));
+  expect(resolveDesktopNewSessionModel(wished, models, undefined, 'fallback')).toBe(model);
 });

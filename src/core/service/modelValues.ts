@@ -23,4 +23,22 @@ export function getPreferredGatewayIdForModelValue(value: unknown, models: unkno
   return getAvailableGatewayIdsForModelValue(value, models)[0];
 }
 
+/**
+ * The model of a new conversation: the first of the wished ones that is enabled. `enabledModels` are entries of
+ * the bootstrap document's list; when there are none, nobody knows better than the wishes.
+ */
+export function resolveDesktopNewSessionModel(
+  preferred: unknown,
+  enabledModels: readonly ({ value?: unknown } | null)[],
+  fallback: unknown,
+  secondFallback: unknown,
+): string {
+  const wishes = [preferred, fallback, secondFallback].map(textOf).filter(Boolean);
+  const enabledValues = enabledModels.map(model => textOf(model?.value)).filter(Boolean);
+  const enabledWish = wishes.find(
+    wish => enabledValues.includes(wish) || enabledValues.includes(getBaseModelValue(wish)),
+  );
+  return enabledWish ?? enabledValues[0] ?? wishes[0] ?? 'auto';
+}
+
 const textOf = (value: unknown) => String(value ?? '').trim();

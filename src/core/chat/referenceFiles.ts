@@ -1,0 +1,76 @@
+import { realpath, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { isAbsolute, join, resolve } from 'node:path';
+import { isObject } from '../../protocol/values.ts';
+import type { FilePreview } from '../../protocol/workspaceFiles.ts';
+import { sameWorkspacePath } from '../storage/identity.ts';
+import type { ChatHost } from './chatHost.ts';
+import { requireSession } from './sessionWrites.ts';
+
+type ReferenceFileHost = Pick<ChatHost, 'sessions' | 'libraries' | 'workspace'>;
+
+export interface ReferenceFileAuthorization {
+  /** The file's real path. */
+  path: string;
+  readOnly: boolean;
+}
+
+/** Reads a file that a conversation has led to: by a link in a reply, or as a command or skill of a message. */
+export async function readReferenceFile(
+  host: ReferenceFileHost,
+  request: unknown,
+  clickedPath?: string,
+): Promise<FilePreview> {
+  const { path, readOnly } = await authorizeReferenceFile(host, request, clickedPath);
+  const preview = await host.workspace.readFilePreview(path, path);
+  return readOnly ? { ...preview, readOnly } : preview;
+}
+
+export async function writeReferenceFile(host: ReferenceFileHost, request: unknown): Promise<FilePreview> {
+  const content = isObject(request) ? request.content : undefined;
+  if (typeof content !== 'string') throw new Error('File content must be text.');
+  const { path, readOnly } = await authorizeReferenceFile(host, request);
+  if (readOnly) throw new Error('This file is open read-only.');
+  await writeFile(path, content);
+  return host.workspace.readFilePreview(path, path);
+}
+
+/**
+ * Fails for any file that the conversation has not led to, because the page can name every path.
+ * `clickedPath` is the link that the user has just clicked, as the reply has it. It must not come from the page.
+ */
+export async function authorizeReferenceFile(
+  host: Pick<ChatHost, 'sessions' | 'libraries'>,
+  request: unknown,
+  clickedPath?: string,
+): Promise<ReferenceFileAuthorization> {
+  const { sessionId, path: requested } = isObject(request) ? request : {};
+  if (typeof sessionId !== 'string' || typeof requested !== 'string') {
+    throw new Error('Invalid file request.');
+  }
+  const named = requested.trim().replace(/^~(?=$|[\\/])/, () => homedir());
+  if (!isAbsolute(named)) throw new Error('Invalid file request.');
+  const path = await realPathOrNothing(named);
+  if (!path) throw new Error('This file is no longer available.');
+
+  const { workspaceRoot } = await requireSession(host, sessionId.trim());
+  if (typeof clickedPath === 'string' && clickedPath) {
+    const link = clickedPath.replaceAll('\\', '/');
+    const target = link.startsWith('~/') ? join(homedir(), link.slice(2)) : resolve(workspaceRoot, link);
+    if ((await realPathOrNothing(target)) === path) return { path, readOnly: true };
+  }
+
+  const [skills, commands] = await Promise.all([
+    host.libraries.listManualSkills(workspaceRoot),
+    host.libraries.listScopedItems(workspaceRoot, 'all', 'commands'),
+  ]);
+  const skill = skills.find(skill => sameWorkspacePath(skill.path, path));
+  if (skill) return { path, readOnly: skill.source !== 'orvanteel' };
+  for (const command of commands) {
+    const commandPath = await realPathOrNothing(command.path);
+    if (commandPath && sameWorkspacePath(commandPath, path)) return { path, readOnly: false };
+  }
+  throw new Error('Open this file from its conversation link.');
+}
+
+const realPathOrNothing = (path: string) => realpath(path).catch(() => undefined);

@@ -1,0 +1,107 @@
+import { normalizeMode, type DesktopSession } from '../../protocol/conversation.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { trimmedText } from '../../protocol/values.ts';
+import { getBootstrapWithCache } from '../service/backendCache.ts';
+import { BackendClient } from '../service/backendClient.ts';
+import { loadConfig } from '../settings/config.ts';
+import { repositoryId, threadId } from '../storage/repositories.ts';
+import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
+import type { ChatHost } from './chatHost.ts';
+import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
+import { emitChat, persistSession, requireSession } from './sessionWrites.ts';
+import { buildCompactedMessages, isSummaryMessage } from './summaryCompaction.ts';
+
+type SummaryHost = Pick<
+  ChatHost,
+  'state' | 'sessions' | 'signIn' | 'gatewayAccounts' | 'tools' | 'remote' | 'push'
+>;
+
+/** Puts a summary by the service in the place of the conversation's history. No run can start meanwhile. */
+export async function summarizeSession(host: SummaryHost, sessionId: string): Promise<DesktopSession> {
+  const { state } = host;
+  if (state.isBusy(sessionId)) throw new Error('Stop the active run before summarizing.');
+  state.summarizingSessions.add(sessionId);
+  try {
+    return await summarize(host, sessionId);
+  } finally {
+    state.summarizingSessions.delete(sessionId);
+    state.shellNotifications.get(sessionId)?.flush();
+  }
+}
+
+async function summarize(host: SummaryHost, sessionId: string) {
+  const { summary, model, codexConnection } = await requestSummary(host, sessionId);
+  const saved = await host.sessions.serializeSessionTurnStartWrite(sessionId, async () => {
+    // The answer takes its time. The user may have renamed or deleted the conversation meanwhile.
+    const session = await requireSession(host, sessionId);
+    const messages = buildCompactedMessages(session.messages, summary);
+    return persistSession(host, { ...session, messages, contextUsage: null, codexConnection }, 'summary', {
+      preserveRendererState: true,
+    });
+  });
+
+  emitChat(host, {
+    type: 'summary',
+    sessionId,
+    message: saved.messages.findLast(isSummaryMessage) ?? saved.messages.at(-1),
+    session: saved,
+    reason: 'manual',
+    model,
+    loading: false,
+  });
+  emitChat(host, {
+    type: 'status',
+    sessionId,
+    id: 'summary',
+    message: 'Chat context summarized.',
+    persist: true,
+    loading: false,
+  });
+  emitChat(host, { type: 'complete', sessionId, session: saved, model });
+  return saved;
+}
+
+async function requestSummary(host: SummaryHost, sessionId: string) {
+  const session = await requireSession(host, sessionId);
+  const config = await loadConfig();
+  const { backendUrl } = config;
+  const accessToken = await host.signIn.getAccessToken(backendUrl);
+  if (!accessToken) throw new Error('Not authenticated. Sign in first.');
+  if (session.messages.filter(isSaidByEitherSide).length < 2) {
+    throw new Error('There is not enough conversation to summarize yet.');
+  }
+
+  const { workspaceRoot } = session;
+  const model = session.model || config.defaultModel;
+  const projectId = repositoryId(session.projectRoot || workspaceRoot);
+  const context = {
+    ...buildChatContext({
+      workspaceRoot,
+      mode: normalizeMode(session.mode || config.defaultMode),
+      model,
+      sessionId,
+      userInfo: await collectUserInfo(workspaceRoot),
+      clientSupportedTools: host.tools.supportedTools,
+    }),
+    source: 'desktop' as const,
+    projectId,
+    threadId: threadId(projectId, sessionId),
+  };
+  const client = new BackendClient(backendUrl, accessToken);
+  const bootstrap = await getBootstrapWithCache(client, backendUrl);
+  const { gatewayAuth, codexConnection } = await resolveGatewayAuth(
+    host.gatewayAccounts,
+    model,
+    bootstrap,
+    session,
+  );
+  keepGoogleContentOut(session, gatewayAuth);
+
+  const messages = sanitizeMessagesForBackend(session.messages);
+  const answer = await client.summarizeChat({ messages, context, model, gatewayAuth });
+  if (!answer?.summary.trim()) throw new Error('Summary returned empty.');
+  return { ...answer, codexConnection };
+}
+
+const isSaidByEitherSide = ({ role, text, images }: CanonicalMessage) =>
+  (role === 'user' || role === 'assistant') && Boolean(trimmedText(text) || images?.length);

@@ -1,0 +1,141 @@
+import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
+import { cutText, isObject, trimmedText } from '../../protocol/values.ts';
+import { isSideChatId, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
+import type { ChatHost } from './chatHost.ts';
+import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
+import { normalizeOptionalIsoTimestamp } from './turnInput.ts';
+
+const MAX_WORKBENCH_TABS = 100;
+const MAX_PATH_LENGTH = 16_384;
+const MAX_NAME_LENGTH = 1024;
+
+/** For each field what is stored of the sent value; undefined when it is of no use. */
+const PATCH_FIELDS: {
+  [Field in keyof SessionUiStatePatch]-?: (value: any) => SessionUiStatePatch[Field] | undefined;
+} = {
+  chat: listOrNothing,
+  tabs: listOrNothing,
+  workbench: sanitizeWorkbenchState,
+  model: value => trimmedText(value) || undefined,
+  mode: value => (['agent', 'plan', 'ask'].includes(value) ? value : undefined),
+  images: listOrNothing,
+  composerDraftText: value => (typeof value === 'string' ? value : undefined),
+  composerDraftReferences: listOrNothing,
+  messageQueue: listOrNothing,
+  // Null takes the reading away.
+  contextUsage: value => (typeof value === 'object' ? value : undefined),
+  hasSummary: flagOrNothing,
+  editBatches: listOrNothing,
+  lastSubmittedAt: normalizeOptionalIsoTimestamp,
+  pinned: flagOrNothing,
+  archived: flagOrNothing,
+  unread: flagOrNothing,
+  empty: flagOrNothing,
+};
+
+/** Stores what the page has changed of a conversation. Wrong fields are left out, and the rest is stored. */
+export async function saveSessionUiState(
+  host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace'>,
+  sessionId: string,
+  sentPatch: unknown,
+): Promise<void> {
+  const { state, sessions, remote } = host;
+  await sessions.serializeSessionTurnStartWrite(sessionId, async () => {
+    if (!(await sessions.storeForSession(sessionId))) throw new Error(`Session not found: ${sessionId}`);
+    const patch = sanitizeSessionUiStatePatch(sentPatch);
+    if (patch.workbench) state.sessionWorkbenchStates.set(sessionId, patch.workbench);
+    const saved = await sessions.updateSession(sessionId, patch);
+    if (patch.mode || patch.model) {
+      // The page knows what it has chosen itself.
+      remote.event({
+        type: 'session_meta',
+        sessionId,
+        meta: { mode: saved.mode, model: saved.model },
+      });
+    }
+    if (patch.archived) {
+      remote.disable(sessionId).catch(() => {});
+      state.shellNotifications.get(sessionId)?.cancel();
+      await cleanupUnusedManagedWorktree(host, saved);
+    }
+  });
+}
+
+export function sanitizeSessionUiStatePatch(sent: unknown): SessionUiStatePatch {
+  if (!isObject(sent)) return {};
+  const fields = Object.entries(PATCH_FIELDS).map(([name, read]) => [name, read(sent[name])]);
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
+}
+
+/** Undefined when the value is no panel at all; otherwise what is usable of it. */
+export function sanitizeWorkbenchState(value: unknown): WorkbenchState | undefined {
+  if (!isObject(value) || !Array.isArray(value.tabs)) return undefined;
+  const tabById = new Map<string, StoredWorkbenchTab>();
+  for (const sent of value.tabs.slice(0, MAX_WORKBENCH_TABS)) {
+    const tab = sanitizeWorkbenchTab(sent);
+    if (tab && !tabById.has(tab.id)) tabById.set(tab.id, tab);
+  }
+  const tabs = [...tabById.values()];
+  const activeTabId = readWorkbenchString(value.activeTabId, MAX_PATH_LENGTH);
+  return {
+    visible: value.visible === true,
+    activeTabId: tabById.has(activeTabId) ? activeTabId : (tabs.at(-1)?.id ?? ''),
+    explorerVisible: value.explorerVisible !== false,
+    tabs,
+  };
+}
+
+export function sanitizeWorkbenchTab(value: unknown): StoredWorkbenchTab | undefined {
+  if (!isObject(value)) return undefined;
+  const path = (name: string) => readWorkbenchString(value[name], MAX_PATH_LENGTH);
+  const name = (name: string) => readWorkbenchString(value[name], MAX_NAME_LENGTH);
+  const tab = { id: path('id'), title: name('title') };
+  if (!tab.id || !tab.title) return undefined;
+  const workspace = { workspaceRoot: path('workspaceRoot'), workspaceName: name('workspaceName') };
+  const { kind } = value;
+  switch (kind) {
+    case 'side-chat':
+      return isSideChatId(tab.id) ? { ...tab, kind } : undefined;
+    case 'browser':
+      return {
+        ...tab,
+        kind,
+        url: path('url'),
+        ...(value.isolatedSession === true && { isolatedSession: true }),
+      };
+    case 'terminal': {
+      const terminalId = name('terminalId');
+      return terminalId ? { ...tab, kind, terminalId } : undefined;
+    }
+    case 'file': {
+      const relativePath = path('relativePath');
+      const externalPath = path('externalPath');
+      if (!relativePath || !(workspace.workspaceRoot || externalPath)) return undefined;
+      return {
+        ...tab,
+        kind,
+        ...workspace,
+        relativePath,
+        mode: value.mode === 'preview' ? 'preview' : 'source',
+        ...(externalPath && { externalPath }),
+      };
+    }
+    case 'files':
+    case 'changes':
+      return { ...tab, kind, ...workspace };
+    default:
+      return undefined;
+  }
+}
+
+export function readWorkbenchString(value: unknown, maxLength: number): string {
+  return typeof value === 'string' ? cutText(value, maxLength) : '';
+}
+
+function listOrNothing(value: unknown): any[] | undefined {
+  return Array.isArray(value) ? value : undefined;
+}
+
+function flagOrNothing(value: unknown): boolean | undefined {
+  return typeof value === 'boolean' ? value : undefined;
+}

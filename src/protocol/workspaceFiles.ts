@@ -1,0 +1,14 @@
+/** The contents of a file as the editor gets them. */
+export interface FilePreview {
+  /** Absolute. */
+  path: string;
+  /** To show: from the workspace on, or absolute for a file outside of it. */
+  relativePath: string;
+  /** The beginning of the file; empty for pictures. */
+  content: string;
+  truncated: boolean;
+  binary: boolean;
+  /** `dataUrl` is missing when the picture is too large to show. */
+  image?: { mime: string; size: number; dataUrl?: string };
+  readOnly?: true;
+}

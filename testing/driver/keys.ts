@@ -86,7 +86,9 @@ export function keyPress(name: string, modifiers = 0): KeyPress | null {
   const found = characterKeys.find(([, , characters]) => name.length === 1 && characters.includes(name));
   if (!found) return null;
   const [code, windowsVirtualKeyCode, [plain, shifted]] = found;
-  if (name === shifted && name !== plain) modifiers |= shift;
+  // "Control+C" is written as menus write it, and means the key alone.
+  const isMenuStyle = !writes && code.startsWith('Key');
+  if (name === shifted && name !== plain && !isMenuStyle) modifiers |= shift;
   const key = modifiers & shift ? shifted : plain;
   return { key, code, windowsVirtualKeyCode, modifiers, ...(writes ? { text: key } : {}) };
 }

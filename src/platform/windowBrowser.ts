@@ -71,7 +71,9 @@ export class WindowBrowser {
     this.#ownHosts.add(host);
     host.gone.on(() => this.#ownHosts.delete(host));
     connect(host);
-    await host.load({ html: `<!doctype html><title>${title}</title><body></body>` });
+    await host.load({
+      html: `<!doctype html><html style="color-scheme: dark"><title>${title}</title><body></body>`,
+    });
     return host;
   }
 

@@ -106,7 +106,7 @@ test('message boxes come one after the other, hold the keyboard and give it back
   expect(await app.evaluate("document.querySelector('textarea').value")).toBe('hello!');
 });
 
-test('Escape, a reload and a closed window answer as the way out', async () => {
+test('Escape is the way out, and a reloaded page asks again', async () => {
   await ask(app, 'message', {
     type: 'warning',
     message: 'Sure?',
@@ -211,9 +211,6 @@ test('a folder is found by typing, by path and in a long list, and a new one can
   await ask(app, 'pickFolder', 'Open repository');
   await app.waitFor('dialog', 'Open repository');
 
-  await app.fill('textbox', 'Path', join(folder, 'missing'));
-  await app.press('Enter');
-  await app.waitFor('StaticText', /^There is no folder/);
   await app.fill('textbox', 'Path', folder);
   await app.press('Enter');
   await app.waitFor('option', 'project 0');
@@ -233,6 +230,17 @@ test('a folder is found by typing, by path and in a long list, and a new one can
   const path = join(folder, 'project 1234', 'fresh');
   expect(await answers(app, 1)).toEqual([path]);
   expect((await stat(path)).isDirectory()).toBe(true);
+});
+
+test('a typed path can be opened at once, a missing one cannot', async () => {
+  const folder = await scratchFolder();
+  await ask(app, 'pickFolder', 'Open repository');
+  await app.fill('textbox', 'Path', join(folder, 'missing'));
+  await app.click('button', 'Open');
+  await app.waitFor('StaticText', /^There is no folder/);
+  await app.fill('textbox', 'Path', folder);
+  await app.click('button', 'Open');
+  expect(await answers(app, 1)).toEqual([folder]);
 });
 
 test('text is copied through the page', async () => {

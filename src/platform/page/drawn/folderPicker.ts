@@ -84,7 +84,7 @@ class FolderPicker {
     button('Cancel new folder', 'button', () => this.#stopNaming(), 'Cancel'),
     button('Create', 'button', () => void this.#createFolder()),
   );
-  readonly #choose = button('Open', 'button primary', () => this.#finish());
+  readonly #choose = button('Open', 'button primary', () => void this.#finish());
 
   constructor(link: Link, title: string, mac: boolean) {
     this.#link = link;
@@ -133,21 +133,26 @@ class FolderPicker {
     onUser(this.#list, 'dblclick', () => this.#enter());
   }
 
-  /** Shows the folder; `select` names the entry to begin with. */
-  async open(path: string, select?: string) {
+  /** Shows the folder; `select` names the entry to begin with. False when it cannot be shown. */
+  async open(path: string, select?: string): Promise<boolean> {
     const asked = (this.#asked = {});
+    const pathBefore = this.#path.value;
     const answer: FolderAnswer = await this.#link
       .call('folders:list', path)
       .catch((error: Error) => ({ error: error.message }));
-    if (this.#asked !== asked) return;
-    if ('error' in answer) return this.#complain(answer.error);
+    if (this.#asked !== asked) return false;
+    if ('error' in answer) {
+      this.#complain(answer.error);
+      return false;
+    }
     this.#listing = answer.listing;
-    this.#path.value = answer.listing.path;
-    this.#path.setSelectionRange(answer.listing.path.length, answer.listing.path.length);
+    // What the user has begun to type meanwhile stays.
+    if (this.#path.value === pathBefore) this.#path.value = answer.listing.path;
     this.#up.disabled = answer.listing.parent === null;
     this.#create.disabled = !answer.listing.path;
     this.#filter.value = '';
     this.#refresh(select);
+    return true;
   }
 
   onKey(event: KeyboardEvent, focused: Element | null) {
@@ -162,7 +167,7 @@ class FolderPicker {
         this.#filter.value = '';
         this.#refresh(this.#selectedFolder()?.name);
       } else this.dialog.close();
-    } else if (key === 'Enter' && primary) this.#finish();
+    } else if (key === 'Enter' && primary) void this.#finish();
     else if (key === 'Enter' && focused === this.#path) {
       void this.open(this.#path.value);
       this.#filter.focus();
@@ -212,12 +217,9 @@ class FolderPicker {
     this.#filter.focus();
   }
 
-  #finish() {
-    // A path typed but not gone to yet is what the user means; it is looked at first.
-    if (this.#listing && this.#path.value !== this.#listing.path) {
-      void this.open(this.#path.value);
-      return;
-    }
+  async #finish() {
+    // A path typed but not gone to yet is what the user means, if there is such a folder.
+    if (this.#path.value !== this.#listing?.path && !(await this.open(this.#path.value))) return;
     const chosen = this.#selectedFolder()?.path ?? this.#listing?.path;
     if (!chosen) return;
     this.answer = chosen;

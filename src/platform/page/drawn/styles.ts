@@ -72,7 +72,8 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .message .sign { color: var(--accented); }
 .message .sign.warning { color: var(--warn, #e6b450); }
 .message .sign.error { color: var(--bad, #f4837d); }
-.message .texts { min-width: 0; overflow: auto; user-select: text; overflow-wrap: anywhere; white-space: pre-wrap; flex: 1; }
+.message .texts { min-width: 0; overflow: auto; user-select: text; overflow-wrap: anywhere; white-space: pre-wrap; flex: 1;
+  scrollbar-width: thin; scrollbar-color: var(--strong) transparent; }
 .message h2 { margin: 0; font-size: 1rem; font-weight: 600; line-height: 22px; }
 .message p { margin: 4px 0 0; font-size: .93rem; color: var(--soft); }
 
@@ -124,12 +125,12 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .folders .note { padding: 24px; text-align: center; color: var(--soft); font-size: .93rem; overflow-wrap: anywhere; }
 .folders .create { padding: 8px 16px; border-top: 1px solid var(--thin); background: var(--pane); flex: none; gap: 8px !important; }
 .folders .create[hidden] { display: none; }
-.folders .trouble { color: var(--bad, #f4837d); }
 .folders > footer { padding: 12px 16px; display: flex; gap: 12px; align-items: center; flex: none; }
 .folders .chosen {
   flex: 1; min-width: 0; font-size: .8rem; color: var(--soft); max-height: 36px; line-height: 18px; overflow: hidden;
   overflow-wrap: anywhere; display: -webkit-box; -webkit-line-clamp: 2; -webkit-box-orient: vertical;
 }
+.folders .chosen.trouble { color: var(--bad, #f4837d); font-size: .86rem; }
 @media (max-width: 480px) { .folders > footer { flex-wrap: wrap; } .folders .chosen { flex-basis: 100%; } .folders .actions { margin-left: auto; } }
 
 /* ---- menu ---- */

@@ -1,0 +1,117 @@
+import { expect, test, vi } from 'vitest';
+import { chatHostForTest } from '../../../testing/chatHost.ts';
+import { sanitizeSessionUiStatePatch, sanitizeWorkbenchState, saveSessionUiState } from './sessionUiState.ts';
+
+const title = 'Tab';
+const workspace = { workspaceRoot: '', workspaceName: '' };
+
+test('wrong fields are left out, and the others are stored', async () => {
+  const { host, storedSession, reload } = await chatHostForTest();
+  const event = vi.fn();
+  Object.assign(host, { remote: { ...host.remote, event } });
+  const lastSubmittedAt = '2030-01-01T00:00:00.000Z';
+  const messages = [{ role: 'user' as const, text: 'Hello' }];
+  const contextUsage = { usedTokens: 5 } as never;
+  const { id } = await storedSession({ lastSubmittedAt, messages, contextUsage });
+  const before = await reload(id);
+  await saveSessionUiState(host, id, {
+    title: 'Not mine',
+    messages: [],
+    id: 'other',
+    yolo: true,
+    chat: 'x',
+    workbench: { tabs: 'x' },
+    model: ' cedar ',
+    mode: 'fly',
+    composerDraftText: '',
+    lastSubmittedAt: '2020-01-01',
+    contextUsage: null,
+    pinned: 'yes',
+    unread: true,
+  });
+  expect(await reload(id)).toEqual({ ...before, model: 'cedar', contextUsage: null, unread: true });
+  expect(event.mock.calls).toEqual([
+    [{ type: 'session_meta', sessionId: id, meta: { mode: 'agent', model: 'cedar' } }],
+  ]);
+  expect(sanitizeSessionUiStatePatch([])).toEqual({});
+  await expect(saveSessionUiState(host, 'gone', { workbench: { tabs: [] } })).rejects.toThrow(
+    'Session not found: gone',
+  );
+  expect(host.state.sessionWorkbenchStates.has('gone')).toBe(false);
+});
+
+test('only whole tabs of known kinds are kept of the panel', () => {
+  const kept = [
+    { id: 'web', kind: 'browser', title, url: '' },
+    {
+      id: 'outside',
+      kind: 'file',
+      title,
+      ...workspace,
+      relativePath: 'a',
+      mode: 'source',
+      externalPath: '/a',
+    },
+    { id: 'files', kind: 'files', title, ...workspace },
+    { id: 'side-chat', kind: 'side-chat', title },
+  ];
+  const sent = [
+    { ...kept[0], favicon: 'data:', isolatedSession: 'yes' },
+    { ...kept[0], title: 'Second of the same id' },
+    { ...kept[1], mode: 'both' },
+    { ...kept[1], id: 'nowhere', externalPath: '' },
+    { id: 'out', kind: 'output', title },
+    { id: 'chat', kind: 'side-chat', title },
+    { id: 'term', kind: 'terminal', title, terminalId: 4 },
+    { ...kept[2], title: 5 },
+    null,
+    ...kept.slice(2),
+  ];
+  const state = { visible: 1, activeTabId: 'term', tabs: sent };
+  expect(sanitizeWorkbenchState(state)).toEqual({
+    visible: false,
+    activeTabId: 'side-chat',
+    explorerVisible: true,
+    tabs: kept,
+  });
+
+  const many = Array.from({ length: 150 }, (_, index) => ({
+    ...kept[0],
+    id: `${index}`,
+    title: 'x'.repeat(2000),
+  }));
+  const { tabs } = sanitizeWorkbenchState({ tabs: many })!;
+  expect([tabs.length, tabs[0].title.length]).toEqual([100, 1024]);
+});
+
+test('archiving ends what goes on and removes the worktree, unless another conversation works there', async () => {
+  const { host, home, storedSession } = await chatHostForTest();
+  const remove = vi.fn(async () => true);
+  const kill = vi.fn();
+  const disable = vi.fn(async () => Promise.reject(new Error('Offline')));
+  const workspaceRoot = `${home}/worktree`;
+  const terminals = [
+    { id: 'inside', cwd: workspaceRoot },
+    { id: 'elsewhere', cwd: home },
+  ];
+  Object.assign(host, {
+    remote: { ...host.remote, disable },
+    workspace: {
+      ...host.workspace,
+      removeUnusedManagedGitWorktree: remove,
+      terminals: { ...host.workspace.terminals, list: () => terminals, kill },
+    },
+  });
+  const first = await storedSession({ workspaceRoot, workspaceKind: 'worktree' });
+  const second = await storedSession({ workspaceRoot, workspaceKind: 'worktree' });
+  const cancel = vi.fn();
+  host.state.shellNotifications.set(first.id, { cancel, hold() {}, release() {}, flush() {} });
+
+  await saveSessionUiState(host, first.id, { archived: false });
+  expect(disable).not.toHaveBeenCalled();
+  await saveSessionUiState(host, first.id, { archived: true });
+  expect([disable, cancel, remove].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 0]);
+  await saveSessionUiState(host, second.id, { archived: true });
+  expect(remove).toHaveBeenCalledOnce();
+  expect(kill.mock.calls).toEqual([['inside']]);
+});

@@ -1,0 +1,60 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { onTestFinished, vi } from 'vitest';
+import { ChatRunState, type ChatHost } from '../src/core/chat/chatHost.ts';
+import * as without from '../src/core/chat/withoutNeighbours.ts';
+import { BackendClient } from '../src/core/service/backendClient.ts';
+import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
+import type { ChatEvent } from '../src/protocol/chatEvent.ts';
+import type { DesktopSession } from '../src/protocol/conversation.ts';
+import { scratchHome } from './scratchHome.ts';
+
+/** What the chat engine needs, with real files and without a service; nobody is asked over the network. */
+export async function chatHostForTest(changes: Partial<ChatHost> = {}) {
+  const home = await scratchHome();
+  const bootstrap = vi.spyOn(BackendClient.prototype, 'getBootstrap').mockResolvedValue(null);
+  onTestFinished(() => bootstrap.mockRestore());
+
+  const workspaceRoot = join(home, 'project');
+  await mkdir(workspaceRoot);
+  const events: ChatEvent[] = [];
+  const host: ChatHost = {
+    state: new ChatRunState(),
+    sessions: new DesktopSessionStore(),
+    repositories: new DesktopRepositoryStore(),
+    signIn: { getAccessToken: async () => 'token', refreshAccessToken: async () => undefined },
+    gatewayAccounts: {
+      accounts: async () => [],
+      authFor: async () => undefined,
+      ensureGatewayAuthForModel: async () => undefined,
+    },
+    approvals: null,
+    remote: without.noRemote,
+    tools: without.noAgentTools,
+    libraries: without.noPromptLibraries,
+    plugins: without.noPlugins,
+    browser: without.noBrowser,
+    workspace: without.noWorkspaceServices,
+    settings: { resolveNewSessionModel: async (_models, preferred, fallback) => preferred || fallback },
+    appVersion: '1.0.0',
+    createMcpManager: without.createEmptyMcpManager,
+    openExternal: async () => {},
+    push: (_channel, event) => void events.push(structuredClone(event) as ChatEvent),
+    isWindowOpen: () => true,
+    isQuitting: () => false,
+    ...changes,
+  };
+  return {
+    home,
+    workspaceRoot,
+    host,
+    events,
+    async storedSession(fields: Partial<DesktopSession> = {}): Promise<DesktopSession> {
+      const session = await host.sessions.createSession({ workspaceRoot, title: 'Boats' });
+      return host.sessions.saveSession({ ...session, ...fields });
+    },
+    /** As after a restart. */
+    reload: (sessionId: string) => new DesktopSessionStore().loadSession(sessionId),
+  };
+}

@@ -1,0 +1,294 @@
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { scratchHome } from '../../../../testing/scratchHome.ts';
+import { serviceForTest } from '../../../../testing/service/forTests.ts';
+import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import type { ChatHost } from '../chatHost.ts';
+
+const other = 'side-chat-01234567-89ab-cdef-0123-456789abcdef';
+
+/** A conversation that has said "Hello" and "Hi there", and its side chats. */
+async function sideChatsForTest() {
+  const home = await scratchHome();
+  const service = await serviceForTest();
+  vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
+  // The address of the service is settled when the configuration's module is loaded.
+  vi.resetModules();
+  const { ChatEngine } = await import('../chatEngine.ts');
+  const { ChatRunState } = await import('../chatHost.ts');
+  const { SideChats } = await import('./sideChats.ts');
+  const { DesktopSessionStore } = await import('../../storage/desktopSessionStore.ts');
+  const { DesktopRepositoryStore } = await import('../../storage/repositories.ts');
+  const without = await import('../withoutNeighbours.ts');
+
+  const updates: SideChatUpdate[] = [];
+  const listeners = new Set<() => void>();
+  const host = {
+    state: new ChatRunState(),
+    sessions: new DesktopSessionStore(),
+    repositories: new DesktopRepositoryStore(),
+    signIn: { getAccessToken: async () => service.accessToken, refreshAccessToken: async () => undefined },
+    gatewayAccounts: { ensureGatewayAuthForModel: async () => undefined },
+    approvals: null,
+    remote: without.noRemote,
+    workspace: without.noWorkspaceServices,
+    tools: without.noAgentTools,
+    libraries: without.noPromptLibraries,
+    plugins: without.noPlugins,
+    browser: without.noBrowser,
+    appVersion: '1.0.0',
+    createMcpManager: without.createEmptyMcpManager,
+    push(channel: string, payload: SideChatUpdate) {
+      if (channel === 'desktop:side-update') updates.push(structuredClone(payload));
+      for (const listener of listeners) listener();
+    },
+    isWindowOpen: () => true,
+    isQuitting: () => false,
+  } as unknown as ChatHost;
+  const engine = new ChatEngine(host);
+  const sideChats = new SideChats(host, engine);
+
+  const workspaceRoot = join(home, 'project');
+  await mkdir(workspaceRoot);
+  const created = await host.sessions.createSession({ workspaceRoot, title: 'Parent' });
+  const { id } = created;
+  await host.sessions.saveSession({
+    ...created,
+    messages: [
+      { role: 'user', text: 'Hello' },
+      { role: 'assistant', text: 'Hi there' },
+    ],
+  });
+  const file = await host.sessions.sideChatPath(id);
+  return {
+    service,
+    host,
+    engine,
+    sideChats,
+    id,
+    file,
+    folder: dirname(file),
+    updates,
+    send: (text: string, ...more: [retry?: boolean, edit?: { index: number; original: string }]) =>
+      sideChats.send(id, 'side-chat', text, 'auto', 'agent', ...more),
+    load: () => sideChats.load(id, 'side-chat'),
+    /** The messages of the latest chat stream. */
+    sentMessages: () =>
+      (service.requests.findLast(({ path }) => path === '/api/chat/stream')!.body as any)
+        .messages as CanonicalMessage[],
+    /** Waits for a push after which this holds. */
+    async until(holds: () => unknown) {
+      while (!(await holds())) {
+        await new Promise<void>(resolve => listeners.add(resolve));
+      }
+    },
+  };
+}
+
+const textsOf = (messages: { text?: string }[]) => messages.map(({ text }) => text);
+const hasReplied = (updates: SideChatUpdate[]) => () => updates.some(({ live }) => live?.text);
+const instructions = expect.stringContaining('<side_chat_instructions>');
+
+/** What a page makes of the updates, as long as none is missing. */
+function replyOf(updates: SideChatUpdate[]) {
+  return updates.reduce((reply, { live }) => (live ? reply.slice(0, live.from) + live.text : reply), '');
+}
+
+test('a side chat begins with its conversation, streams its reply, and goes on by itself', async () => {
+  const chat = await sideChatsForTest();
+  let finishParent = () => {};
+  const parentMayFinish = new Promise<void>(resolve => (finishParent = resolve));
+  chat.service.turn(async turn => {
+    turn.token('Working');
+    await parentMayFinish;
+    turn.reply();
+  });
+  chat.engine.startDetachedChatRun({ sessionId: chat.id, requestId: 'r', text: 'Build it' }, false);
+  await chat.service.request('/api/chat/stream');
+
+  chat.service.turn(async turn => {
+    turn.token('Just ');
+    await chat.until(() => replyOf(chat.updates) === 'Just ');
+    turn.token('a thought');
+    await chat.until(() => replyOf(chat.updates) === 'Just a thought');
+    turn.reply();
+  });
+  const sent = chat.send('  Why? ');
+  await expect(chat.send('Me too')).rejects.toThrow('Side chat is already responding.');
+  await chat.until(hasReplied(chat.updates));
+  expect(await chat.load()).toMatchObject({
+    running: true,
+    messages: [{ text: 'Why?' }, { text: expect.stringContaining('Just') }],
+  });
+  await sent;
+  expect(textsOf(chat.sentMessages())).toEqual(['Hello', 'Hi there', instructions, 'Why?']);
+  expect(chat.updates.at(-1)).toEqual({ id: chat.id, child: 'side-chat' });
+
+  finishParent();
+  await chat.host.state.activeRunTasks.get(chat.id);
+  await chat.send('Really?');
+  const view = await chat.load();
+  expect(textsOf(chat.sentMessages()).slice(3)).toEqual(['Why?', 'Just a thought', 'Really?']);
+  expect(view).toMatchObject({
+    running: false,
+    messages: [{}, { completedAt: expect.stringMatching(/^2/) }, {}, {}],
+  });
+  expect(textsOf(view.transcript)).toEqual(textsOf(view.messages));
+  const parent = await chat.host.sessions.loadSession(chat.id);
+  expect(textsOf(parent!.messages)).toEqual(['Hello', 'Hi there', 'Build it', 'Working']);
+});
+
+test('the first reply gives a title; a damaged side chat hides no other', async () => {
+  const chat = await sideChatsForTest();
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  chat.service.answer('/api/chat/title', { body: { title: 'Title: "Some thoughts."' } });
+  await writeFile(join(chat.folder, `${other}.json`), '{"messages": [');
+  await chat.send('Why?');
+  await chat.until(async () => (await readdir(chat.folder)).includes('side-chat.json.title'));
+  const entries = await chat.sideChats.list(chat.id);
+  expect(entries).toEqual([{ id: 'side-chat', title: 'Some thoughts', activity: expect.any(Number) }]);
+  await expect(chat.sideChats.load(chat.id, other)).rejects.toThrow('JSON');
+});
+
+test('a stopped reply keeps what was said, once, and the side chat goes on from there', async () => {
+  const chat = await sideChatsForTest();
+  chat.service.turn(async turn => {
+    turn.token('Let me look.');
+    await turn.tool('read_file', {});
+    turn.token('It seems');
+    await turn.pause(60_000);
+  });
+  const sent = chat.send('Why?');
+  await chat.until(() => replyOf(chat.updates).endsWith('seems'));
+  await chat.sideChats.stop(chat.id, 'side-chat');
+  await sent;
+  const view = await chat.load();
+  expect(view).toMatchObject({ error: undefined, messages: [{}, { stopped: true }] });
+  expect(textsOf(view.transcript)).toEqual([
+    'Why?',
+    'Let me look.',
+    expect.stringContaining('error'),
+    'It seems',
+  ]);
+  await chat.send('Go on');
+  expect(textsOf(chat.sentMessages()).slice(-2)).toEqual(['It seems', 'Go on']);
+});
+
+test('a stop before the run has begun keeps the question', async () => {
+  const chat = await sideChatsForTest();
+  const sent = chat.send('Why?');
+  await chat.sideChats.stopAll();
+  await sent;
+  expect(await chat.load()).toMatchObject({
+    messages: [{ text: 'Why?' }, { text: '', stopped: true }],
+    transcript: [{ text: 'Why?' }],
+  });
+  expect(chat.service.requests.some(({ path }) => path === '/api/chat/stream')).toBe(false);
+});
+
+test('a question that failed can be answered again, without being asked twice', async () => {
+  const chat = await sideChatsForTest();
+  const failure = { message: 'Busy', retryable: true, statusCode: 503 };
+  chat.service.turn(turn => {
+    turn.token('Half');
+    turn.event('error', failure);
+  });
+  await expect(chat.send('Why?')).rejects.toThrow('Busy');
+  expect(await chat.load()).toMatchObject({ error: 'Busy', retryQuestion: 'Why?' });
+  await expect(chat.send('Who?', true)).rejects.toThrow('No matching turn to retry.');
+  chat.service.turn(turn => turn.reply('Because.'));
+  await chat.send('Why?', true);
+  const view = await chat.load();
+  expect(view).toMatchObject({ error: undefined, retryQuestion: undefined });
+  expect(textsOf(view.messages)).toEqual(['Why?', 'Because.']);
+  expect(textsOf(view.transcript)).toEqual(['Why?', 'Because.']);
+  expect(textsOf(chat.sentMessages())).toEqual(['Hello', 'Hi there', instructions, 'Why?']);
+});
+
+test('an edited question replaces what came after it, unless it fails', async () => {
+  const chat = await sideChatsForTest();
+  await chat.send('One');
+  await chat.send('Two');
+  const before = await readFile(chat.file, 'utf8');
+  chat.service.turn(turn =>
+    turn.event('error', { message: 'Out of order', retryable: true, statusCode: 500 }),
+  );
+  const edit = { index: 0, original: 'One' };
+  await expect(chat.send('Uno', false, edit)).rejects.toThrow('Out of order');
+  expect(await readFile(chat.file, 'utf8')).toBe(before);
+  expect((await chat.load()).retryQuestion).toBeUndefined();
+
+  chat.service.turn(turn => turn.reply('Si'));
+  await chat.send('Uno', false, edit);
+  const view = await chat.load();
+  expect(textsOf(view.messages)).toEqual(['Uno', 'Si']);
+  expect(textsOf(view.transcript)).toEqual(['Uno', 'Si']);
+  expect(textsOf(chat.sentMessages())).toEqual(['Hello', 'Hi there', instructions, 'Uno']);
+});
+
+test.each([
+  ['the question', 2],
+  ['only later steps', 8],
+])('a summary that keeps %s takes nothing from what the user sees', async (_kept, steps) => {
+  const chat = await sideChatsForTest();
+  const said = Array.from({ length: steps + 2 }, (_, index) => `Step ${index}`);
+  chat.service.turn(async turn => {
+    for (const [index, text] of said.entries()) {
+      if (index === steps) {
+        turn.event('summary', { text: 'Much was said', loading: false, reason: 'full', model: 'auto' });
+      }
+      turn.token(text);
+      await turn.tool('read_file', {});
+    }
+    turn.reply('Done');
+  });
+  await chat.send('Look');
+  const { transcript, meter } = await chat.load();
+  const expected = ['Look', ...said.flatMap(text => [text, 'read_file']), 'Done'];
+  expect(transcript.map(({ toolName, text }) => toolName ?? text)).toEqual(expected);
+  expect(meter?.requestedModel).toBe('auto');
+});
+
+test('deleting stops the reply first and leaves no file', async () => {
+  const chat = await sideChatsForTest();
+  const files = await readdir(chat.folder);
+  const talking = async (turn: { token(text: string): void; pause(time: number): Promise<void> }) => {
+    turn.token('Well');
+    await turn.pause(60_000);
+  };
+  chat.service.turn(talking);
+  const sent = chat.send('Why?');
+  await chat.until(hasReplied(chat.updates));
+  const deletions = [1, 2].map(() => chat.sideChats.delete(chat.id, 'side-chat'));
+  expect(await Promise.all(deletions)).toEqual([true, false]);
+  await sent;
+  expect(await readdir(chat.folder)).toEqual(files);
+  expect(chat.updates.at(-1)).toEqual({ id: chat.id, child: 'side-chat', deleted: true });
+  expect(await chat.load()).toEqual({ messages: [], transcript: [], running: false } satisfies SideTurnView);
+
+  chat.service.turn(talking);
+  const another = chat.sideChats.send(chat.id, other, 'Why?', 'auto', 'ask');
+  await chat.service.request('/api/chat/stream', 2);
+  await chat.sideChats.endSideChatsOf(chat.id);
+  expect(chat.sideChats.isRunning).toBe(false);
+  await another;
+});
+
+test('what the page may not send is refused before anything runs', async () => {
+  const { sideChats, id, service } = await sideChatsForTest();
+  const send = (...changes: [position: number, value: unknown][]) => {
+    const args: unknown[] = [id, 'side-chat', 'Why?', 'auto', 'agent'];
+    for (const [position, value] of changes) args[position] = value;
+    return sideChats.send(...(args as [unknown, unknown, unknown, unknown, unknown]));
+  };
+  const longQuestion = 'Enter a question under 64,000 characters.';
+  await expect(send([0, '../x'])).rejects.toThrow('Invalid side chat.');
+  await expect(send([1, other.toUpperCase()])).rejects.toThrow('Invalid side chat.');
+  await expect(send([4, 'yolo'])).rejects.toThrow('Invalid side chat mode.');
+  await expect(send([3, 'a b'])).rejects.toThrow('Invalid side chat model.');
+  await expect(send([2, 'a'.repeat(64_001)])).rejects.toThrow(longQuestion);
+  await expect(send([0, 'gone'])).rejects.toThrow('Session not found: gone');
+  expect(service.requests).toEqual([]);
+});

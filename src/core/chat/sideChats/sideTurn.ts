@@ -1,0 +1,298 @@
+import { randomUUID } from 'node:crypto';
+import type { ChatEvent } from '../../../protocol/chatEvent.ts';
+import type { DesktopSession } from '../../../protocol/conversation.ts';
+import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import type { SideRunHooks } from '../chatHost.ts';
+import { findCanonicalHistoryMessageIndex } from '../runHistory.ts';
+import { saveSideHistory, type SideHistory } from './sideHistory.ts';
+import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
+
+/** The events from which the page makes the rows of a running turn. */
+const rowEvents: ReadonlySet<ChatEvent['type']> = new Set([
+  'run_started',
+  'token',
+  'reasoning',
+  'retry_reset',
+  'status',
+  'tool_request',
+  'tool_result',
+  'tool_activity',
+  'file_edit',
+  'file_edit_progress',
+  'assistant_message',
+]);
+
+export interface SideTurnInput {
+  /** The side chat's file. */
+  file: string;
+  /** What the run works on: the messages before the question. */
+  session: DesktopSession;
+  /** The side chat before this turn; after an edit, what the edit has left of it. */
+  previous: SideHistory;
+  /** Stored again when the service takes the turn back. */
+  rollbackHistory: SideHistory;
+  question: string;
+  /** The last question is answered again. */
+  replay: boolean;
+  edited: boolean;
+  /** The id of the conversation that the side chat belongs to. */
+  promptCacheKey: string;
+  /** Called after every change of the view. */
+  changed(): void;
+}
+
+/** One question of a side chat and its reply: what the page sees of it, and what its file keeps. */
+export class SideTurn implements SideRunHooks {
+  readonly session: DesktopSession;
+  readonly promptCacheKey: string;
+  readonly edited: boolean;
+  readonly turnId: string;
+  readonly view: SideTurnView;
+  readonly reply: SideMessage = { role: 'assistant', text: '' };
+  failed = false;
+  rolledBack = false;
+  retryable = false;
+  readonly #input: SideTurnInput;
+  readonly #events: ChatEvent[] = [];
+  #sentEvents = 0;
+  /** How much of the reply's text the page has. */
+  #sentLength = 0;
+
+  /** What the model reads, as the run saved it last. */
+  #canonical: CanonicalMessage[];
+  #codexConnection: string | undefined;
+  #orvanteelGoogle: boolean | undefined;
+  readonly #earlier: CanonicalMessage[];
+  /** This turn, from its question on. */
+  #turnMessages: CanonicalMessage[] = [];
+  /** Copies of turn messages, which a summary has put into the history in their place. */
+  readonly #copies = new WeakSet<CanonicalMessage>();
+  /** A summary has swallowed the question: from now on new messages are taken from the events. */
+  #detached = false;
+  /** The end of the reply that no message of the history has yet. */
+  #unsavedText = '';
+
+  constructor(input: SideTurnInput) {
+    const { session, previous, question, replay } = input;
+    this.#input = input;
+    this.session = session;
+    this.promptCacheKey = input.promptCacheKey;
+    this.edited = input.edited;
+    this.#canonical = session.messages;
+    this.#codexConnection = session.codexConnection;
+    this.#orvanteelGoogle = session.orvanteelGoogle;
+
+    const transcript = sideTranscript(previous);
+    const lastTurn = replay ? transcript.findLastIndex(({ role }) => role === 'user') : -1;
+    this.turnId = (lastTurn !== -1 && turnIdOf(transcript[lastTurn])) || randomUUID();
+    this.#earlier = lastTurn === -1 ? transcript : transcript.slice(0, lastTurn);
+    if (lastTurn !== -1) this.#turnMessages = transcript.slice(lastTurn);
+
+    const lastQuestion = previous.messages.findLastIndex(({ role }) => role === 'user');
+    const questions: SideMessage[] = replay
+      ? previous.messages.slice(0, lastQuestion + 1)
+      : [...previous.messages, { role: 'user', text: question }];
+    this.view = {
+      messages: [...questions, this.reply],
+      running: true,
+      transcript: this.#earlier,
+      events: this.#events,
+      meter: previous.meter?.requestedModel === session.model ? previous.meter : undefined,
+    };
+  }
+
+  // ------------------------------------------------------------ what the run tells
+
+  async save(session: DesktopSession): Promise<DesktopSession> {
+    this.#canonical = session.messages;
+    this.captureTurn(session.messages);
+    this.#codexConnection = session.codexConnection;
+    this.#orvanteelGoogle ||= session.orvanteelGoogle;
+    if (session.contextUsage) {
+      this.view.meter = { requestedModel: session.model, usage: session.contextUsage };
+    }
+    await this.persist();
+    return session;
+  }
+
+  emit(event: ChatEvent): void {
+    if (rowEvents.has(event.type)) this.#events.push(event);
+    switch (event.type) {
+      case 'token':
+        this.reply.text += event.delta;
+        this.#unsavedText += event.delta;
+        break;
+      case 'retry_reset':
+        this.#replaceReply('');
+        break;
+      case 'assistant_message':
+        this.#replaceReply(event.message.text ?? '');
+        break;
+      case 'summary':
+        this.view.meter = undefined;
+        break;
+      case 'context_usage':
+        this.view.meter = { requestedModel: this.session.model, usage: event.usage };
+        break;
+      case 'error':
+        this.#fail(event.message, event.rollback);
+        this.retryable = event.retryable === true;
+        break;
+      case 'limit':
+        this.#fail(event.payload?.message, event.rollback);
+        break;
+      case 'history_append':
+        this.#onHistoryAppend(event.message);
+        return;
+      case 'history_replace':
+        this.#onHistoryReplace(event);
+        return;
+      default:
+        if (!rowEvents.has(event.type)) return;
+    }
+    this.#input.changed();
+  }
+
+  /** What the page lacks since the call before. */
+  takeLiveUpdate(): SideTurnLiveUpdate {
+    const { running, meter, error, messages } = this.view;
+    const { text } = this.reply;
+    const from = this.#sentLength;
+    const eventsFrom = this.#sentEvents;
+    this.#sentLength = text.length;
+    this.#sentEvents = this.#events.length;
+    return {
+      count: messages.length,
+      from,
+      text: text.slice(from),
+      state: { running, meter, error },
+      events: this.#events.slice(eventsFrom),
+      eventsFrom,
+    };
+  }
+
+  #replaceReply(text: string) {
+    this.reply.text = text;
+    this.#unsavedText = '';
+    this.#sentLength = 0;
+  }
+
+  #fail(message: unknown, rolledBack: boolean) {
+    this.failed = true;
+    this.rolledBack = rolledBack;
+    this.view.error = typeof message === 'string' ? message : undefined;
+  }
+
+  #onHistoryAppend(message: CanonicalMessage) {
+    if (message.role === 'assistant') this.#unsavedText = '';
+    if (this.#detached && !this.#turnMessages.includes(message)) {
+      this.#turnMessages = [...this.#turnMessages, message];
+    }
+  }
+
+  #onHistoryReplace({ messages, reason }: Extract<ChatEvent, { type: 'history_replace' }>) {
+    if (reason !== 'backend') return;
+    this.#unsavedText = '';
+    if (!this.#detached) return;
+    // The service sends a message again when there is more of it.
+    this.#turnMessages = this.#turnMessages.map(
+      known => messages[findCanonicalHistoryMessageIndex(messages, known)] ?? known,
+    );
+  }
+
+  // ------------------------------------------------------------ the turn's messages in the history
+
+  /** Finds the turn in the history; what a summary has removed from there stays in the transcript. */
+  captureTurn(messages: CanonicalMessage[]): void {
+    const known = this.#turnMessages;
+    const isQuestion = (message: CanonicalMessage) =>
+      message.role === 'user' && turnIdOf(message) === this.turnId;
+    let start = messages.findLastIndex(isQuestion);
+    if (start === -1 && this.#input.replay && !known.some(isQuestion)) {
+      // Questions of older side chats have no id.
+      start = messages.findLastIndex(message => message.role === 'user' && !isSideInstructions(message));
+    }
+    this.#detached = start === -1 && known.length > 0;
+    if (start === -1) return;
+    const turn = messages.slice(start);
+    const isWhole = turn.length >= known.length || turn.every(message => known.includes(message));
+    if (isWhole) this.#turnMessages = turn;
+    else this.#addNewMessages(turn);
+  }
+
+  #addNewMessages(turn: CanonicalMessage[]) {
+    const messages = [...this.#turnMessages];
+    const isKnown = (message: CanonicalMessage) => messages.includes(message) || this.#copies.has(message);
+    // Only when all the history has been replaced can a message be a copy. Otherwise the same words were said twice.
+    const originals = isKnown(turn[0]) ? [] : [...messages];
+    for (const message of turn) {
+      if (isKnown(message)) continue;
+      const original = originals.findIndex(other => saysTheSame(other, message));
+      const repeated = findCanonicalHistoryMessageIndex(messages, message);
+      if (original !== -1) {
+        originals.splice(original, 1);
+        this.#copies.add(message);
+      } else if (repeated !== -1) {
+        messages[repeated] = message;
+      } else {
+        messages.push(message);
+      }
+    }
+    this.#turnMessages = messages;
+  }
+
+  // ------------------------------------------------------------ the file
+
+  /** To be called after the run when it was stopped, failed or has a reply. */
+  async finish(stopped: boolean): Promise<void> {
+    if (this.rolledBack && !stopped) {
+      await saveSideHistory(this.#input.file, this.#input.rollbackHistory);
+      return;
+    }
+    if (stopped) this.#keepStoppedTurn();
+    else if (!this.failed && this.reply.text) this.reply.completedAt = new Date().toISOString();
+    await this.persist();
+  }
+
+  /** The side chat can go on from a reply that was cut short, and even from a question without any. */
+  #keepStoppedTurn() {
+    this.reply.stopped = true;
+    const { question, replay } = this.#input;
+    const wasSaved = this.#canonical !== this.session.messages;
+    if (!replay && !wasSaved) {
+      const message: CanonicalMessage = { role: 'user', text: question, localMeta: { turnId: this.turnId } };
+      this.#canonical = [...this.#canonical, message];
+      this.#turnMessages = [message];
+    }
+    if (!this.#unsavedText.trim()) return;
+    const partialReply: CanonicalMessage = { role: 'assistant', text: this.#unsavedText };
+    this.#canonical = [...this.#canonical, partialReply];
+    this.#turnMessages = [...this.#turnMessages, partialReply];
+  }
+
+  async persist(): Promise<void> {
+    await saveSideHistory(this.#input.file, {
+      codexConnection: this.#codexConnection,
+      orvanteelGoogle: this.#orvanteelGoogle,
+      inherited: [],
+      canonical: this.#canonical,
+      messages: this.view.messages.filter(({ text, stopped }) => text || stopped),
+      transcript: [...this.#earlier, ...this.#turnMessages],
+      meter: this.view.meter,
+    });
+  }
+}
+
+function turnIdOf({ localMeta }: CanonicalMessage) {
+  return typeof localMeta?.turnId === 'string' ? localMeta.turnId : undefined;
+}
+
+function saysTheSame(one: CanonicalMessage, other: CanonicalMessage) {
+  return (
+    one.role === other.role &&
+    one.text === other.text &&
+    one.toolCallId === other.toolCallId &&
+    one.toolCalls?.[0]?.id === other.toolCalls?.[0]?.id
+  );
+}

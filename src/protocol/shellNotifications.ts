@@ -1,0 +1,18 @@
+import type { CanonicalMessage } from './messages.ts';
+
+// The end of a background command reaches the model as if it had asked for it: a call and its result.
+
+export function isShellNotificationCall(id: unknown): boolean {
+  return typeof id === 'string' && id.startsWith('call_shell_notify_');
+}
+
+/** A message that no model and no user wrote. */
+export function isShellNotificationRecord({ role, text, toolCallId, toolCalls }: CanonicalMessage): boolean {
+  if (role === 'tool') return isShellNotificationCall(toolCallId);
+  return (
+    role === 'assistant' &&
+    !text?.trim() &&
+    Boolean(toolCalls?.length) &&
+    toolCalls!.every(call => isShellNotificationCall(call.id))
+  );
+}

@@ -234,7 +234,6 @@ export class RemoteControlClient {
       socket.on('open', () => {
         settled = true;
         onConnectionChange?.(true);
-        this.#onReconnectedEarly();
         resolve();
       });
       socket.on('message', data => {
@@ -274,6 +273,7 @@ export class RemoteControlClient {
 
   #scheduleReconnect() {
     if (this.#disposal) return;
+    // An event may bring the connection back before that; the presence is due all the same.
     this.#reconnectTimer ??= setTimeout(() => {
       this.#reconnectTimer = undefined;
       this.#reconnect().catch(error => {
@@ -286,14 +286,6 @@ export class RemoteControlClient {
   async #reconnect() {
     await this.#connect();
     await this.#sendPresence();
-  }
-
-  /** An event has brought the connection back before the timer did; the presence is due all the same. */
-  #onReconnectedEarly() {
-    if (!this.#reconnectTimer) return;
-    clearTimeout(this.#reconnectTimer);
-    this.#reconnectTimer = undefined;
-    this.#sendPresence().catch(error => this.#warn('Failed to send presence:', error));
   }
 
   // ---------------------------------------------------------- requests

@@ -1,0 +1,121 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { serviceForTest } from '../../../testing/service/forTests.ts';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { ToolRequest } from '../../protocol/toolCalls.ts';
+import type { DesktopRemote as Remote } from '../service/remote/desktopRemote.ts';
+import type { ChatHost, ToolExecutionOptions } from './chatHost.ts';
+
+/** A stored conversation that the dashboard's user can act on, with the real engine behind it. */
+async function remoteForTest() {
+  const home = await scratchHome();
+  const service = await serviceForTest();
+  vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
+  // The address of the service is settled when the configuration's module is loaded.
+  vi.resetModules();
+  const { ChatEngine } = await import('./chatEngine.ts');
+  const { ApprovalBroker } = await import('./approvalBroker.ts');
+  const { ChatRunState } = await import('./chatHost.ts');
+  const { createRemoteHost } = await import('./remoteHost.ts');
+  const without = await import('./withoutNeighbours.ts');
+  const { DesktopRemote } = await import('../service/remote/desktopRemote.ts');
+  const { DesktopSessionStore } = await import('../storage/desktopSessionStore.ts');
+  const { DesktopRepositoryStore } = await import('../storage/repositories.ts');
+
+  const getAccessToken = vi.fn(async (): Promise<string | undefined> => service.accessToken);
+  const pushed: ChatEvent[] = [];
+  const remote: Remote = new DesktopRemote(
+    createRemoteHost(() => ({
+      chat,
+      engine,
+      approvals,
+      getEnabledChatModels: async models => models.filter(({ value }) => value !== 'auto'),
+    })),
+  );
+  const approvals = new ApprovalBroker({ send() {} }, remote);
+  const chat = {
+    state: new ChatRunState(),
+    sessions: new DesktopSessionStore(),
+    repositories: new DesktopRepositoryStore(),
+    signIn: { getAccessToken, refreshAccessToken: async () => undefined },
+    gatewayAccounts: { ensureGatewayAuthForModel: async () => undefined },
+    approvals,
+    remote,
+    tools: {
+      ...without.noAgentTools,
+      async executeToolRequest(
+        { toolId }: ToolRequest,
+        _workspaceRoot: string,
+        { onConfirm }: ToolExecutionOptions,
+      ) {
+        const request = { kind: 'delete_file' as const, title: 'Delete file a.ts', body: '' };
+        return { toolId, result: { deleted: await onConfirm(request, toolId) } };
+      },
+    },
+    libraries: without.noPromptLibraries,
+    plugins: without.noPlugins,
+    browser: without.noBrowser,
+    appVersion: '1.0.0',
+    createMcpManager: without.createEmptyMcpManager,
+    push: (channel: string, event: ChatEvent) =>
+      void (channel === 'desktop:chat-event' && pushed.push(event)),
+    isWindowOpen: () => true,
+    isQuitting: () => false,
+  } as unknown as ChatHost;
+  const engine = new ChatEngine(chat);
+  onTestFinished(() => remote.closeAll());
+
+  const workspaceRoot = join(home, 'project');
+  await mkdir(workspaceRoot);
+  const session = await chat.sessions.createSession({ workspaceRoot, title: 'Boats', model: 'auto' });
+  await chat.sessions.saveSession({ ...session, contextUsage: { usedTokens: 5 } as never });
+  return { service, remote, chat, pushed, getAccessToken, session };
+}
+
+test('a message from the dashboard changes the model and becomes a turn, whose prompt is answered there as well', async () => {
+  const { service, remote, chat, pushed, session } = await remoteForTest();
+  service.turn(async turn => {
+    const { deleted } = await turn.tool('delete_file', { target_file: 'a.ts' });
+    turn.reply(deleted ? 'Gone' : 'Kept');
+  });
+  await remote.enable(session.id);
+  const dashboard = await service.remote.session();
+  const models = dashboard.registration.availableModels.map(({ value }) => value!);
+  expect(models).not.toContain('auto');
+  await dashboard.message('Ahoy', { modelOverride: models[0] });
+  const { promptId } = await dashboard.event('prompt_opened');
+  await dashboard.respond(promptId, { approved: true });
+  await dashboard.event('complete');
+  await chat.state.activeRunTasks.get(session.id);
+  await remote.closeAll();
+
+  const events = dashboard.events.map(({ event, data }) => data.status ?? event);
+  expect(events).toEqual([
+    ...['session_config', 'processing', 'message', 'tool_request', 'prompt_opened', 'prompt_resolved'],
+    ...['processing', 'tool_result', 'token', 'assistant_message', 'complete', 'idle'],
+  ]);
+  expect(pushed[0]).toEqual({ type: 'session_meta', sessionId: session.id, meta: { model: models[0] } });
+  const stored = await chat.sessions.loadSession(session.id);
+  expect(stored).toMatchObject({
+    model: models[0],
+    contextUsage: expect.objectContaining({ model: models[0] }),
+  });
+  expect(stored?.messages.at(-1)?.text).toBe('Gone');
+  expect(pushed).toContainEqual(
+    expect.objectContaining({ type: 'prompt_answered', answer: { approved: true } }),
+  );
+});
+
+test('remote control needs a sign-in', async () => {
+  const { remote, getAccessToken, session } = await remoteForTest();
+  getAccessToken.mockResolvedValue(undefined);
+  await expect(remote.enable(session.id)).rejects.toThrow(
+    'Sign in to Orvanteel before enabling remote control.',
+  );
+  await expect(remote.enable('desktop-session-gone')).rejects.toThrow(
+    'Session not found: desktop-session-gone',
+  );
+  expect(remote.size).toBe(0);
+});

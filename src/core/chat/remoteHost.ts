@@ -1,0 +1,78 @@
+import type { ModelDescriptor } from '../../protocol/backend.ts';
+import type { StartChatInput } from '../../protocol/desktopApi.ts';
+import { getBackendState, getLoginBootstrap } from '../service/backendState.ts';
+import type { PreparedRemote, RemoteHost } from '../service/remote/desktopRemote.ts';
+import { loadConfig } from '../settings/config.ts';
+import type { ApprovalBroker } from './approvalBroker.ts';
+import type { ChatHost } from './chatHost.ts';
+import { emitChat, requireSession } from './sessionWrites.ts';
+
+export interface RemoteHostSources {
+  chat: Pick<ChatHost, 'state' | 'sessions' | 'signIn' | 'remote' | 'push' | 'isWindowOpen'>;
+  engine: {
+    startDetachedChatRun(input: StartChatInput, retry: boolean): unknown;
+    cancelDesktopRun(sessionId: string): unknown;
+  };
+  /** Null until the first window has been made. */
+  approvals: Pick<ApprovalBroker, 'open' | 'answerApproval' | 'answerQuestion'> | null;
+  /** Those of the models that the settings of this workspace enable. */
+  getEnabledChatModels(models: ModelDescriptor[], workspaceRoot: string): Promise<ModelDescriptor[]>;
+}
+
+/** Lets the dashboard's user act on conversations. The engine needs remote control itself, so it is asked for later. */
+export function createRemoteHost(getSources: () => RemoteHostSources): RemoteHost {
+  return {
+    prepare: sessionId => prepareRemote(getSources(), sessionId),
+    start(input) {
+      getSources().engine.startDetachedChatRun(input, false);
+    },
+    stop(sessionId) {
+      getSources().engine.cancelDesktopRun(sessionId);
+    },
+    busy(sessionId) {
+      const { activeRunTasks, activeRuns } = getSources().chat.state;
+      return activeRunTasks.has(sessionId) || activeRuns.has(sessionId);
+    },
+    changed: sessionId => getSources().chat.push('desktop:remote-changed', sessionId),
+    prompts: sessionId => getSources().approvals?.open(sessionId) ?? [],
+    answer(sessionId, approvalId, answer) {
+      const { chat, approvals } = getSources();
+      const accepted =
+        'approved' in answer
+          ? approvals?.answerApproval(approvalId, answer.approved)
+          : approvals?.answerQuestion(approvalId, answer);
+      if (accepted) emitChat(chat, { type: 'prompt_answered', sessionId, approvalId, answer });
+    },
+    decidePlan(sessionId, planId, approved) {
+      emitChat(getSources().chat, { type: 'plan_decided', sessionId, planId, approved });
+    },
+    async configure(sessionId, settings) {
+      const { chat } = getSources();
+      await chat.sessions.serializeSessionTurnStartWrite(sessionId, () =>
+        // The usage was counted for the model before.
+        chat.sessions.updateSession(sessionId, {
+          ...settings,
+          ...(settings.model && { contextUsage: null }),
+        }),
+      );
+      emitChat(chat, { type: 'session_meta', sessionId, meta: { ...settings } });
+    },
+  };
+}
+
+async function prepareRemote(
+  { chat, getEnabledChatModels }: RemoteHostSources,
+  sessionId: string,
+): Promise<PreparedRemote | null> {
+  const session = await requireSession(chat, sessionId);
+  if (!chat.isWindowOpen()) return null;
+  const { backendUrl } = await loadConfig();
+  const getAuthToken = () => chat.signIn.getAccessToken(backendUrl);
+  const authToken = await getAuthToken();
+  if (!authToken) throw new Error('Sign in to Orvanteel before enabling remote control.');
+  // Without a dashboard there would be nowhere to open the link.
+  await getLoginBootstrap(backendUrl);
+  const { backend } = await getBackendState(backendUrl, authToken, false);
+  const availableModels = await getEnabledChatModels(backend.models, session.workspaceRoot);
+  return { session, availableModels, options: { backendUrl, authToken, getAuthToken } };
+}

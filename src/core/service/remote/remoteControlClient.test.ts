@@ -133,8 +133,10 @@ test.each(['lookup of the access token', 'handshake'])(
     const disposals = [client.dispose(), client.dispose()];
     await vi.advanceTimersByTimeAsync(15_000);
     await Promise.all(disposals);
+    vi.useRealTimers();
     finishLookup();
-    await new Promise(resolve => setImmediate(resolve));
+    // Long enough for a connection begun now to reach the service.
+    await new Promise(resolve => setTimeout(resolve, 200));
     expect(requestsTo(service, '/unregister')).toHaveLength(1);
     expect(requestsTo(service, '/ws')).toHaveLength(stalled === 'handshake' ? 1 : 0);
     expect((await service.remote.session()).frames).toEqual([]);

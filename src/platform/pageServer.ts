@@ -135,7 +135,7 @@ export class PageServer {
         await this.#forward(new URL(url.pathname + url.search, this.source.url), response);
       else await this.#sendFile(this.source.file, url.pathname, response);
     } catch (error) {
-      if (request.url === '/') this.onDocumentFailed(error as Error);
+      if (request.url === '/' || request.url === START_PATH) this.onDocumentFailed(error as Error);
       else console.error(`Could not serve ${request.url} to the page:`, error);
       if (!response.headersSent) response.writeHead(500);
       response.end();

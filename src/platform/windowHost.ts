@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { WindowBrowser } from './windowBrowser.ts';
 import { AppPageView } from './appPage.ts';
 import { AppWindowView } from './appWindow.ts';
@@ -5,12 +6,11 @@ import { ConnectionClosedError, type Connection, type Session } from './connecti
 import { Emitter } from './emitter.ts';
 import { Line } from './line.ts';
 import type { PageSource } from './pageServer.ts';
+import { PageTexts } from './pageTexts.ts';
 import type { GuestPage, WindowOptions } from './platform.ts';
 
 /** What the layer's script in the page takes; the page itself never sees it. */
 const BINDING = 'orvanteelSend';
-/** The page fetches longer texts from the page server, which takes a tenth of the time, and has no limit. */
-const LONGEST_IN_PIPE = 20_000;
 
 /** One open window, as the parts of the window layer see it. */
 export class WindowHost {
@@ -41,15 +41,13 @@ export class WindowHost {
   /** Contexts of the main frame's document: the present one, and the last one that got its bridge. */
   #contextId = 0;
   #startedContextId = 0;
-  /** The script's object that takes texts. */
-  #receiver: string | null = null;
-  #outbox: { text: string; isAnswer: boolean }[] = [];
-  #flushing = false;
+  #texts: PageTexts;
 
   constructor(options: WindowOptions, browser: WindowBrowser) {
     this.options = options;
     this.#browser = browser;
-    this.link = new Line((text, isAnswer) => this.#post(text, isAnswer));
+    this.link = new Line((text, isAnswer) => this.#texts.send(text, isAnswer));
+    this.#texts = this.#newTexts();
     this.page = new AppPageView(this);
     this.window = new AppWindowView(this);
   }
@@ -110,6 +108,7 @@ export class WindowHost {
     if (!this.#opening) return this.#end();
     await this.#opening.catch(() => {});
     if (this.#isGone || !this.#session) return this.#end();
+    await Promise.race([this.#texts.settled(), sleep(1000, undefined, { ref: false })]);
     const { browser } = this.connection;
     const gone = new Promise<void>(resolve => void this.gone.on(resolve));
     this.#session.send('Page.close').catch(ignoreClosed);
@@ -142,10 +141,9 @@ export class WindowHost {
         `The bridge failed: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`,
       );
     }
-    this.#receiver = result.objectId;
     this.page.started();
     this.pageStarted.emit();
-    void this.#flush();
+    this.#texts.start(this.session, result.objectId);
   }
 
   async #open() {
@@ -165,7 +163,7 @@ export class WindowHost {
     session.on('Runtime.bindingCalled', event => {
       // Frames within the page have a binding of their own, which counts for nothing.
       if (event.name === BINDING && event.executionContextId === this.#startedContextId) {
-        this.link.receive(event.payload);
+        this.#texts.receive(event.payload);
       }
     });
     this.attached.emit();
@@ -182,9 +180,9 @@ export class WindowHost {
   }
 
   #endPage(reason: string) {
-    if (!this.#receiver) return;
-    this.#receiver = null;
-    this.#outbox = [];
+    if (!this.#texts.started) return;
+    this.#texts.end();
+    this.#texts = this.#newTexts();
     this.link.reset(reason);
     this.pageEnded.emit();
   }
@@ -206,65 +204,11 @@ export class WindowHost {
     this.gone.emit();
   }
 
-  #post(text: string, isAnswer: boolean) {
-    if (this.#isGone) return;
-    this.#outbox.push({ text, isAnswer });
-    // What one turn of the event loop sends goes together: streamed words come in bursts.
-    if (!this.#flushing) setImmediate(() => void this.#flush());
-  }
-
-  async #flush() {
-    if (this.#flushing) return;
-    this.#flushing = true;
-    try {
-      while (this.#receiver && this.#outbox.length) {
-        const texts: string[] = [];
-        // An answer ends its batch: the page goes on with it before it hears what was sent later.
-        for (let last = false; !last && this.#outbox.length && isShort(this.#outbox[0]!);) {
-          const { text, isAnswer } = this.#outbox.shift()!;
-          texts.push(text);
-          last = isAnswer;
-        }
-        if (texts.length) void this.#deliver(texts);
-        else await this.#deliverLong(this.#outbox.shift()!.text);
-      }
-    } finally {
-      this.#flushing = false;
-    }
-  }
-
-  /** Resolves when the page has it, so that nothing overtakes it. */
-  async #deliverLong(text: string) {
-    const { server } = this.#browser;
-    const path = server.offer(text);
-    await this.#deliver([path], true);
-    server.withdraw(path);
-  }
-
-  #deliver(texts: string[], areFetched = false) {
-    return this.session
-      .send('Runtime.callFunctionOn', {
-        objectId: this.#receiver,
-        functionDeclaration: areFetched
-          ? 'function(path) { return this.fetch(path); }'
-          : 'function() { for (let n = 0; n < arguments.length; n++) this.receive(arguments[n]); }',
-        arguments: texts.map(value => ({ value })),
-        awaitPromise: areFetched,
-      })
-      .then(({ exceptionDetails }) => {
-        if (exceptionDetails) {
-          console.error('The page failed on a message:', exceptionDetails.exception?.description);
-        }
-      })
-      .catch(error => {
-        // A document that has just ended takes its function with it.
-        if (!(error instanceof ConnectionClosedError) && !/context|object|promise/i.test(error.message))
-          throw error;
-      });
+  /** For the document that is there, or the next one. */
+  #newTexts() {
+    return new PageTexts(this.#browser.server, text => this.link.receive(text));
   }
 }
-
-const isShort = ({ text }: { text: string }) => text.length <= LONGEST_IN_PIPE;
 
 function ignoreClosed(error: unknown) {
   if (!(error instanceof ConnectionClosedError)) throw error;

@@ -78,19 +78,22 @@ test('requests and pushes keep their order, their values and their errors', asyn
   expect(started).toEqual(Array.from({ length: 50 }, (_, n) => n));
 });
 
-test('an answer of 50 MB arrives whole and in its place', async () => {
+test('messages of 20 MB arrive whole and in their place', async () => {
   const app = await launch();
   const result = await app.evaluate(async () => {
     const order: string[] = [];
-    const big = orvanteelDesktop.invoke('big', 25_000_000).then(text => {
+    const big = orvanteelDesktop.invoke('big', 10_000_000).then(text => {
       order.push('big');
       return text;
     });
     await Promise.all([big, orvanteelDesktop.invoke('echo').then(() => order.push('small'))]);
     const text: string = await big;
-    return [text.length, text.at(-1), ...order];
+    const back = orvanteelDesktop.invoke('in-order', text);
+    const started = await orvanteelDesktop.invoke('in-order', 'small');
+    await back;
+    return [text.length, text.at(-1), ...order, started[0] === text, started[1]];
   });
-  expect(result).toEqual([25_000_000, 'ä', 'big', 'small']);
+  expect(result).toEqual([10_000_000, 'ä', 'big', 'small', true, 'small']);
 });
 
 test('the page goes nowhere else, but may load anew', async () => {
@@ -140,15 +143,22 @@ test('a crashed page is reported and comes back', async () => {
   expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'back'))).toBe('back');
 });
 
-test('what the page saves while its window closes is kept, and so is its storage', async () => {
+test('what the page saves while it ends is kept, and so is its storage', async () => {
   const home = await scratchHome();
+  const saved = () => readFile(join(home, 'user-data', 'saved.txt'), 'utf8');
   const app = await launch({ home });
+  // Still on its way when the user closes the window; it may get lost, the draft behind it may not.
+  await app.evaluate(() => void orvanteelDesktop.invoke('save', 'x'.repeat(3_000_000)));
   await app.session.send('Page.close');
   expect(await app.exited).toEqual({ code: 0, signal: null });
-  expect(await readFile(join(home, 'user-data', 'saved.txt'), 'utf8')).toBe('the last draft');
+  expect((await saved()).slice(-14)).toBe('the last draft');
 
+  // A quit waits for all of it.
   const again = await launch({ home });
   expect(await again.evaluate(() => localStorage.starts)).toBe('2');
+  await again.evaluate(() => void orvanteelDesktop.invoke('save', `begin ${'x'.repeat(1_000_000)} end `));
+  await again.close();
+  expect((await saved()).replace(/x+/g, 'x')).toMatch(/the last draftbegin x end the last draft$/);
 });
 
 test('a quit can be refused, and asked for again', async () => {

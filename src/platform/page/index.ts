@@ -4,6 +4,7 @@ import { Line } from '../line.ts';
 import { bridgeContext } from './bridgeContext.ts';
 import { installDrawn } from './drawn/index.ts';
 import { installGuestElement } from './guestElement.ts';
+import { createOutbox } from './outbox.ts';
 import { reportWindow } from './reportWindow.ts';
 import { stayOnPage } from './stayOnPage.ts';
 
@@ -11,9 +12,11 @@ const global = globalThis as unknown as Record<string, unknown>;
 const send = global[layerStart.binding] as (text: string) => void;
 delete global[layerStart.binding];
 
-const line = new Line(text => send(text));
 const { fetch } = globalThis;
+const outbox = createOutbox(text => send(text));
+const line = new Line(outbox.send);
 layerStart.inbox = {
+  ...outbox,
   receive: text => line.receive(text),
   fetch: async path => line.receive(await (await fetch(path)).text()),
 };

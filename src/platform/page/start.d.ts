@@ -4,6 +4,7 @@ declare const layerStart: {
   /** Name of the global function that sends a text to the main process. */
   readonly binding: string;
   readonly runBridge: (context: import('../../protocol/bridgeContext.ts').BridgeContext) => void;
-  /** Set by the script: takes the main process's texts, or the path where a long one waits. */
-  inbox?: { receive(text: string): void; fetch(path: string): Promise<void> };
+  /** Set by the script, for the main process: takes its texts, or the path where a long one waits, and hands over
+   *  the page's long ones. */
+  inbox?: import('./outbox.ts').Outbox & { receive(text: string): void; fetch(path: string): Promise<void> };
 };

@@ -48,10 +48,10 @@ channels.handle('ask', async () => {
   });
   console.log(`answer ${answer}`);
 });
-const started: number[] = [];
+const started: unknown[] = [];
 channels.handle('in-order', async (_from, n) => {
   started.push(n);
-  await setTimeout(n % 2 ? 5 : 0);
+  await setTimeout(n % 2 === 1 ? 5 : 0);
   return [...started];
 });
 // Takes its time, as a disk may: the process waits for it.

@@ -1,0 +1,48 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { InstanceLock } from './instanceLock.ts';
+
+async function folder(...names: string[]) {
+  const scratch = await mkdtemp(join(tmpdir(), 'lock-'));
+  onTestFinished(() => rm(scratch, { recursive: true }));
+  return join(scratch, ...names);
+}
+
+test.each([
+  ['a folder', 'data'],
+  ['a folder whose name is too long for a socket', 'x'.repeat(120)],
+])('%s has one holder, which hears of the others', async (_case, name) => {
+  const path = await folder(name);
+  const onAsked = vi.fn();
+  const held = await InstanceLock.take(path, onAsked);
+  expect(held).not.toBeNull();
+  expect(await InstanceLock.take(path, () => {})).toBeNull();
+  expect(onAsked).toHaveBeenCalledOnce();
+  held!.release();
+  const next = await InstanceLock.take(path, () => {});
+  expect(next).not.toBeNull();
+  next!.release();
+});
+
+test.skipIf(process.platform === 'win32')(
+  'of many that find a crashed holder, one gets the lock',
+  async () => {
+    const path = await folder('data');
+    const abandoned = await InstanceLock.take(path, () => {});
+    abandoned!.release();
+    const script = `require('net').createServer().listen(${JSON.stringify(join(path, 'running.sock'))}, () => console.log(1))`;
+    const crashing = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] });
+    await once(crashing.stdout, 'data');
+    crashing.kill('SIGKILL');
+    await once(crashing, 'exit');
+
+    const taken = await Promise.all(Array.from({ length: 8 }, () => InstanceLock.take(path, () => {})));
+    const holders = taken.filter(lock => lock !== null);
+    expect(holders).toHaveLength(1);
+    holders[0]!.release();
+  },
+);

@@ -58,11 +58,14 @@ const window = platform.openWindow({
   minWidth: 480,
   minHeight: 720,
   title: 'Orvanteel',
-  backgroundColor: '#191c22',
+  backgroundColor: '#16191f',
   titleBar: 'system',
   bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
 });
 window.page.onConsole(({ level, message }) => {
   if (level === 'error' || level === 'warning') console.error(`[renderer] ${message}`);
 });
-await window.load({ file: join(app.appDir, 'dist', 'renderer', 'index.html') });
+const devServer = process.env.ORVANTEEL_DESKTOP_DEV_SERVER;
+await window.load(
+  devServer ? { url: devServer } : { file: join(app.appDir, 'dist', 'renderer', 'index.html') },
+);

@@ -3,12 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Off } from '../protocol/off.ts';
 import { Connection } from './connection.ts';
-import { PAGE_HOST } from './pageServer.ts';
-
-/** An isolated app is known by a key that nobody else has to sign for: 32 fixed bytes and the mark of an app
- *  served from this machine, in base32. */
-const MANIFEST_ID = 'isolated-app://onyrrfc5uloilcjiogtnye3pdokn6ngrklf3qxx4y3wmm6efldhaaaac/';
-export const PAGE_ORIGIN = MANIFEST_ID.slice(0, -1);
+import { MANIFEST_ID, PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 
 type TargetInfo = { type: string; url: string; targetId: string };
 
@@ -147,6 +142,9 @@ function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
     '--disable-sync',
     // A failed guest page would try again by itself, and its error message flicker each time.
     '--disable-auto-reload',
+    // Without it, keys pressed while a document is new go past all scripts, and Ctrl+R twice in a guest page would
+    // reload the application.
+    '--allow-pre-commit-input',
     '--disable-quic',
     // A covered window goes on working: the agent uses its pages while the user looks elsewhere.
     '--disable-backgrounding-occluded-windows',

@@ -3,7 +3,8 @@ import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { PAGE_HOST, PageServer } from './pageServer.ts';
+import { PAGE_HOST } from './pageAddress.ts';
+import { PageServer } from './pageServer.ts';
 
 const fromPage = { host: PAGE_HOST, 'sec-fetch-site': 'none', 'sec-fetch-mode': 'no-cors' };
 

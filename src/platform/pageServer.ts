@@ -2,13 +2,12 @@ import { readFile, realpath } from 'node:fs/promises';
 import { randomUUID } from 'node:crypto';
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import { request as httpsRequest } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { connect, type AddressInfo } from 'node:net';
 import { basename, dirname, extname, join, sep } from 'node:path';
+import type { Duplex } from 'node:stream';
+import { PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 import { decodePicture } from './pictures.ts';
 import { plainIcon } from './plainIcon.ts';
-
-/** The address that the installed page remembers; the browser maps it to the server's real port. */
-export const PAGE_HOST = 'app.localhost:47123';
 
 export interface PageLook {
   title: string;
@@ -62,6 +61,7 @@ export class PageServer {
     await new Promise<void>((resolve, reject) => {
       this.#server.once('error', reject).listen(0, '127.0.0.1', resolve);
     });
+    this.#server.on('upgrade', (request, socket, head) => this.#forwardSocket(request, socket, head));
     // Never what keeps the process alive.
     this.#server.unref();
   }
@@ -98,8 +98,8 @@ export class PageServer {
   }
 
   /** Keeps a text for the page to fetch; answers its path. */
-  offer(text: string): string {
-    const path = TEXTS_PATH + randomUUID();
+  offer(text: string, ending = '.txt'): string {
+    const path = TEXTS_PATH + randomUUID() + ending;
     this.#textByPath.set(path, text);
     return path;
   }
@@ -125,8 +125,7 @@ export class PageServer {
           return void response.setHeader('content-type', TYPE_BY_ENDING['.js']!).end();
       }
       const text = this.#textByPath.get(url.pathname);
-      if (text !== undefined)
-        return void response.setHeader('content-type', TYPE_BY_ENDING['.txt']!).end(text);
+      if (text !== undefined) return void response.setHeader('content-type', typeOf(url.pathname)).end(text);
       if (!this.source) return void response.writeHead(404).end();
       if ('html' in this.source) {
         if (url.pathname !== '/') return void response.writeHead(404).end();
@@ -165,10 +164,7 @@ export class PageServer {
       // No such file, or no file name at all.
     }
     if (!bytes) return void response.writeHead(404).end();
-    response.setHeader(
-      'content-type',
-      TYPE_BY_ENDING[extname(file).toLowerCase()] ?? 'application/octet-stream',
-    );
+    response.setHeader('content-type', typeOf(file));
     response.end(bytes);
   }
 
@@ -189,7 +185,31 @@ export class PageServer {
     response.writeHead(status, {
       'content-type': answer.headers['content-type'] ?? 'application/octet-stream',
     });
-    response.end(isDocument ? this.#prepare(body.toString()) : body);
+    response.end(isDocument ? this.#prepare(this.#withoutInlineScripts(body.toString())) : body);
+  }
+
+  /** The window's policy refuses inline scripts, which development servers add. */
+  #withoutInlineScripts(html: string) {
+    return html.replace(/<script([^>]*)>([^]*?)<\/script>/g, (element, attributes: string, script: string) =>
+      script.trim() ? `<script${attributes} src="${this.offer(script, '.js')}"></script>` : element,
+    );
+  }
+
+  /** The line on which a development server tells the page of changed files. */
+  #forwardSocket(request: IncomingMessage, socket: Duplex, head: Buffer) {
+    const { source } = this;
+    if (request.headers.origin !== PAGE_ORIGIN || !source || !('url' in source)) return socket.destroy();
+    const { protocol, hostname, port, host, origin } = new URL(source.url);
+    if (protocol !== 'http:') return socket.destroy();
+    const server = connect(Number(port) || 80, hostname, () => {
+      const headers = { ...request.headers, host, origin };
+      const lines = Object.entries(headers).map(([name, value]) => `${name}: ${String(value)}`);
+      server.write([`GET ${request.url} HTTP/1.1`, ...lines, '', ''].join('\r\n'));
+      server.write(head);
+      server.pipe(socket).pipe(server);
+    });
+    server.on('error', () => socket.destroy());
+    socket.on('error', () => server.destroy());
   }
 
   #prepare(html: string) {
@@ -209,4 +229,8 @@ function isFromPage({ headers }: IncomingMessage) {
     headers['sec-fetch-site'] === 'none' &&
     headers['sec-fetch-mode'] === 'no-cors'
   );
+}
+
+function typeOf(path: string) {
+  return TYPE_BY_ENDING[extname(path).toLowerCase()] ?? 'application/octet-stream';
 }

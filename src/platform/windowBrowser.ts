@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { Chromium, PAGE_ORIGIN } from './chromium.ts';
+import { Chromium } from './chromium.ts';
 import type { Connection } from './connection.ts';
 import { Emitter } from './emitter.ts';
 import { findChromium } from './findChromium.ts';
+import { PAGE_ORIGIN } from './pageAddress.ts';
 import { PageServer } from './pageServer.ts';
 import type { WindowOptions } from './platform.ts';
 import { WindowHost } from './windowHost.ts';

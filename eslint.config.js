@@ -10,7 +10,8 @@ const mayImport = {
   platform: ['protocol'],
   bridge: ['protocol'],
   page: ['protocol'],
-  search: ['protocol'],
+  // A program of its own beside the application. It must leave out the same files and write the same rows.
+  search: ['protocol', 'core'],
   main: ['protocol', 'core', 'platform'],
 };
 const folders = Object.keys(mayImport);

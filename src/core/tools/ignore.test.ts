@@ -1,0 +1,73 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
+
+/** Folders end in "/". */
+test.each([
+  {
+    gitignore: '',
+    ignored: [
+      'a/node_modules/',
+      'src/img/logo.png',
+      '.env',
+      '.env.local',
+      'config/.env',
+      'a/.ssh/id_x',
+      'x.tar.gz',
+    ],
+    kept: ['node_modules', 'src/a.ts', 'env', 'a/id_x', 'png'],
+  },
+  {
+    gitignore: '',
+    ignored: ['.orvanteel/', '.orvanteel/plans/x', 'sub/.orvanteel/x'],
+    kept: ['a.orvanteel/x'],
+  },
+  { gitignore: '*.log\r\n!keep.log\n!.env', ignored: ['a.log', '.env'], kept: ['keep.log', 'x/keep.log'] },
+  { gitignore: '!keep.log\n*.log', ignored: ['keep.log'], kept: [] },
+  { gitignore: '*\n!src/*.c', ignored: ['a', 'src/a.h', 'src/x/a.c'], kept: ['src/a.c', 'x/src/b.c'] },
+  { gitignore: '/dist', ignored: ['dist', 'dist/'], kept: ['packages/a/dist'] },
+  { gitignore: 'dist/', ignored: ['dist/', 'a/dist/'], kept: ['dist'] },
+  { gitignore: 'docs/*.md', ignored: ['docs/a.md', 'x/docs/a.md'], kept: ['docs/sub/a.md', 'xdocs/a.md'] },
+  { gitignore: '**/tmp/cache', ignored: ['tmp/cache', 'a/tmp/cache'], kept: ['atmp/cache'] },
+  { gitignore: 'a/**/b', ignored: ['a/x/b', 'a/x/y/b', 'z/a/x/b'], kept: ['a/b', 'a/x/bc'] },
+  { gitignore: 'te?t**', ignored: ['test', 'a/text.c'], kept: ['te/t', 'test/a'] },
+  { gitignore: '\\#notes\n# x\n\\!keep', ignored: ['#notes', '!keep'], kept: ['# x', 'x', 'keep'] },
+  { gitignore: 'src/x', ignored: ['./src/x', 'src\\x', '/src/x'], kept: [] },
+  { gitignore: '[abc].txt\n{a,b}', ignored: ['[abc].txt', '{a,b}'], kept: ['a.txt', 'a'] },
+])('the .gitignore $gitignore ignores $ignored, but not $kept', async ({ gitignore, ignored, kept }) => {
+  const ignore = await matcherFor(gitignore);
+  const isIgnored = (path: string) => ignore.isIgnored(path.replace(/\/$/, ''), path.endsWith('/'));
+  expect([...ignored, ...kept].filter(isIgnored)).toEqual(ignored);
+});
+
+test('a pattern full of wildcards costs no more than others', async () => {
+  const ignore = await matcherFor(`${'*a'.repeat(30)}b\n${'**a/'.repeat(30)}b`);
+  const start = performance.now();
+  expect(ignore.isIgnored(`${'a'.repeat(200)}/${'a'.repeat(200)}`, false)).toBe(false);
+  expect(performance.now() - start).toBeLessThan(500);
+});
+
+test('what lies in an ignored folder is ignored as well', async () => {
+  const isIgnored = ignoringFolders(await matcherFor('out/\n!out/a'));
+  expect(['out/a', 'x/out/b/c', '.git/config', 'x/b', 'out'].filter(isIgnored)).toEqual([
+    'out/a',
+    'x/out/b/c',
+    '.git/config',
+  ]);
+});
+
+test('a .gitignore that cannot be read is an error', async () => {
+  const root = await mkdtemp(join(tmpdir(), 'ignore-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  await mkdir(join(root, '.gitignore'));
+  await expect(createIgnoreMatcher(root)).rejects.toThrow('EISDIR');
+});
+
+async function matcherFor(gitignore: string) {
+  const root = await mkdtemp(join(tmpdir(), 'ignore-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  await writeFile(join(root, '.gitignore'), gitignore);
+  return createIgnoreMatcher(root);
+}

@@ -55,7 +55,10 @@ export interface FileEditPreview {
   added: number | null;
   removed: number | null;
   rows: { kind: string; text: string; line?: number }[];
+  /** Rows were left out or cut, or there are none. */
   truncated: boolean;
+  omittedRows?: number;
+  shortenedRows?: number;
   diffUnavailable?: boolean;
   appliedAt: number;
 }

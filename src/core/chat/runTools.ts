@@ -153,7 +153,7 @@ export class RunTools {
     this.hasEditedFile = true;
     this.#host.tools.rememberDesktopDirty(workspaceRoot, record.filePath);
     const preview =
-      record.beforeText === record.afterText
+      record.beforeText !== null && record.beforeText === record.afterText
         ? emptyPreview(record)
         : withoutFileHeaders(this.#host.tools.buildFileEditPreview(record));
     const lines = fileEditPreviewLines(preview);

@@ -1,0 +1,140 @@
+import { execFile } from 'node:child_process';
+import { link, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { build } from 'esbuild';
+import { expect, test } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { FileEditRecord } from '../../protocol/toolCalls.ts';
+import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
+import { searchReplaceHandler } from './searchReplace.ts';
+
+async function projectForTest() {
+  const home = await scratchHome();
+  const root = join(home, 'project');
+  await mkdir(root);
+  const records: FileEditRecord[] = [];
+  const options = { onFileEdit: (record: FileEditRecord) => void records.push(record) };
+  return {
+    home,
+    root,
+    records,
+    write: (args: object) => writeFileHandler(args, root, options),
+    remove: (target_file: string) => deleteFileHandler({ target_file }, root, options),
+    replace: (args: object) => searchReplaceHandler({ file_path: 'f.txt', ...args }, root, options),
+    put: (text: string | Buffer, file = 'f.txt') => writeFile(join(root, file), text),
+    text: (file = 'f.txt') => readFile(join(root, file), 'utf8'),
+  };
+}
+
+test('a written file is recorded with what it held before, and keeps its links and rights', async () => {
+  const { home, root, records, write, text } = await projectForTest();
+  expect(await write({ file_path: ' a/b.txt ', contents: 'long old text' })).toEqual({
+    success: true,
+    file_path: 'a/b.txt',
+  });
+  const file = join(root, 'a/b.txt');
+  await link(file, join(root, 'hard'));
+  await symlink(file, join(root, 'soft'));
+  const { mode, ino } = await stat(file);
+
+  await write({ path: 'soft', content: 'new' });
+  expect(await text('hard')).toBe('new');
+  expect(await stat(file)).toMatchObject({ mode, ino });
+  expect(records).toMatchObject([
+    { filePath: 'a/b.txt', beforeText: null, afterText: 'long old text' },
+    { filePath: 'soft', beforeText: 'long old text', afterText: 'new' },
+  ]);
+
+  await write({ file_path: join(home, 'outside.txt'), contents: 'x' });
+  expect(await readFile(join(home, 'outside.txt'), 'utf8')).toBe('x');
+  expect(records).toHaveLength(2);
+  expect(await write({ file_path: ' ', path: 'b', contents: '' })).toEqual({
+    success: false,
+    error: 'file_path is required',
+  });
+});
+
+test.skipIf(process.platform === 'win32')('a write that fails half-way leaves the old text', async () => {
+  const { home, root, put, text } = await projectForTest();
+  await put('old '.repeat(100));
+  const program = join(home, 'write.mjs');
+  await build({
+    stdin: {
+      contents: `
+        import { writeFileHandler } from './fileChanges.ts';
+        for (const file_path of ['f.txt', 'new.txt']) {
+          const contents = 'new '.repeat(100_000);
+          await writeFileHandler({ file_path, contents }, ${JSON.stringify(root)}, {}).catch(error => console.log(error.code));
+        }`,
+      resolveDir: import.meta.dirname,
+      loader: 'js',
+    },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: program,
+  });
+  // No file may grow beyond some kilobytes, as on a disk that is nearly full.
+  const limited = `trap '' XFSZ; ulimit -f 8; exec "$0" "$1"`;
+  const { stdout } = await promisify(execFile)('bash', ['-c', limited, process.execPath, program]);
+  expect(stdout).toBe('EFBIG\nEFBIG\n');
+  expect(await text()).toBe('old '.repeat(100));
+  await expect(text('new.txt')).rejects.toThrow('ENOENT');
+});
+
+test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {
+  const { home, root, records, put, remove } = await projectForTest();
+  await put('mine', '../outside.txt');
+  await put('text');
+  await mkdir(join(root, 'folder'));
+  await symlink(home, join(root, 'linked'));
+  for (const target of ['../outside.txt', 'linked/outside.txt']) {
+    expect(await remove(target)).toEqual({ success: false, error: 'Refusing to delete outside workspace' });
+  }
+  for (const target of ['folder', '.', 'missing']) {
+    expect(await remove(target)).toMatchObject({ success: false, path: target, error: expect.any(String) });
+  }
+  expect(records).toEqual([]);
+  expect(await remove('f.txt')).toEqual({ success: true, path: 'f.txt' });
+  expect(await remove('linked')).toEqual({ success: true, path: 'linked' });
+  expect(records).toMatchObject([{ filePath: 'f.txt', beforeText: 'text', afterText: null }, {}]);
+  expect(await readFile(join(home, 'outside.txt'), 'utf8')).toBe('mine');
+});
+
+test.each([
+  ['a\r\nb\r\nc\r\n', { old_string: 'a\nb', new_string: 'x\n$&' }, 'x\r\n$&\r\nc\r\n', 1],
+  ['a\nb', { old_string: 'a', new_string: 'x\r\ny' }, 'x\ny\nb', 1],
+  ['\uFEFFaaaa', { old_string: 'aa', new_string: 'a', replace_all: true }, '\uFEFFaa', 2],
+])('text is replaced in %j', async (before, args, after, replacements) => {
+  const { put, replace, text } = await projectForTest();
+  await put(before);
+  expect(await replace(args)).toEqual({ success: true, file_path: 'f.txt', replacements });
+  expect(await text()).toBe(after);
+});
+
+test.each<[string, string | Buffer, object, string]>([
+  ['Latin-1', Buffer.from('é = 1', 'latin1'), {}, 'file_path is not valid UTF-8 text'],
+  ['two places', '1 1', {}, 'multiple locations'],
+  ['another text', '2', {}, 'old_string does not match the file content'],
+  ['line numbers', '1', { new_string: '12 | x' }, 'must not include line numbers'],
+  ['the workspace itself', '1', { file_path: '.' }, 'file_path must be inside the workspace'],
+  ['a file outside', '1', { file_path: '../f.txt' }, 'file_path must be inside the workspace'],
+  ['a missing file', '1', { file_path: 'g.txt' }, 'file_path does not exist'],
+  ['a large file', Buffer.alloc(10485761, '1'), {}, 'too large for search_replace (10 MB)'],
+])('nothing is replaced in or with %s', async (_name, before, args, message) => {
+  const { root, records, put, replace } = await projectForTest();
+  await put(before);
+  await expect(replace({ old_string: '1', new_string: '2', ...args })).rejects.toThrow(message);
+  expect((await readFile(join(root, 'f.txt'))).equals(Buffer.from(before))).toBe(true);
+  expect(records).toEqual([]);
+});
+
+test('edits of one file at the same time all remain', async () => {
+  const { put, replace, text } = await projectForTest();
+  await put('a b c d');
+  await Promise.all(
+    ['a', 'b', 'c', 'd'].map(old_string => replace({ old_string, new_string: old_string.toUpperCase() })),
+  );
+  expect(await text()).toBe('A B C D');
+});

@@ -1,0 +1,30 @@
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { expect, test } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { listDirHandler } from './listDir.ts';
+
+test('a folder is listed without what the workspace ignores; links are not followed', async () => {
+  const home = await scratchHome();
+  const root = join(home, 'project');
+  for (const folder of ['a/sub', '.git', '..cache/node_modules', 'a/logs']) {
+    await mkdir(join(root, folder), { recursive: true });
+  }
+  for (const file of ['a/sub/f.ts', 'a/logs/x', 'a/logo.png', '.gitignore']) {
+    await writeFile(join(root, file), 'a/logs/\n');
+  }
+  await symlink(root, join(root, 'link'));
+  const list = async (args: object) => {
+    const { files, error } = await listDirHandler(args, root);
+    return error ?? files.sort();
+  };
+  expect(await list({})).toEqual(['..cache/', '.gitignore', 'a/', 'link']);
+  expect(await list({ path: 'a', recursive: true })).toEqual([`sub/`, `sub${sep}f.ts`]);
+  expect(await list({ path: '..cache' })).toEqual([]);
+  expect(await list({ path: home })).toContain('project/');
+  expect(await listDirHandler({ path: 'none' }, root)).toEqual({ files: [], error: 'Directory not found.' });
+  expect(await list({ path: '.gitignore' })).toContain('ENOTDIR');
+
+  // Outside the workspace everything is shown.
+  expect((await listDirHandler({ path: root }, join(home, 'other'))).files).toContain('.git/');
+});

@@ -1,0 +1,73 @@
+import { join, relative } from 'node:path';
+import { isObject } from '../../protocol/values.ts';
+import { writeNewFile } from './newFiles.ts';
+import { toPosix } from './toolPaths.ts';
+
+interface SavedFile {
+  /** Relative to the workspace, with "/" between the names. */
+  path: string;
+  mimeType: string;
+  size: number;
+}
+
+/** Puts the pictures of an MCP result into files; the result then names them instead. */
+export async function sanitizeMcpResult(
+  result: unknown,
+  workspaceRoot: string,
+  server: string,
+  toolName: string,
+): Promise<unknown> {
+  if (!isObject(result)) return result;
+  const key = ['content', 'contents'].find(name => Array.isArray(result[name]));
+  if (!key) return result;
+  const savedFiles: SavedFile[] = [];
+  const items: unknown[] = [];
+  for (const item of result[key]) {
+    const data = isObject(item) && item.type === 'image' && [item.data, item.blob].find(isFilledText);
+    if (!data) {
+      items.push(isObject(item) ? { ...item } : item);
+      continue;
+    }
+    const mimeType = typeof item.mimeType === 'string' ? item.mimeType : 'image/png';
+    const bytes = Buffer.from(data, 'base64');
+    const path = await writeMcpBinary(workspaceRoot, server, toolName, bytes, mimeTypeToExtension(mimeType));
+    items.push({ type: 'image', filePath: path, mimeType, size: bytes.length });
+    savedFiles.push({ path, mimeType, size: bytes.length });
+  }
+  return { ...result, [key]: items, ...(savedFiles.length > 0 && { savedFiles }) };
+}
+
+async function writeMcpBinary(
+  workspaceRoot: string,
+  server: string,
+  toolName: string,
+  bytes: Buffer,
+  extension: string,
+) {
+  const serverSegment = sanitizeSegment(server);
+  const folder = ['', '.', '..'].includes(serverSegment) ? 'mcp-server' : serverSegment;
+  const path = await writeNewFile(
+    join(workspaceRoot, '.orvanteel', 'mcp-outputs', folder),
+    `${sanitizeSegment(toolName) || 'mcp-tool'}-${new Date().toISOString().replace(/[:.]/g, '-')}`,
+    extension,
+    bytes,
+  );
+  return toPosix(relative(workspaceRoot, path));
+}
+
+function mimeTypeToExtension(mimeType: string) {
+  const [, known = 'bin'] = /(png|jpe?g|webp|gif)/.exec(mimeType.toLowerCase()) ?? [];
+  return known === 'jpeg' ? 'jpg' : known;
+}
+
+function sanitizeSegment(name: string) {
+  return name
+    .trim()
+    .replace(/[^\w.-]+/g, '-')
+    .replace(/-+/g, '-')
+    .replace(/^-|-$/g, '');
+}
+
+function isFilledText(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}

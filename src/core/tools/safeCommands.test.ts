@@ -1,0 +1,76 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { isSafeReadOnlyCommand } from './safeCommands.ts';
+
+test.each([
+  'git status',
+  '  ls -la  ',
+  '"ls" $HOME/src *.ts',
+  "'g'it log --oneline",
+  'rg foo src',
+  "rg 'a{2} $x *' src",
+  'rg "^end$" src',
+  'find . -name "*.ts"',
+  "find . -name '-delete me'",
+  'git branch --list -vv',
+  'git diff HEAD~1 -- "my file.txt"',
+])('nobody is asked for what only looks: %s', command => {
+  expect(isSafeReadOnlyCommand(command, '/nowhere', 'linux')).toBe(true);
+});
+
+test.each([
+  '',
+  'rm x',
+  './ls',
+  'constructor',
+  'git',
+  'git push',
+  // More than one command.
+  'git status; rm x',
+  'ls\nrm x',
+  'ls > x',
+  'ls $(rm x)',
+  'ls `rm x`',
+  // Options that change files or start programs, in every spelling that a shell undoes.
+  'find . -delete',
+  "find . '-delete'",
+  'find . "-del"ete',
+  'find . -del\\ete',
+  'find .${IFS}-delete',
+  'find . $X',
+  'find . -{delete,print}',
+  'find . -d*',
+  'rg --pre ./x y',
+  "rg '--pre=./x' y",
+  'rg --hostname-bin=./x y',
+  'git diff --output=README.md',
+  'git log --ext-diff',
+  'git branch new',
+  'git branch -D old',
+  'file -bC -m x',
+  // Quotes that stay open, or that some shells close elsewhere.
+  "ls 'x",
+  'ls x\\',
+  "ls 'a\\' '(rm x)'",
+  // Shells run what stands in these.
+  "ls *(e:'rm x':)",
+  'ls ${x:=y} ${x@P}',
+  'ls $a[b]',
+])('the user is asked before anything else runs: %j', command => {
+  expect(isSafeReadOnlyCommand(command, '/nowhere', 'linux')).toBe(false);
+});
+
+test('on Windows, a program of the project or quotes of another kind are no way past the question', async () => {
+  const root = await scratchHome();
+  const isSafe = (command: string) => isSafeReadOnlyCommand(command, root, 'win32');
+  expect(isSafe('git diff "my file.txt"')).toBe(true);
+  expect(isSafe("git diff 'a --output=x'")).toBe(false);
+  expect(isSafe('git diff a\\ --output=x')).toBe(false);
+  expect(isSafe('git diff --out^put=x')).toBe(false);
+  expect(isSafe('find . %X%')).toBe(false);
+  await writeFile(join(root, 'git.cmd'), '');
+  expect(isSafe('git status')).toBe(false);
+  expect(isSafe('ls')).toBe(true);
+});

@@ -1,0 +1,86 @@
+import { isUtf8 } from 'node:buffer';
+import { readFile, stat } from 'node:fs/promises';
+import { join, normalize, relative, resolve } from 'node:path';
+import { trimmedText } from '../../protocol/values.ts';
+import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { inTurn, writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
+import { isOutsideWorkspace, resolveToolPath } from './toolPaths.ts';
+
+const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;
+
+/** The tool "search_replace". Fails without touching the file when the text can't be replaced. */
+export async function searchReplaceHandler(
+  args: any,
+  workspaceRoot: string,
+  { onFileEdit }: FileEditOptions,
+) {
+  return inTurn(resolve(workspaceRoot, trimmedText(args?.file_path)), async () => {
+    const { filePath, newContent, replacements } = await prepareSearchReplace(args, workspaceRoot);
+    const record = await writeFileWithHistory(join(workspaceRoot, filePath), newContent, workspaceRoot);
+    if (record) onFileEdit?.(record);
+    return { success: true, file_path: filePath, replacements };
+  });
+}
+
+export async function prepareSearchReplace(
+  args: any,
+  workspaceRoot: string,
+): Promise<{ filePath: string; newContent: string; replacements: number }> {
+  const { file_path, old_string, new_string, replace_all } = Object(args);
+  if (!trimmedText(file_path)) throw new Error('file_path is required');
+  if (typeof old_string !== 'string') throw new Error('old_string must be a string');
+  if (typeof new_string !== 'string') throw new Error('new_string must be a string');
+  if (!old_string) throw new Error('old_string cannot be empty');
+  if (hasNumberedLines(old_string) || hasNumberedLines(new_string)) {
+    throw new Error('old_string/new_string must not include line numbers (e.g. "12 |")');
+  }
+  const path = normalize(resolveToolPath(workspaceRoot, file_path.trim()));
+  const filePath = relative(workspaceRoot, path);
+  if (!filePath || isOutsideWorkspace(workspaceRoot, path)) {
+    throw new Error('file_path must be inside the workspace');
+  }
+
+  const text = await readText(path);
+  const lineEnding = text.includes('\r\n') ? '\r\n' : '\n';
+  const searched = text.includes(old_string) ? old_string : normalizeLineEndings(old_string, lineEnding);
+  const pieces = text.split(searched);
+  const replacements = pieces.length - 1;
+  if (replacements === 0) throw new Error('old_string does not match the file content');
+  if (replacements > 1 && !replace_all) {
+    throw new Error('old_string matches multiple locations; add more context or set replace_all');
+  }
+  return { filePath, newContent: pieces.join(normalizeLineEndings(new_string, lineEnding)), replacements };
+}
+
+async function readText(path: string): Promise<string> {
+  try {
+    const found = await stat(path);
+    if (found.size > MAX_SEARCH_REPLACE_FILE_SIZE_BYTES) {
+      throw new Error(
+        `file_path is too large for search_replace (${formatFileSize(found.size)}). Maximum supported size is 10 MB.`,
+      );
+    }
+    // Reading from a pipe would wait for whoever writes to it.
+    if (!found.isFile() && !found.isDirectory()) throw new Error('file_path is not a regular file');
+    const bytes = await readFile(path);
+    // Decoding would replace what is not UTF-8, and writing the text back would lose it.
+    if (!isUtf8(bytes)) throw new Error('file_path is not valid UTF-8 text');
+    return bytes.toString('utf8');
+  } catch (error) {
+    if (isMissingFileError(error)) throw new Error('file_path does not exist');
+    throw error;
+  }
+}
+
+function formatFileSize(bytes: number) {
+  return `${(bytes / 1024 / 1024).toFixed(1).replace(/\.0$/, '')} MB`;
+}
+
+function normalizeLineEndings(text: string, lineEnding: string) {
+  return text.replace(/\r?\n/g, () => lineEnding);
+}
+
+/** Copied from what "read_file" answers. */
+function hasNumberedLines(text: string) {
+  return text.split(/\r?\n/).some(line => /^\s*\d+\s*\|/.test(line));
+}

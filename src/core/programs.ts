@@ -1,0 +1,58 @@
+import { spawn } from 'node:child_process';
+import { constants } from 'node:fs';
+import { access, stat } from 'node:fs/promises';
+import { delimiter, isAbsolute, join } from 'node:path';
+
+/**
+ * The absolute path of a program such as "git", or null. Started by its bare name with a project as working
+ * folder, Windows would rather run a program of that name out of the project.
+ */
+export async function findProgram(name: string): Promise<string | null> {
+  const fileName = process.platform === 'win32' ? `${name}.exe` : name;
+  for (const entry of (process.env.PATH ?? '').split(delimiter)) {
+    // Windows users write quotes around folders with blanks.
+    const folder = process.platform === 'win32' ? entry.replaceAll('"', '') : entry;
+    // Relative ones would lead into the project as well.
+    if (isAbsolute(folder) && (await isExecutableFile(join(folder, fileName)))) return join(folder, fileName);
+  }
+  return null;
+}
+
+export interface RipgrepBinary {
+  path: string;
+  source: 'bundled' | 'path';
+}
+
+/** The ripgrep that came with the application, else a working one of the user's. */
+export async function inspectRipgrepBinary(): Promise<RipgrepBinary | null> {
+  const bundled = await bundledRipgrep();
+  if (bundled && (await isExecutableFile(bundled))) return { path: bundled, source: 'bundled' };
+  const path = await findProgram('rg');
+  return path && (await runs(path, '--version')) ? { path, source: 'path' } : null;
+}
+
+export async function isExecutableFile(path: string): Promise<boolean> {
+  try {
+    await access(path, constants.X_OK);
+    return (await stat(path)).isFile();
+  } catch {
+    return false;
+  }
+}
+
+async function bundledRipgrep(): Promise<string | null> {
+  try {
+    return (await import('@vscode/ripgrep')).rgPath;
+  } catch {
+    // There is none for this kind of computer.
+    return null;
+  }
+}
+
+function runs(program: string, argument: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const child = spawn(program, [argument], { stdio: 'ignore', windowsHide: true });
+    child.once('error', () => resolve(false));
+    child.once('close', code => resolve(code === 0));
+  });
+}

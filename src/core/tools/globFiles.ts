@@ -1,0 +1,59 @@
+import { createRequire } from 'node:module';
+import { resolve } from 'node:path';
+import { Worker } from 'node:worker_threads';
+import { DEFAULT_IGNORE_PATTERNS } from './ignore.ts';
+
+const TIME_LIMIT_MS = 100_000;
+
+/**
+ * The absolute paths of the files below a folder that match. Names may begin with a dot, links are not followed,
+ * folders that can't be read or are always ignored are left out.
+ */
+export async function globFiles(pattern: string, folder: string): Promise<string[]> {
+  // Big projects take seconds, and a bad pattern can take for ever: neither may stop the main thread.
+  const worker = new Worker(listingProgram, {
+    eval: true,
+    execArgv: [],
+    workerData: {
+      fastGlob: createRequire(import.meta.url).resolve('fast-glob'),
+      pattern,
+      options: {
+        cwd: folder,
+        absolute: true,
+        dot: true,
+        onlyFiles: true,
+        followSymbolicLinks: false,
+        suppressErrors: true,
+        ignore: DEFAULT_IGNORE_PATTERNS.filter(ignored => /^[^*]+\/$/.test(ignored)).map(
+          ignored => `**/${ignored}**`,
+        ),
+      },
+    },
+  });
+  const seconds = TIME_LIMIT_MS / 1000;
+  let timer: NodeJS.Timeout | undefined;
+  try {
+    const paths = await new Promise<string[]>((resolve, reject) => {
+      worker.once('message', resolve);
+      worker.once('error', reject);
+      worker.once('exit', () => reject(new Error('The file listing ended early')));
+      timer = setTimeout(
+        () =>
+          reject(new Error(`Listing ${pattern} took more than ${seconds} seconds. Try a simpler pattern.`)),
+        TIME_LIMIT_MS,
+      );
+    });
+    return paths.map(path => resolve(path));
+  } finally {
+    clearTimeout(timer);
+    void worker.terminate();
+  }
+}
+
+/** Runs in the thread. As a text it needs no file of its own, neither in the built application nor in tests. */
+const listingProgram = `
+const { parentPort, workerData } = require('node:worker_threads');
+const { fastGlob, pattern, options } = workerData;
+// A failure reaches the other side as the thread's error.
+require(fastGlob)(pattern, options).then(paths => parentPort.postMessage(paths));
+`;

@@ -1,0 +1,43 @@
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { trimmedText } from '../../protocol/values.ts';
+import { globFiles } from './globFiles.ts';
+import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
+import { isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
+
+const MAX_GLOB_RESULTS = 200;
+
+/** The tool "glob_file_search": the newest files first, relative to the workspace. */
+export async function globFileSearchHandler(
+  args: any,
+  workspaceRoot: string,
+): Promise<{ files: string[]; truncated?: boolean }> {
+  const { glob_pattern, target_directory } = Object(args);
+  const pattern = trimmedText(glob_pattern);
+  if (!pattern) return { files: [] };
+  const folder = resolve(workspaceRoot, trimmedText(target_directory));
+  const isIgnored = ignoringFolders(await createIgnoreMatcher(workspaceRoot));
+  if (isOutsideWorkspace(workspaceRoot, folder)) return { files: [], truncated: false };
+
+  const found = await globFiles(pattern.startsWith('**/') ? pattern : `**/${pattern}`, folder);
+  const files = found.flatMap(path => {
+    const file = toWorkspaceRelativePath(workspaceRoot, path);
+    return file === null || isIgnored(file) ? [] : { path, file };
+  });
+  const changed = await Promise.all(files.map(({ path }) => modificationTime(path)));
+  const newestFirst = files
+    .map(({ file }, index) => ({ file, time: changed[index] }))
+    .sort((a, b) => b.time - a.time);
+  return {
+    files: newestFirst.slice(0, MAX_GLOB_RESULTS).map(({ file }) => file),
+    truncated: files.length > MAX_GLOB_RESULTS,
+  };
+}
+
+async function modificationTime(path: string): Promise<number> {
+  try {
+    return (await stat(path)).mtimeMs;
+  } catch {
+    return 0;
+  }
+}

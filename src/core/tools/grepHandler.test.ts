@@ -1,0 +1,157 @@
+import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { inspectRipgrepBinary } from '../programs.ts';
+import { grepHandler } from './grepHandler.ts';
+
+const numbered = (count: number, text = 'hit') =>
+  Array.from({ length: count }, (_, i) => `${text} ${i + 1}\n`).join('');
+
+test('rows are limited, and the answer says how', async () => {
+  const root = await folderWith({ 'a.txt': numbered(260) });
+  const grep = (args: object) => grepHandler({ pattern: 'hit', ...args }, root);
+  const first = await grep({});
+  expect(first.output.split('\n')).toHaveLength(250);
+  expect(first).toMatchObject({
+    applied_limit: 250,
+    truncated: true,
+    engine: 'ripgrep',
+    rg_source: 'bundled',
+  });
+  expect(await grep({ offset: 300 })).toEqual({
+    output: '',
+    pattern: 'hit',
+    path: '.',
+    applied_offset: 300,
+    engine: 'ripgrep',
+    rg_source: 'bundled',
+  });
+  const all = await grep({ head_limit: 0 });
+  expect(all.output.split('\n')).toHaveLength(260);
+  expect(all).not.toHaveProperty('truncated');
+  expect((await grep({ head_limit: 2, offset: 1 })).output).toBe('a.txt:2:hit 2\na.txt:3:hit 3');
+});
+
+test('long lines and long answers are cut', async () => {
+  const root = await folderWith({ 'a.txt': `hit${'x'.repeat(600)}\n`, 'b.txt': numbered(3000, 'many') });
+  const row = await grepHandler({ pattern: 'hit' }, root);
+  expect(row).toMatchObject({
+    truncated: true,
+    output: expect.stringMatching(/^.{479} \.\.\. \[line truncated\]$/),
+  });
+  const many = await grepHandler({ pattern: 'many', head_limit: 0 }, root);
+  expect(many.output.length).toBeLessThanOrEqual(20_000);
+  expect(many.output).toMatch(/many 1\n[^]*\n\.\.\. \[grep output truncated to 20000 chars\]$/);
+  expect(many).not.toHaveProperty('applied_limit');
+});
+
+const project = {
+  '.gitignore': 'out/\n',
+  'src/a.c': 'one\ntwo foo foo\nthree\n',
+  'src/b.h': 'Foo\n',
+  'out/x.c': 'foo\n',
+  '.env': 'foo\n',
+  '..cache/x.c': 'foo\n',
+  'node_modules/m/x.c': 'foo\n',
+};
+
+test.each([
+  [{}, ['..cache/x.c:1:foo', 'src/a.c:2:two foo foo']],
+  [{ '-i': true, path: 'src' }, ['src/a.c:2:two foo foo', 'src/b.h:1:Foo']],
+  [{ '-C': 1, path: 'src' }, ['src/a.c-1-one', 'src/a.c:2:two foo foo', 'src/a.c-3-three']],
+  [{ '-B': 1, path: 'src/a.c', glob: '*.h' }, ['src/a.c-1-one', 'src/a.c:2:two foo foo']],
+  [{ paths: ['src', 'src/a.c'] }, ['src/a.c:2:two foo foo']],
+  [{ output_mode: 'count', path: 'src' }, ['src/a.c:2']],
+  [{ output_mode: 'files_with_matches', paths: ['src', 'src/a.c'] }, ['src/a.c']],
+  [{ pattern: 'one.two', multiline: true, path: 'src' }, ['src/a.c:1:one', 'src/a.c:2:two foo foo']],
+  [{ '-i': true, glob: '*.{h,x}' }, ['src/b.h:1:Foo']],
+  [{ '-i': true, path: 'src', glob: '*.h, *.x' }, ['src/b.h:1:Foo']],
+])('%j finds %j with and without ripgrep', async (args, rows) => {
+  const root = await folderWith(project);
+  const result = await grepHandler({ pattern: 'foo', ...args }, root);
+  expect(result).not.toHaveProperty('error');
+  expect(result.output.split('\n').filter(Boolean).sort()).toEqual([...rows].sort());
+
+  // Without ripgrep a multi-line match is known by its first line, and commas between patterns are not understood.
+  if ('multiline' in args || args.glob?.includes(', ')) return;
+  allowFallback();
+  const slow = await grepHandler({ pattern: 'foo', ...args }, root, { findRipgrep: async () => null });
+  expect(slow.engine).toBe('legacy_js');
+  expect(slow.output.split('\n').filter(Boolean).sort()).toEqual([...rows].sort());
+});
+
+test.each([
+  [{ paths: [], path: 'src' }, 'paths must contain at least one search path'],
+  [{ paths: ['src', ' '] }, 'paths must contain only non-empty strings'],
+  [{ path: '..' }, 'Search path must be inside workspace'],
+  [{ path: ' gone ' }, 'Search path does not exist: gone'],
+  [{ pattern: 'spawn(' }, expect.stringContaining('unclosed group')],
+])('%j fails', async (args, error) => {
+  const root = await folderWith(project);
+  expect(await grepHandler({ pattern: 'foo', ...args }, root)).toMatchObject({
+    output: '',
+    error,
+    engine: 'ripgrep',
+  });
+});
+
+test('finds lines that are not valid UTF-8', async () => {
+  const root = await folderWith({ 'a.txt': Buffer.from('caf\xe9 foo\nb\u2028foo', 'latin1') });
+  expect((await grepHandler({ pattern: 'foo' }, root)).output).toContain('a.txt:1:caf\ufffd foo');
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a file that cannot be read does not hide what others hold',
+  async () => {
+    const root = await folderWith({ 'a.txt': 'foo\u2028bar\n', 'tools/rg': '' });
+    const real = await inspectRipgrepBinary();
+    const path = join(root, 'tools/rg');
+    await writeFile(path, `#!/bin/sh\n"${real!.path}" "$@"\nexit 2\n`);
+    await chmod(path, 0o755);
+    const grep = (pattern: string) =>
+      grepHandler({ pattern }, root, { findRipgrep: async () => ({ path, source: 'path' }) });
+    expect(await grep('fo[o]')).toMatchObject({ output: 'a.txt:1:foo\u2028bar', rg_source: 'path' });
+    expect(await grep('no[t]hing')).toMatchObject({ output: '', error: 'ripgrep exited with code 2' });
+  },
+);
+
+test('says that ripgrep is missing only when it is', async () => {
+  const root = await folderWith(project);
+  const none = await grepHandler({ pattern: 'foo' }, root, { findRipgrep: async () => null });
+  expect(none).toEqual({
+    output: '',
+    pattern: 'foo',
+    path: '.',
+    error: expect.stringMatching(/^ripgrep is required for grep\. .* legacy JavaScript fallback\.$/),
+    engine: 'ripgrep',
+  });
+  const path = join(root, 'rg');
+  const removed = await grepHandler({ pattern: 'foo' }, root, {
+    findRipgrep: async () => ({ path, source: 'path' }),
+  });
+  expect(removed.error).toBe(`${none.error} Execution failed: spawn ${path} ENOENT`);
+});
+
+test('a pattern that takes for ever fails without ripgrep', async () => {
+  const root = await folderWith({ 'a.txt': `${'a'.repeat(50)}b` });
+  allowFallback();
+  await expect(grepHandler({ pattern: '(a+)+$' }, root, { findRipgrep: async () => null })).rejects.toThrow(
+    'pattern exceeded its matching time budget',
+  );
+});
+
+function allowFallback() {
+  vi.stubEnv('ORVANTEEL_ALLOW_LEGACY_GREP_FALLBACK', ' TRUE ');
+  onTestFinished(() => void vi.unstubAllEnvs());
+}
+
+async function folderWith(files: Record<string, string | Buffer>) {
+  const root = await mkdtemp(join(tmpdir(), 'grep-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), content);
+  }
+  return root;
+}

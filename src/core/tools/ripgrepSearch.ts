@@ -1,0 +1,183 @@
+import { spawn } from 'node:child_process';
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { trimmedText } from '../../protocol/values.ts';
+import type { IgnoreMatcher } from '../chat/chatHost.ts';
+import { isMissingFileError } from '../storage/atomicWrites.ts';
+import {
+  countOfRowsThatMatter,
+  formatLimitedGrepOutput,
+  GrepRows,
+  type GrepToolArgs,
+  type GrepToolResult,
+} from './grepOutput.ts';
+import { ignoringFolders } from './ignore.ts';
+import { isOutsideWorkspace } from './toolPaths.ts';
+
+/** ripgrep itself could not be started. */
+export class RipgrepStartError extends Error {}
+
+/** Answers an error of the request or of ripgrep; throws a `RipgrepStartError`, or that a path can't be looked at. */
+export async function executeRipgrepSearch(
+  args: GrepToolArgs,
+  workspaceRoot: string,
+  rgPath: string,
+  ignore: IgnoreMatcher,
+): Promise<GrepToolResult> {
+  const { pattern } = args;
+  if (typeof pattern !== 'string' || !pattern) return { output: '', pattern: '', path: '.' };
+  const { searchPaths, displayPath, error } = normalizeRipgrepSearchPaths(args);
+  const fail = (error: string) => ({ output: '', pattern, path: displayPath, error });
+  if (error) return fail(error);
+
+  const targets = new Set<string>();
+  let hasFolder = false;
+  for (const searchPath of searchPaths) {
+    const target = resolve(workspaceRoot, searchPath);
+    if (isOutsideWorkspace(workspaceRoot, target)) return fail('Search path must be inside workspace');
+    try {
+      if ((await stat(target)).isDirectory()) hasFolder = true;
+    } catch (error) {
+      if (isMissingFileError(error)) return fail(`Search path does not exist: ${searchPath}`);
+      throw error;
+    }
+    targets.add(target);
+  }
+
+  const rows = new GrepRows(outputModeOf(args), workspaceRoot, ignoringFolders(ignore));
+  try {
+    const rgArgs = buildRipgrepArgs(args, [...targets], hasFolder);
+    await runRipgrep(rgPath, rgArgs, workspaceRoot, rows, countOfRowsThatMatter(args));
+  } catch (error) {
+    if (error instanceof RipgrepStartError) throw error;
+    return fail((error as Error).message);
+  }
+  const { output, ...limited } = formatLimitedGrepOutput(rows.all(), args);
+  return { output, pattern, path: displayPath, ...limited };
+}
+
+/** The places to search, and how to name them in the answer. */
+export function normalizeRipgrepSearchPaths(args: GrepToolArgs): {
+  searchPaths: string[];
+  displayPath: string;
+  error?: string;
+} {
+  const fail = (error: string) => ({ searchPaths: [], displayPath: '.', error });
+  const searchPaths = new Set<string>();
+  if (trimmedText(args.path)) searchPaths.add(trimmedText(args.path));
+  if (args.paths !== undefined) {
+    if (!Array.isArray(args.paths) || args.paths.length === 0)
+      return fail('paths must contain at least one search path');
+    if (!args.paths.every(trimmedText)) return fail('paths must contain only non-empty strings');
+    for (const path of args.paths) searchPaths.add(path.trim());
+  }
+  if (searchPaths.size === 0) searchPaths.add('.');
+  return { searchPaths: [...searchPaths], displayPath: [...searchPaths].join(', ') };
+}
+
+export function outputModeOf({ output_mode }: GrepToolArgs): string {
+  return typeof output_mode === 'string' ? output_mode : 'content';
+}
+
+/** For a search whose pattern is a text that isn't empty. */
+export function buildRipgrepArgs(args: GrepToolArgs, targets: string[], hasFolder: boolean): string[] {
+  const outputMode = outputModeOf(args);
+  const common = ['--hidden', '--color', 'never', '--no-messages', '--max-columns', '500'];
+  const rgArgs = outputMode === 'files_with_matches' ? [...common, '-l'] : ['--json', ...common];
+  if (args.multiline) rgArgs.push('-U', '--multiline-dotall');
+  if (args['-i']) rgArgs.push('-i');
+  if (outputMode === 'content') {
+    for (const option of typeof args['-C'] === 'number' ? (['-C'] as const) : (['-B', '-A'] as const)) {
+      if (typeof args[option] === 'number') rgArgs.push(option, String(args[option]));
+    }
+  }
+  const type = trimmedText(args.type);
+  // They would not hold for a file that is named itself.
+  if (hasFolder) {
+    if (trimmedText(args.glob)) {
+      for (const glob of parseGlobPatterns(trimmedText(args.glob))) rgArgs.push('--glob', glob);
+    } else if (type) rgArgs.push('--type', type);
+  }
+  return [...rgArgs, '-e', args.pattern as string, ...targets];
+}
+
+/** Between blanks or commas, but not within braces. */
+function parseGlobPatterns(globs: string): string[] {
+  return globs
+    .split(/\s+/)
+    .flatMap(chunk => (chunk.includes('{') && chunk.includes('}') ? chunk : chunk.split(',')))
+    .filter(Boolean);
+}
+
+/** Adds what ripgrep finds to the rows, and stops it once there are enough of them. */
+export function runRipgrep(
+  rgPath: string,
+  args: string[],
+  workspaceRoot: string,
+  rows: GrepRows,
+  enoughRows = Infinity,
+): Promise<void> {
+  return new Promise((resolve, reject) => {
+    // The user's own ripgrep settings are for the terminal; some of them would garble the output.
+    const { RIPGREP_CONFIG_PATH: _, ...env } = process.env;
+    const child = spawn(rgPath, args, {
+      cwd: workspaceRoot,
+      env,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+    });
+    let errors = '';
+    let failure: unknown;
+    const hasEnough = () => rows.count >= enoughRows;
+    const readLine = (line: string) => {
+      if (!hasEnough()) rows.readLine(line);
+    };
+    const lines = new LineSplitter(readLine);
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      if (failure || hasEnough()) return;
+      try {
+        lines.push(text);
+      } catch (error) {
+        failure = error;
+      }
+      if (failure || hasEnough()) child.kill();
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => (errors += text));
+    child.once('error', error => reject(new RipgrepStartError(error.message)));
+    child.once('close', (code, signal) => {
+      if (failure) return reject(failure);
+      // A file that can't be read makes for code 2 as well; what was found elsewhere is still good.
+      const isGood =
+        hasEnough() || code === 0 || code === 1 || (code === 2 && !errors.trim() && rows.count > 0);
+      if (isGood) resolve();
+      else
+        reject(
+          new Error(
+            errors.trim() || `ripgrep ${signal ? `was ended by ${signal}` : `exited with code ${code}`}`,
+          ),
+        );
+    });
+  });
+}
+
+/** Node's own readline also ends lines at signs that may stand within them. */
+class LineSplitter {
+  readonly #onLine: (line: string) => void;
+  /** The beginning of a line that hasn't ended. Joined only once, since lines can be long. */
+  #pieces: string[] = [];
+
+  constructor(onLine: (line: string) => void) {
+    this.#onLine = onLine;
+  }
+
+  push(text: string) {
+    let start = 0;
+    for (let end; (end = text.indexOf('\n', start)) >= 0; start = end + 1) {
+      this.#pieces.push(text.slice(start, end));
+      const line = this.#pieces.join('');
+      this.#pieces = [];
+      this.#onLine(line.endsWith('\r') ? line.slice(0, -1) : line);
+    }
+    if (start < text.length) this.#pieces.push(text.slice(start));
+  }
+}

@@ -17,3 +17,8 @@ export function onOneLine(text: string): string {
 export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
 }
+
+/** At most this many UTF-16 units from the end, never half a character. */
+export function cutTextStart(text: string, length: number): string {
+  return text.length <= length ? text : text.slice(text.length - length).replace(/^[\uDC00-\uDFFF]/, '');
+}

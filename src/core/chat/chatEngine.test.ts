@@ -9,6 +9,7 @@ import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import type { ChatHost, RunMcpManager, ToolExecutionOptions } from './chatHost.ts';
+import { noShellNotifications } from './withoutNeighbours.ts';
 
 type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }>;
 type RunTool = (request: ToolRequest, options: ToolExecutionOptions) => Promise<ToolResultEnvelope>;
@@ -127,7 +128,7 @@ const runningTools = (executeToolRequest: RunTool) => ({
       truncated: false,
       appliedAt,
     }),
-    createShellNotifications: () => ({ cancel() {}, hold() {}, release() {}, flush() {} }),
+    createShellNotifications: () => noShellNotifications,
     appendShellNotifications: messages => messages,
     shellTaskIds: () => new Set<string>(),
   } satisfies ChatHost['tools'],

@@ -229,20 +229,52 @@ export interface AgentTools {
 export interface ShellNotificationEvent {
   task_id: string;
   reason: 'output_matched' | 'process_exited' | 'monitor_error';
-  status: string;
+  status: 'running' | 'completed';
   output_tail: string;
   output_file_path: string;
-  exit_code?: number | null;
-  pattern_matched?: boolean;
+  /** Missing while the command runs. */
+  exit_code?: number;
+  /** The text that matched. */
+  pattern_matched?: string;
+  /** Why its output can't be watched any longer. */
   error?: string;
 }
 
 /** What the agent wants to hear of its background commands, for one conversation. */
 export interface ShellNotificationSession {
+  /**
+   * Before the command starts; fails when too many are pending already. The answer begins to watch the command
+   * once it runs in the background, or does nothing when the notifications have been cancelled meanwhile.
+   */
+  prepare(): (notify: ShellNotify, task: WatchedShellTask) => ShellTaskWatch | undefined;
+  /** The agent has read this itself; it needn't hear it again. */
+  acknowledge(taskId: string, reading: ShellTaskReading): void;
   cancel(): void;
   hold(taskIds: Iterable<string>): void;
   release(taskIds: Iterable<string>, rolledBack: boolean): void;
   flush(): void;
+}
+
+export type ShellNotify = { on: 'exit' } | { on: 'output'; pattern: string };
+
+export interface WatchedShellTask {
+  taskId: string;
+  outputFilePath: string;
+  /** The position in the file where the command's output starts. */
+  outputStart: number;
+}
+
+export interface ShellTaskWatch {
+  /** The command has ended, and its output at this position in the file. */
+  finish(exitCode: number, outputEnd: number): void;
+  cancel(): void;
+}
+
+export interface ShellTaskReading {
+  status: 'running' | 'completed';
+  /** What the agent looked for, and the text that matched. */
+  pattern?: string;
+  matched?: string;
 }
 
 // ------------------------------------------------------------ MCP servers and plugins
@@ -289,6 +321,17 @@ export interface RunMcpManager {
     signal: AbortSignal,
     open: (authorizationUrl: string) => Promise<void>,
   ): Promise<void>;
+  /** Where to sign in to the server, when it waits for that. */
+  chatAuthTarget(serverName: string): string | undefined;
+  callTool(
+    workspaceRoot: string,
+    serverName: string,
+    toolName: string,
+    args: Record<string, unknown>,
+  ): Promise<unknown>;
+  /** Of every enabled server, unless one is named. */
+  listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]>;
+  readResource(workspaceRoot: string, serverName: string, uri: string): Promise<unknown>;
   cancel(): void;
   dispose(): Promise<void>;
 }

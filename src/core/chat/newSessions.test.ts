@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
 import type { CanonicalMessage, MessageRole } from '../../protocol/messages.ts';
 import { createSession, createWorktreeSession, forkSession } from './newSessions.ts';
+import { noShellNotifications } from './withoutNeighbours.ts';
 
 const said = (role: MessageRole, text: string, turnId?: string): CanonicalMessage => ({
   role,
@@ -114,7 +115,7 @@ test('a new worktree goes again when its conversation could not be made, but not
   const { host, home, workspaceRoot } = await chatHostForTest();
   const worktree = join(home, 'worktree');
   await mkdir(worktree);
-  host.state.shellNotifications.set('any', { cancel() {}, hold() {}, release() {}, flush: vi.fn() });
+  host.state.shellNotifications.set('any', { ...noShellNotifications, flush: vi.fn() });
   Object.assign(host, {
     workspace: {
       ...host.workspace,

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
 import { sanitizeSessionUiStatePatch, sanitizeWorkbenchState, saveSessionUiState } from './sessionUiState.ts';
+import { noShellNotifications } from './withoutNeighbours.ts';
 
 const title = 'Tab';
 const workspace = { workspaceRoot: '', workspaceName: '' };
@@ -105,7 +106,7 @@ test('archiving ends what goes on and removes the worktree, unless another conve
   const first = await storedSession({ workspaceRoot, workspaceKind: 'worktree' });
   const second = await storedSession({ workspaceRoot, workspaceKind: 'worktree' });
   const cancel = vi.fn();
-  host.state.shellNotifications.set(first.id, { cancel, hold() {}, release() {}, flush() {} });
+  host.state.shellNotifications.set(first.id, { ...noShellNotifications, cancel });
 
   await saveSessionUiState(host, first.id, { archived: false });
   expect(disable).not.toHaveBeenCalled();

@@ -1,7 +1,23 @@
 import { normalizeToolName } from '../../protocol/toolCalls.ts';
-import type { AgentTools, ChatHost, ChatPlugins, PromptLibraries, RunMcpManager } from './chatHost.ts';
+import type {
+  AgentTools,
+  ChatHost,
+  ChatPlugins,
+  PromptLibraries,
+  RunMcpManager,
+  ShellNotificationSession,
+} from './chatHost.ts';
 
 // Truthful answers for parts of the application that a build lacks: there is none of it.
+
+export const noShellNotifications: ShellNotificationSession = {
+  prepare: () => () => undefined,
+  acknowledge() {},
+  cancel() {},
+  hold() {},
+  release() {},
+  flush() {},
+};
 
 export const noAgentTools: AgentTools = {
   supportedTools: [],
@@ -22,7 +38,7 @@ export const noAgentTools: AgentTools = {
     diffUnavailable: true,
     appliedAt,
   }),
-  createShellNotifications: () => ({ cancel() {}, hold() {}, release() {}, flush() {} }),
+  createShellNotifications: () => noShellNotifications,
   appendShellNotifications: messages => messages,
   shellTaskIds: () => new Set(),
 };
@@ -66,6 +82,9 @@ export const noBrowser: ChatHost['browser'] = { cancel() {} };
 export function createEmptyMcpManager(): RunMcpManager {
   const stop = new AbortController();
   const cancel = () => stop.abort(new Error('Browser session ended.'));
+  const refuse = (serverName: string) => {
+    throw new Error(`MCP server "${serverName}" is not configured.`);
+  };
   return {
     authenticationSignal: stop.signal,
     orvanteelGoogleRead: false,
@@ -76,6 +95,10 @@ export function createEmptyMcpManager(): RunMcpManager {
     signInForSession: async () => {
       throw new Error('Select an enabled HTTPS MCP server without static headers.');
     },
+    chatAuthTarget: () => undefined,
+    callTool: async (_workspaceRoot, serverName) => refuse(serverName),
+    listResources: async (_workspaceRoot, serverName) => (serverName ? refuse(serverName) : []),
+    readResource: async (_workspaceRoot, serverName) => refuse(serverName),
     cancel,
     dispose: async () => cancel(),
   };

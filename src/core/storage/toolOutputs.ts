@@ -1,5 +1,8 @@
+import { createReadStream } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { StringDecoder } from 'node:string_decoder';
 import { getWorkspaceSessionRoot, resolveWorkspaceIdentity } from './identity.ts';
 
 const MAX_PREVIEW_CHARS = 2000;
@@ -21,10 +24,25 @@ export interface McpToolOutput extends OutputOwner {
 
 export interface TerminalToolOutput extends OutputOwner {
   command: string;
-  stdout: string;
+  /** An output in a file may be larger than the memory. */
+  stdout: string | FilePart;
   stderr: string;
   exitCode: number | null;
   timedOut?: boolean;
+}
+
+/** The bytes of a file from `start` up to, but without, `end`. */
+export interface FilePart {
+  path: string;
+  start: number;
+  end: number;
+}
+
+interface MeasuredOutput {
+  length: number;
+  lines: number;
+  /** More than a preview needs; the whole of a short output. */
+  beginning: string;
 }
 
 /** The MCP result itself, or a preview and where the whole of it lies. */
@@ -38,7 +56,7 @@ export async function buildMcpToolResult({
   if (!shouldPersistToolOutput(text, MAX_INLINE_MCP_CHARS)) return result;
   const success = inferSuccess(result);
   const savedFiles = (result as { savedFiles?: unknown } | null)?.savedFiles;
-  const saved = await trySave(owner, text, extension, 'MCP');
+  const saved = await trySave(owner, measureText(text), text, extension, 'MCP');
   return {
     server,
     tool_name: toolName,
@@ -51,25 +69,33 @@ export async function buildMcpToolResult({
 }
 
 /** The command's output, or a preview and where the whole of it lies. */
-export async function buildTerminalToolResult(output: TerminalToolOutput): Promise<Record<string, unknown>> {
-  const { command, stdout, stderr, exitCode, timedOut, ...owner } = output;
+export async function buildTerminalToolResult(
+  terminal: TerminalToolOutput,
+): Promise<Record<string, unknown>> {
+  const { command, stdout, stderr, exitCode, timedOut, ...owner } = terminal;
   const outcome = {
     success: exitCode === 0 && !timedOut,
     command,
     exitCode,
     ...(timedOut && { timed_out: true }),
   };
-  const text = stdout + stderr;
-  if (!shouldPersistToolOutput(text, MAX_INLINE_TERMINAL_CHARS)) return { ...outcome, stdout, stderr };
-  const { note, ...saved } = await trySave(owner, text, 'txt', 'terminal');
-  return { ...outcome, output_truncated: true, ...saved, preview: buildToolOutputPreview(text), note };
+  const isText = typeof stdout === 'string';
+  const measured = isText ? measureText(stdout + stderr) : await measureFile(stdout);
+  if (!shouldPersistToolOutput(measured, MAX_INLINE_TERMINAL_CHARS)) {
+    return { ...outcome, stdout: isText ? stdout : measured.beginning, stderr };
+  }
+  const output = isText ? stdout + stderr : readPart(stdout);
+  const { note, ...saved } = await trySave(owner, measured, output, 'txt', 'terminal');
+  const preview = buildToolOutputPreview(measured.beginning);
+  return { ...outcome, output_truncated: true, ...saved, preview, note };
 }
 
+/** Replaces what the same call has saved before. */
 export async function saveToolOutput(
   workspaceRoot: string,
   sessionId: string,
   toolId: string,
-  output: string,
+  output: string | AsyncIterable<Buffer>,
   extension: string,
 ): Promise<{ filePath: string }> {
   const identity = await resolveWorkspaceIdentity(workspaceRoot);
@@ -80,7 +106,7 @@ export async function saveToolOutput(
   return { filePath };
 }
 
-export function shouldPersistToolOutput(output: string, limit: number): boolean {
+export function shouldPersistToolOutput(output: { length: number }, limit: number): boolean {
   return output.length > limit;
 }
 
@@ -91,14 +117,43 @@ export function countToolOutputLines(output: string): number {
   return lines.at(-1) === '' ? lines.length - 1 : lines.length;
 }
 
+function measureText(text: string): MeasuredOutput {
+  return { length: text.length, lines: countToolOutputLines(text), beginning: text };
+}
+
+async function measureFile(part: FilePart): Promise<MeasuredOutput> {
+  const decoder = new StringDecoder('utf8');
+  const measured = { length: 0, lines: 0, beginning: '' };
+  let lastChar = '';
+  const add = (text: string) => {
+    measured.length += text.length;
+    if (measured.beginning.length <= MAX_INLINE_TERMINAL_CHARS) measured.beginning += text;
+    // The last character is counted with the next piece, for a "\r" may be followed by its "\n" there.
+    const piece = lastChar + text;
+    lastChar = piece.slice(-1);
+    measured.lines += countLineEnds(piece) - countLineEnds(lastChar);
+  };
+  for await (const bytes of readPart(part)) add(decoder.write(bytes));
+  add(decoder.end());
+  // It ends the last line, or belongs to one without an end.
+  if (lastChar) measured.lines++;
+  return measured;
+}
+
+function readPart({ path, start, end }: FilePart): AsyncIterable<Buffer> {
+  // A stream's `end` is the last byte that it reads, so it can't read nothing.
+  return end > start ? createReadStream(path, { start, end: end - 1 }) : Readable.from([]);
+}
+
 /** The model must learn of the cut whatever happens, so a failed save only changes what the note says. */
 async function trySave(
   { workspaceRoot, sessionId, toolId }: OutputOwner,
-  output: string,
+  { length, lines }: MeasuredOutput,
+  output: string | AsyncIterable<Buffer>,
   extension: string,
   kind: 'MCP' | 'terminal',
 ): Promise<{ full_output_path?: string; note: string }> {
-  const size = `${formatCharCount(output.length)} chars, ${formatLineCount(countToolOutputLines(output))}`;
+  const size = `${formatCharCount(length)} chars, ${formatLineCount(lines)}`;
   const tooLarge = `Full ${kind} output was too large (${size}) for chat context`;
   try {
     if (!sessionId || !toolId)
@@ -154,6 +209,10 @@ function inferSuccess(result: unknown): boolean | undefined {
 function buildToolOutputPreview(output: string) {
   const text = normalizeLineEnds(output);
   return text.length > MAX_PREVIEW_CHARS ? `${text.slice(0, MAX_PREVIEW_CHARS - 3)}...` : text;
+}
+
+function countLineEnds(text: string) {
+  return text.match(/\r\n?|\n/g)?.length ?? 0;
 }
 
 function normalizeLineEnds(text: string) {

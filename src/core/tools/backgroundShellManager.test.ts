@@ -1,0 +1,195 @@
+import { execFile } from 'node:child_process';
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { build } from 'esbuild';
+import { expect, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import {
+  awaitShellTask,
+  listBackgroundShellTasks,
+  onBackgroundShellTasksChanged,
+  runTerminalCommand,
+  stopBackgroundShellTask,
+} from './backgroundShellManager.ts';
+import { isProcessAlive } from './shell.ts';
+
+/** Runs commands in a project folder; `files` are those that commands have left in the conversation's folder. */
+async function terminalForTest() {
+  const home = await scratchHome();
+  vi.stubEnv('SHELL', '/bin/sh');
+  const workspaceRoot = join(home, 'project');
+  await mkdir(workspaceRoot);
+  const run = (args: Record<string, unknown>): Promise<any> =>
+    runTerminalCommand(args, workspaceRoot, { sessionId: 'conversation', toolId: 'call' });
+  const files = async () => {
+    const entries = await readdir(join(home, '.orvanteel'), { recursive: true });
+    return entries.filter(name => /sh_/.test(name));
+  };
+  return { home, workspaceRoot, run, files };
+}
+
+test('a command that outlasts its time goes on in the background and can be waited for', async () => {
+  const { run } = await terminalForTest();
+  const started = await run({ command: 'sleep 2; echo done', timeout_ms: 200 });
+  expect(started).toMatchObject({ success: true, background: true });
+  expect(started.task_id).toMatch(/^sh_[0-9a-f]{16}$/);
+  const { task_id, output_file_path } = started;
+  expect(await awaitShellTask({ task_id, wait_ms: 0 })).toEqual({
+    status: 'running',
+    output_file_path,
+    output_length: 0,
+    output_tail: '',
+  });
+  expect(await awaitShellTask({ task_id, wait_ms: 5000 })).toEqual({
+    status: 'completed',
+    output_file_path,
+    output_length: 5,
+    output_tail: 'done\n',
+    exit_code: 0,
+  });
+});
+
+test('a command that ends in time answers with both outputs in order, and leaves no files', async () => {
+  const { run, files, workspaceRoot } = await terminalForTest();
+  const command = 'pwd; echo --- >&2; printf "\\303"; sleep 0.1; printf "\\251"; exit 3';
+  const stdout = `${workspaceRoot}\n---\né`;
+  expect(await run({ command })).toEqual({ success: false, command, exitCode: 3, stdout, stderr: '' });
+  expect(await run({ command: 'kill -9 $$' })).toMatchObject({ exitCode: 130 });
+  expect(await files()).toEqual([]);
+});
+
+test('an output that is too long for the model is kept whole', async () => {
+  const { run } = await terminalForTest();
+  const result = await run({ command: 'yes "a line" | head -n 500000' });
+  expect(result).toMatchObject({ success: true, output_truncated: true });
+  expect(result.note).toContain('(3,500,000 chars, 500,000 lines)');
+  expect((await stat(result.full_output_path)).size).toBe(3_500_000);
+});
+
+test('a command that cannot start says why', async () => {
+  const { home } = await terminalForTest();
+  const result = await runTerminalCommand({ command: 'true' }, join(home, 'gone'), {});
+  expect(result).toMatchObject({
+    success: false,
+    exitCode: 1,
+    stdout: expect.stringMatching('process error: '),
+  });
+  const tooLong = { command: `true ${'x'.repeat(3_000_000)}` };
+  expect(await runTerminalCommand(tooLong, home, {})).toMatchObject({
+    exitCode: 1,
+    stdout: expect.stringMatching('process error: '),
+  });
+});
+
+test('refuses wrong arguments before anything runs', async () => {
+  const { run, files } = await terminalForTest();
+  expect(await run({ command: '  ' })).toEqual({ success: false, error: 'command is required' });
+  for (const timeout_ms of [0, 1.5, '1000', null]) {
+    const error = 'timeout_ms must be a positive integer';
+    expect(await run({ command: 'true', timeout_ms })).toEqual({ success: false, error });
+  }
+  await expect(run({ command: 'true', notify: { on: 'exit' } })).rejects.toThrow(
+    'Shell notifications are unavailable in this host. Omit notify and use await_shell_task instead.',
+  );
+  expect(await files().catch(() => [])).toEqual([]);
+
+  const { task_id } = await run({ command: 'true', is_background: true, timeout_ms: 0 });
+  for (const [args, message] of [
+    [{}, 'task_id is required'],
+    [{ task_id: 'sh_0' }, 'No background shell task found with id: sh_0'],
+    [{ task_id, wait_ms: '5' }, 'wait_ms must be a non-negative number'],
+    [{ task_id, output_pattern: '(' }, 'Invalid output_pattern regex: '],
+  ] as const) {
+    await expect(awaitShellTask(args)).rejects.toThrow(message);
+  }
+});
+
+test('waits for a pattern in the output, wherever the reads have cut it', async () => {
+  const { run } = await terminalForTest();
+  const command = 'yes "some line" | head -c 3000000; printf "read"; sleep 0.5; echo "y on 80"; sleep 20';
+  const { task_id } = await run({ command, is_background: true });
+  const found = await awaitShellTask({ task_id, output_pattern: 'ready on \\d+$' });
+  expect(found).toMatchObject({ status: 'running', pattern_matched: 'ready on 80' });
+  // No line starts with another letter, although a read does.
+  expect(await awaitShellTask({ task_id, wait_ms: 0, output_pattern: '^[^sr]' })).toMatchObject({
+    pattern_matched: '',
+  });
+  stopBackgroundShellTask(task_id);
+});
+
+test('stopping a command ends all that it has started', async () => {
+  const { run } = await terminalForTest();
+  const onChange = vi.fn();
+  const stopListening = onBackgroundShellTasksChanged(onChange);
+  const { task_id } = await run({
+    command: 'sleep 60 & echo $!; wait',
+    is_background: true,
+    explanation: ' a ',
+  });
+  const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: '^\\d+$' });
+  const child = Number(pattern_matched);
+  expect(isProcessAlive(child)).toBe(true);
+  expect(onChange).toHaveBeenCalledTimes(1);
+
+  expect(stopBackgroundShellTask(task_id)).toBe(true);
+  expect(await awaitShellTask({ task_id })).toMatchObject({ status: 'completed', exit_code: 130 });
+  await vi.waitFor(async () => {
+    // Where nobody collects orphans, it stays behind as a dead entry.
+    const state = await readFile(`/proc/${child}/stat`, 'utf8').catch(() => ') Z');
+    expect(state).toContain(') Z');
+    expect(onChange).toHaveBeenCalledTimes(2);
+  });
+  stopListening();
+  expect(stopBackgroundShellTask(task_id)).toBe(false);
+  const listed = listBackgroundShellTasks().find(task => task.taskId === task_id);
+  expect(listed).toMatchObject({ description: 'a', status: 'completed', exitCode: 130 });
+});
+
+test('a command outlives the application, and the next run finds it', async () => {
+  const { home, workspaceRoot } = await terminalForTest();
+  const program = join(home, 'application.mjs');
+  await build({
+    stdin: {
+      contents: `
+        import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
+        const command = 'echo first; sleep 1; echo second; printf "\\\\n---\\\\nexit_code: 0\\\\n"';
+        const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], {});
+        const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: 'first' });
+        console.log(task_id, pattern_matched);
+        process.exit();`,
+      resolveDir: import.meta.dirname,
+    },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    packages: 'external',
+    outfile: program,
+  });
+  const { stdout } = await promisify(execFile)(process.execPath, [program, workspaceRoot]);
+  const [task_id, matched] = stdout.trim().split(' ');
+  expect(matched).toBe('first');
+  expect(await awaitShellTask({ task_id, wait_ms: 0 })).toMatchObject({ status: 'running' });
+  const ended = await awaitShellTask({ task_id });
+  expect(ended).toMatchObject({
+    status: 'completed',
+    output_tail: 'first\nsecond\n\n---\nexit_code: 0\n',
+  });
+  expect(listBackgroundShellTasks().some(task => task.taskId === task_id)).toBe(false);
+});
+
+test('never waits so long that the answer comes too late', async () => {
+  const { run } = await terminalForTest();
+  const { task_id } = await run({ command: 'sleep 60', is_background: true });
+  vi.useFakeTimers({ toFake: ['Date'] });
+  try {
+    const waiting = awaitShellTask({ task_id, wait_ms: 600_000 });
+    await delay(50);
+    vi.setSystemTime(Date.now() + 100_000);
+    expect(await waiting).toMatchObject({ status: 'running' });
+  } finally {
+    vi.useRealTimers();
+    stopBackgroundShellTask(task_id);
+  }
+});

@@ -1,0 +1,67 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { accessSync, constants, statSync } from 'node:fs';
+import { join } from 'node:path';
+
+/**
+ * Runs a command in the user's shell. Both outputs go straight into the open file, so nothing of them passes
+ * through the application, and the command outlives it.
+ */
+export function spawnInShell(command: string, cwd: string, outputFile: number): ChildProcess {
+  const child = spawn(command, {
+    shell: resolveShell(),
+    cwd,
+    stdio: ['ignore', outputFile, outputFile],
+    windowsHide: true,
+    // A process group of its own can be ended as a whole.
+    detached: process.platform !== 'win32',
+  });
+  child.unref();
+  return child;
+}
+
+export function resolveShell(shellOverride?: string): string {
+  if (process.platform === 'win32') return shellOverride || process.env.ComSpec || 'cmd.exe';
+  const candidates = [shellOverride, process.env.SHELL, '/bin/bash', '/bin/sh'];
+  return candidates.find(path => path?.trim() && isExecutableFile(path)) ?? '/bin/sh';
+}
+
+/** Ends the command and everything that it has started. */
+export function killProcessTree(pid: number, child?: ChildProcess): void {
+  if (pid === 0) return;
+  if (process.platform === 'win32') {
+    // By its full path, or Windows would take one from the current folder.
+    const taskkill = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+    const options = { windowsHide: true, stdio: 'ignore' } as const;
+    spawn(taskkill, ['/pid', String(pid), '/T', '/F'], options).on('error', () => child?.kill());
+    return;
+  }
+  if (!tryKill(-pid)) tryKill(pid);
+}
+
+/** Whether there is such a process, whoever it belongs to. */
+export function isProcessAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
+}
+
+function tryKill(pid: number) {
+  try {
+    return process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has ended by itself.
+    return false;
+  }
+}
+
+function isExecutableFile(path: string) {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,258 @@
+import type { ChildProcess } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { appendFileSync, statSync } from 'node:fs';
+import { appendFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isObject } from '../../protocol/values.ts';
+import type { ShellTaskWatch, WatchedShellTask } from '../chat/chatHost.ts';
+import {
+  getWorkspaceSessionRoot,
+  getWorkspacesStorageRoot,
+  resolveWorkspaceIdentity,
+} from '../storage/identity.ts';
+import type { FilePart } from '../storage/toolOutputs.ts';
+import { isProcessAlive, killProcessTree, spawnInShell } from './shell.ts';
+import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
+
+const KILLED_EXIT_CODE = 130;
+const FAILED_EXIT_CODE = 1;
+
+/** A command as its metadata file describes it. */
+export interface BackgroundShellTask {
+  task_id: string;
+  command: string;
+  cwd: string;
+  /** 0 when it did not start. */
+  pid: number;
+  output_file_path: string;
+  metadata_file_path: string;
+  started_at: string;
+  status: 'running' | 'completed';
+  session_id?: string;
+  description?: string;
+  backgrounded?: boolean;
+  exit_code?: number;
+  ended_at?: string;
+}
+
+export interface NewShellTask {
+  command: string;
+  cwd: string;
+  sessionId?: string;
+  description?: string;
+}
+
+/** What can be asked of any command, also of one from an earlier run of the application. */
+export interface ReadableShellTask {
+  readonly record: Readonly<BackgroundShellTask>;
+  readonly status: 'running' | 'completed';
+  /** Empty when the file can't be read. A command that has ended gets no more output. */
+  findOutput(): Promise<FilePart>;
+}
+
+/** A command that this run of the application has started. */
+export class ShellTask implements ReadableShellTask {
+  readonly record: BackgroundShellTask;
+  /** Settles once its end is recorded in its files. */
+  readonly ended: Promise<void>;
+  readonly #outputStart: number;
+  readonly #child: ChildProcess | undefined;
+  #recordEnd!: () => void;
+  #outputEnd: number | undefined;
+  #watch: ShellTaskWatch | undefined;
+  #recordWrites = Promise.resolve();
+
+  /** Fails only when its files can't be made; a command that doesn't start is one that has failed. */
+  static async start({ command, cwd, sessionId, description }: NewShellTask): Promise<ShellTask> {
+    const taskId = `sh_${randomBytes(8).toString('hex')}`;
+    const identity = await resolveWorkspaceIdentity(cwd);
+    const owner = sessionId ? getWorkspaceSessionRoot(identity, sessionId) : identity.storageRoot;
+    const folder = join(owner, 'terminals');
+    const startedAt = new Date().toISOString();
+    const header = outputHeader(cwd, command, startedAt);
+    const record: BackgroundShellTask = {
+      task_id: taskId,
+      command,
+      cwd,
+      pid: 0,
+      output_file_path: join(folder, `${taskId}.txt`),
+      metadata_file_path: join(folder, `${taskId}.json`),
+      started_at: startedAt,
+      status: 'running',
+      ...(sessionId && { session_id: sessionId }),
+      ...(description && { description }),
+    };
+    await mkdir(folder, { recursive: true });
+    const outputFile = await open(record.output_file_path, 'a');
+    let task: ShellTask;
+    try {
+      await outputFile.appendFile(header);
+      task = new ShellTask(record, Buffer.byteLength(header), outputFile.fd);
+    } finally {
+      // The command has a handle of its own.
+      await outputFile.close();
+    }
+    await task.#recordWrites;
+    return task;
+  }
+
+  private constructor(record: BackgroundShellTask, outputStart: number, outputFile: number) {
+    this.record = record;
+    this.#outputStart = outputStart;
+    this.ended = new Promise(resolve => (this.#recordEnd = resolve));
+    try {
+      const child = spawnInShell(record.command, record.cwd, outputFile);
+      this.#child = child;
+      record.pid = child.pid ?? 0;
+      child.on('exit', (code, signal) =>
+        this.#finish(code ?? (signal ? KILLED_EXIT_CODE : FAILED_EXIT_CODE)),
+      );
+      child.on('error', error => {
+        // Also told when a running one could not be killed.
+        if (child.pid === undefined) this.#finish(FAILED_EXIT_CODE, error);
+      });
+      void this.#writeRecord();
+    } catch (error) {
+      // Such as a command that is longer than the system takes.
+      this.#finish(FAILED_EXIT_CODE, error as Error);
+    }
+  }
+
+  get status(): 'running' | 'completed' {
+    return this.record.status;
+  }
+
+  async findOutput(): Promise<FilePart> {
+    const path = this.record.output_file_path;
+    const start = this.#outputStart;
+    const size = await stat(path).then(
+      file => file.size,
+      () => start,
+    );
+    // Asked after the size: once the file has a footer, the end of the output is known.
+    return { path, start, end: this.#outputEnd ?? size };
+  }
+
+  /** `watch` begins to watch the output, when somebody wants to be told. */
+  moveToBackground(watch?: (task: WatchedShellTask) => ShellTaskWatch | undefined): void {
+    const { task_id: taskId, output_file_path: outputFilePath, exit_code } = this.record;
+    this.record.backgrounded = true;
+    this.#watch = watch?.({ taskId, outputFilePath, outputStart: this.#outputStart });
+    if (this.#outputEnd !== undefined) this.#watch?.finish(exit_code!, this.#outputEnd);
+  }
+
+  /** Ends it with everything that it has started. Its end is recorded as usual. */
+  kill(): void {
+    this.#watch?.cancel();
+    killProcessTree(this.record.pid, this.#child);
+  }
+
+  async deleteFiles(): Promise<void> {
+    for (const path of [this.record.output_file_path, this.record.metadata_file_path]) {
+      // Windows keeps a file that something the command has left behind still writes to.
+      await rm(path, { force: true }).catch(() => {});
+    }
+  }
+
+  /** In one step up to the footer, so that nobody takes the footer for output. */
+  #finish(exitCode: number, failure?: Error) {
+    const { record } = this;
+    if (record.status === 'completed') return;
+    const endedAt = new Date();
+    try {
+      if (failure) appendFileSync(record.output_file_path, `\n[process error: ${failure.message}]\n`);
+      this.#outputEnd = statSync(record.output_file_path).size;
+    } catch {
+      // The file went with its conversation.
+      this.#outputEnd = this.#outputStart;
+    }
+    record.status = 'completed';
+    record.exit_code = exitCode;
+    record.ended_at = endedAt.toISOString();
+    this.#watch?.finish(exitCode, this.#outputEnd);
+    const elapsedMs = Math.max(0, endedAt.getTime() - Date.parse(record.started_at));
+    const footer = outputFooter(exitCode, elapsedMs, record.ended_at);
+    void appendFile(record.output_file_path, footer)
+      .catch(() => {})
+      .then(() => this.#writeRecord())
+      .then(this.#recordEnd);
+  }
+
+  /** One write after another: a command can end before its start is written. */
+  #writeRecord(): Promise<void> {
+    const text = JSON.stringify(this.record, null, 2);
+    this.#recordWrites = this.#recordWrites
+      .then(() => writeFile(this.record.metadata_file_path, text))
+      .catch(() => {});
+    return this.#recordWrites;
+  }
+}
+
+/** Looks for a command of an earlier run of the application in all its folders. */
+export async function findEarlierTask(taskId: string): Promise<ReadableShellTask | undefined> {
+  if (!/^sh_[0-9a-f]{16}$/.test(taskId)) return undefined;
+  for (const folder of await getKnownTerminalOutputDirs()) {
+    const record = await readRecord(join(folder, `${taskId}.json`));
+    if (record) return new EarlierShellTask(record);
+  }
+  return undefined;
+}
+
+export async function getKnownTerminalOutputDirs(): Promise<string[]> {
+  const folders: string[] = [];
+  for (const workspace of await namesIn(getWorkspacesStorageRoot())) {
+    const storageRoot = join(getWorkspacesStorageRoot(), workspace);
+    const sessions = await namesIn(join(storageRoot, 'sessions'));
+    folders.push(join(storageRoot, 'terminals'));
+    folders.push(...sessions.map(session => join(storageRoot, 'sessions', session, 'terminals')));
+  }
+  return folders;
+}
+
+class EarlierShellTask implements ReadableShellTask {
+  readonly record: BackgroundShellTask;
+
+  constructor(record: BackgroundShellTask) {
+    this.record = record;
+  }
+
+  /** Nobody has recorded the end of a command that outlived the application. */
+  get status(): 'running' | 'completed' {
+    const { status, pid } = this.record;
+    return status === 'running' && pid > 0 && isProcessAlive(pid) ? 'running' : 'completed';
+  }
+
+  async findOutput(): Promise<FilePart> {
+    const path = this.record.output_file_path;
+    const hasEnded = this.status === 'completed';
+    return { path, ...(await findOutput(path, hasEnded).catch(() => ({ start: 0, end: 0 }))) };
+  }
+}
+
+async function readRecord(path: string): Promise<BackgroundShellTask | undefined> {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(await readFile(path, 'utf8'));
+  } catch {
+    return undefined;
+  }
+  if (!isObject(stored)) return undefined;
+  const { task_id, output_file_path, metadata_file_path, exit_code, ended_at } = stored;
+  if (!task_id || !output_file_path || !metadata_file_path) return undefined;
+  return {
+    task_id,
+    command: stored.command,
+    cwd: stored.cwd,
+    pid: Number.isInteger(stored.pid) ? stored.pid : 0,
+    output_file_path,
+    metadata_file_path,
+    started_at: stored.started_at,
+    status: stored.status === 'completed' ? 'completed' : 'running',
+    ...(typeof exit_code === 'number' && { exit_code }),
+    ...(typeof ended_at === 'string' && { ended_at }),
+  };
+}
+
+async function namesIn(folder: string) {
+  return readdir(folder).catch(() => []);
+}

@@ -91,9 +91,9 @@ test('messages of 20 MB arrive whole and in their place', async () => {
     const back = orvanteelDesktop.invoke('in-order', text);
     const started = await orvanteelDesktop.invoke('in-order', 'small');
     await back;
-    return [text.length, text.at(-1), ...order, started[0] === text, started[1]];
+    return [text.length, text.at(-1), ...order, ...started];
   });
-  expect(result).toEqual([10_000_000, 'ä', 'big', 'small', true, 'small']);
+  expect(result).toEqual([10_000_000, 'ä', 'big', 'small', 10_000_000, 5]);
 });
 
 test('the page goes nowhere else, but may load anew', async () => {
@@ -133,6 +133,28 @@ test('a frame in the page cannot speak for the page', async () => {
   expect(found).toBeDefined();
   await app.close();
   expect(await readFile(join(home, 'user-data', 'saved.txt'), 'utf8')).toBe('the last draft');
+});
+
+test('scripts that replace built-in functions do not hear what the bridge says', async () => {
+  const app = await launch();
+  const heard = await app.evaluate(async () => {
+    const heard: string[] = [];
+    const listenAt = (holder: any, name: string) => {
+      const original = holder[name];
+      holder[name] = function (...args: unknown[]) {
+        heard[heard.length] = name;
+        return original.apply(this, args);
+      };
+    };
+    for (const name of ['push', 'map', 'forEach', 'slice', 'shift']) listenAt(Array.prototype, name);
+    for (const name of ['get', 'set']) listenAt(Map.prototype, name);
+    for (const name of ['parse', 'stringify']) listenAt(JSON, name);
+    listenAt(Promise.prototype, 'then');
+    listenAt(globalThis, 'structuredClone');
+    await orvanteelDesktop.invoke('echo', { some: ['secret'] });
+    return heard.join();
+  });
+  expect(heard).toBe('');
 });
 
 test('a crashed page is reported and comes back', async () => {

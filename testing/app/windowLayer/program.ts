@@ -50,7 +50,7 @@ channels.handle('ask', async () => {
 });
 const started: unknown[] = [];
 channels.handle('in-order', async (_from, n) => {
-  started.push(n);
+  started.push(typeof n === 'string' ? n.length : n);
   await setTimeout(n % 2 === 1 ? 5 : 0);
   return [...started];
 });

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { inspectRipgrepBinary } from '../programs.ts';
 import { grepHandler } from './grepHandler.ts';
+import type { GrepToolArgs } from './grepOutput.ts';
 
 const numbered = (count: number, text = 'hit') =>
   Array.from({ length: count }, (_, i) => `${text} ${i + 1}\n`).join('');
@@ -56,7 +57,7 @@ const project = {
   'node_modules/m/x.c': 'foo\n',
 };
 
-test.each([
+test.each<[GrepToolArgs, string[]]>([
   [{}, ['..cache/x.c:1:foo', 'src/a.c:2:two foo foo']],
   [{ '-i': true, path: 'src' }, ['src/a.c:2:two foo foo', 'src/b.h:1:Foo']],
   [{ '-C': 1, path: 'src' }, ['src/a.c-1-one', 'src/a.c:2:two foo foo', 'src/a.c-3-three']],
@@ -74,7 +75,7 @@ test.each([
   expect(result.output.split('\n').filter(Boolean).sort()).toEqual([...rows].sort());
 
   // Without ripgrep a multi-line match is known by its first line, and commas between patterns are not understood.
-  if ('multiline' in args || args.glob?.includes(', ')) return;
+  if (args.multiline || String(args.glob).includes(', ')) return;
   allowFallback();
   const slow = await grepHandler({ pattern: 'foo', ...args }, root, { findRipgrep: async () => null });
   expect(slow.engine).toBe('legacy_js');

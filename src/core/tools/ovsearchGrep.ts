@@ -1,0 +1,116 @@
+import { stat } from 'node:fs/promises';
+import { resolve } from 'node:path';
+import { trimmedText } from '../../protocol/values.ts';
+import { dirtyPathsOf, type DirtyPaths } from './dirtyPaths.ts';
+import { formatLimitedGrepOutput, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
+import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
+import { normalizeRipgrepSearchPaths } from './ripgrepSearch.ts';
+import { toWorkspaceRelativePath } from './toolPaths.ts';
+
+/** With as many changed files, bringing the index up to date is quicker than looking at each. */
+const MAX_DIRTY_PATHS = 200;
+
+/** The tool "grep" with the index of the search program. Null when ripgrep has to answer; never fails. */
+export async function tryDesktopOvsearchGrep(
+  args: unknown,
+  workspaceRoot: string,
+): Promise<GrepToolResult | null> {
+  try {
+    return await search(Object(args), workspaceRoot);
+  } catch (error) {
+    debugOvsearch(`using ripgrep (${messageOf(error)})`);
+    return null;
+  }
+}
+
+async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepToolResult | null> {
+  const program = await Ovsearch.find(workspaceRoot);
+  if (!program) {
+    debugOvsearch('binary unavailable; using ripgrep');
+    return null;
+  }
+  const { pattern } = args;
+  if (typeof pattern !== 'string' || !pattern)
+    return { output: '', pattern: '', path: '.', engine: 'ovsearch' };
+  const { searchPaths, displayPath, error } = normalizeRipgrepSearchPaths(args);
+  if (error) {
+    debugOvsearch(`invalid search scope; using ripgrep (${error})`);
+    return null;
+  }
+
+  const dirtyPaths = dirtyPathsOf(workspaceRoot);
+  await dirtyPaths.ensureBaseline(program);
+  const scope = await normalizeOvsearchPaths(searchPaths, workspaceRoot);
+  if (!scope) {
+    debugOvsearch('unsupported search scope; using ripgrep');
+    return null;
+  }
+  const overlay = await overlayFor(dirtyPaths, program);
+  // Only a search that rebuilds may report the rebuild as done.
+  const rebuild = overlay ? undefined : dirtyPaths.requestedRebuild;
+  const options = [
+    ...searchOptions(args, pattern),
+    ...scope.flatMap(path => ['--path', path]),
+    ...(overlay ? overlay.flatMap(path => ['--dirty', path]) : ['--rebuild']),
+  ];
+  const start = performance.now();
+  const answer = await program.search(options);
+  const time = Math.trunc(performance.now() - start);
+  if ('fallback' in answer) {
+    if (answer.indexReady && rebuild !== undefined) dirtyPaths.rebuilt(rebuild);
+    debugOvsearch(`using ripgrep (${answer.fallback})`);
+    return null;
+  }
+  const { rows } = answer;
+  debugOvsearch(
+    `used mode=${args.output_mode || 'content'} rows=${rows.length} time=${time}ms rebuild=${!overlay} dirty=${dirtyPaths.size}`,
+  );
+  if (rebuild !== undefined) dirtyPaths.rebuilt(rebuild);
+  const { output, ...limited } = formatLimitedGrepOutput(rows, args);
+  return { output, pattern, path: displayPath, engine: 'ovsearch', ...limited };
+}
+
+/** Null when the index has to be brought up to date instead. */
+async function overlayFor(dirtyPaths: DirtyPaths, program: Ovsearch): Promise<string[] | null> {
+  if (dirtyPaths.requestedRebuild !== undefined) return null;
+  const overlay = await dirtyPaths.overlay(program);
+  if (dirtyPaths.requestedRebuild !== undefined) return null;
+  if (overlay.length < MAX_DIRTY_PATHS) return overlay;
+  dirtyPaths.requestRebuild();
+  return null;
+}
+
+function searchOptions(args: GrepToolArgs, pattern: string): string[] {
+  const options = ['-e', pattern];
+  if (args['-i']) options.push('-i');
+  if (args.multiline) options.push('--multiline');
+  const isPositive = (value: unknown) => typeof value === 'number' && value > 0;
+  for (const option of isPositive(args['-C']) ? (['-C'] as const) : (['-A', '-B'] as const)) {
+    if (isPositive(args[option])) options.push(option, String(args[option]));
+  }
+  if (typeof args.output_mode === 'string' && args.output_mode)
+    options.push('--output-mode', args.output_mode);
+  const glob = trimmedText(args.glob);
+  const type = trimmedText(args.type);
+  if (glob) options.push('--glob', glob);
+  else if (type) options.push('--type', type);
+  return options;
+}
+
+/** Relative to the workspace; none for all of it. Null for what the program doesn't search. */
+async function normalizeOvsearchPaths(
+  searchPaths: string[],
+  workspaceRoot: string,
+): Promise<string[] | null> {
+  const isAll = (searchPath: string) => searchPath === '.' || searchPath === './';
+  const paths = new Set<string>();
+  for (const searchPath of searchPaths) {
+    if (isAll(searchPath)) continue;
+    const target = resolve(workspaceRoot, searchPath);
+    const path = toWorkspaceRelativePath(resolve(workspaceRoot), target);
+    const status = path === null ? null : await stat(target).catch(() => null);
+    if (path === null || !(status?.isDirectory() || status?.isFile())) return null;
+    paths.add(path);
+  }
+  return searchPaths.some(isAll) ? [] : [...paths];
+}

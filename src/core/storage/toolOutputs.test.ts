@@ -85,3 +85,20 @@ test.each([
 ])('%j has %i lines', (text, lines) => {
   expect(countToolOutputLines(text)).toBe(lines);
 });
+
+test('an output in a file is measured like a text, wherever the reads cut it', async () => {
+  const path = join(await scratchHome(), 'output');
+  // A read takes 64 KiB: the first one ends between "\r" and "\n", the second inside of "é".
+  const text = `${'x'.repeat(65_535)}\r\n${'y'.repeat(65_534)}é\n\rlast`;
+  await writeFile(path, `header${text}footer`);
+  const start = 6;
+  const output = { command: 'ls', stderr: '', exitCode: 0 };
+  const stdout = { path, start, end: start + Buffer.byteLength(text) };
+  const result = await buildTerminalToolResult({ ...owner, ...output, stdout });
+  expect(await readFile(result.full_output_path as string, 'utf8')).toBe(text);
+  expect(result).toEqual(await buildTerminalToolResult({ ...owner, ...output, stdout: text }));
+  const short = { ...stdout, start: stdout.end - 4 };
+  expect(await buildTerminalToolResult({ ...owner, ...output, stdout: short })).toMatchObject({
+    stdout: 'last',
+  });
+});

@@ -8,6 +8,8 @@ import { getWorkspaceSessionRoot, resolveWorkspaceIdentity } from './identity.ts
 const MAX_PREVIEW_CHARS = 2000;
 const MAX_INLINE_MCP_CHARS = 10_000;
 const MAX_INLINE_TERMINAL_CHARS = 15_000;
+const LINE_FEED = 10;
+const CARRIAGE_RETURN = 13;
 
 /** Where an output belongs that is too long to be sent to the model whole. */
 interface OutputOwner {
@@ -124,19 +126,21 @@ function measureText(text: string): MeasuredOutput {
 async function measureFile(part: FilePart): Promise<MeasuredOutput> {
   const decoder = new StringDecoder('utf8');
   const measured = { length: 0, lines: 0, beginning: '' };
-  let lastChar = '';
   const add = (text: string) => {
     measured.length += text.length;
     if (measured.beginning.length <= MAX_INLINE_TERMINAL_CHARS) measured.beginning += text;
-    // The last character is counted with the next piece, for a "\r" may be followed by its "\n" there.
-    const piece = lastChar + text;
-    lastChar = piece.slice(-1);
-    measured.lines += countLineEnds(piece) - countLineEnds(lastChar);
   };
-  for await (const bytes of readPart(part)) add(decoder.write(bytes));
+  let last = LINE_FEED;
+  for await (const bytes of readPart(part)) {
+    for (let index = 0; index < bytes.length; index++) {
+      const byte = bytes[index];
+      if (byte === CARRIAGE_RETURN || (byte === LINE_FEED && last !== CARRIAGE_RETURN)) measured.lines++;
+      last = byte;
+    }
+    add(decoder.write(bytes));
+  }
   add(decoder.end());
-  // It ends the last line, or belongs to one without an end.
-  if (lastChar) measured.lines++;
+  if (last !== LINE_FEED && last !== CARRIAGE_RETURN) measured.lines++;
   return measured;
 }
 
@@ -209,10 +213,6 @@ function inferSuccess(result: unknown): boolean | undefined {
 function buildToolOutputPreview(output: string) {
   const text = normalizeLineEnds(output);
   return text.length > MAX_PREVIEW_CHARS ? `${text.slice(0, MAX_PREVIEW_CHARS - 3)}...` : text;
-}
-
-function countLineEnds(text: string) {
-  return text.match(/\r\n?|\n/g)?.length ?? 0;
 }
 
 function normalizeLineEnds(text: string) {

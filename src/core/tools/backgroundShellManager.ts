@@ -50,7 +50,7 @@ interface StartOptions extends Omit<NewShellTask, 'command' | 'cwd'> {
   notifications?: ShellNotificationSession;
 }
 
-export interface BackgroundedCommand {
+interface BackgroundedCommand {
   success: true;
   background: true;
   task_id: string;

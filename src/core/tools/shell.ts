@@ -19,9 +19,9 @@ export function spawnInShell(command: string, cwd: string, outputFile: number): 
   return child;
 }
 
-export function resolveShell(shellOverride?: string): string {
-  if (process.platform === 'win32') return shellOverride || process.env.ComSpec || 'cmd.exe';
-  const candidates = [shellOverride, process.env.SHELL, '/bin/bash', '/bin/sh'];
+function resolveShell(): string {
+  if (process.platform === 'win32') return process.env.ComSpec || 'cmd.exe';
+  const candidates = [process.env.SHELL, '/bin/bash', '/bin/sh'];
   return candidates.find(path => path?.trim() && isExecutableFile(path)) ?? '/bin/sh';
 }
 

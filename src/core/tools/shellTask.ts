@@ -198,7 +198,7 @@ export async function findEarlierTask(taskId: string): Promise<ReadableShellTask
   return undefined;
 }
 
-export async function getKnownTerminalOutputDirs(): Promise<string[]> {
+async function getKnownTerminalOutputDirs(): Promise<string[]> {
   const folders: string[] = [];
   for (const workspace of await namesIn(getWorkspacesStorageRoot())) {
     const storageRoot = join(getWorkspacesStorageRoot(), workspace);

@@ -121,7 +121,8 @@ async function writeFullFile(path: string, text: string, before: Buffer | null) 
   if (existing && !existing.isFile() && !existing.isDirectory()) {
     throw new Error(`Cannot write ${path}: it is not a regular file.`);
   }
-  const file = await open(path, constants.O_WRONLY | constants.O_CREAT);
+  // In folders like /tmp, others' files can't be opened with O_CREAT even when they may be written.
+  const file = await open(path, existing ? constants.O_WRONLY : constants.O_WRONLY | constants.O_CREAT);
   try {
     await replaceContent(file, Buffer.from(text));
   } catch (error) {

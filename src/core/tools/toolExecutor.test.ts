@@ -1,0 +1,152 @@
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { PlanArtifact } from '../../protocol/plans.ts';
+import type { RunMcpManager, ToolExecutionOptions } from '../chat/chatHost.ts';
+import { executeToolRequest } from './toolExecutor.ts';
+
+async function workspaceForTest(always: Partial<ToolExecutionOptions> = {}) {
+  const root = join(await scratchHome(), 'project');
+  await mkdir(root);
+  await writeFile(join(root, 'keep.txt'), 'mine');
+  return {
+    root,
+    /** Answers the result, or the error as text. */
+    async run(tool: string, args?: any, options: Partial<ToolExecutionOptions> = {}): Promise<any> {
+      const request = { toolId: 't1', toolCallId: 'c1', tool, args, assistantTextStreamed: false };
+      const envelope = await executeToolRequest(request, root, { ...always, ...options });
+      expect(envelope.toolId).toBe('t1');
+      return 'error' in envelope ? envelope.error : envelope.result;
+    },
+  };
+}
+
+test('what changes something waits for consent; a refusal leaves everything as it is', async () => {
+  const onConfirm = vi.fn(async () => false);
+  const mcpManager = { chatAuthTarget: () => undefined } as unknown as RunMcpManager;
+  const { root, run } = await workspaceForTest({ onConfirm, mcpManager });
+  const command = "find . '-delete'";
+  expect(await run('run_terminal_cmd', { command, explanation: 'Tidy up' })).toBe(
+    'User rejected terminal command',
+  );
+  expect(await run('delete_file', { target_file: ' keep.txt ' })).toBe('User rejected file delete');
+  expect(await run('CallMcpTool', { server: ' s ', toolName: 'go', arguments: { a: 1 } })).toBe(
+    'User rejected MCP tool call',
+  );
+  expect(await run('FetchMcpResource', { uri: 'a:b ' })).toBe('User rejected MCP resource fetch');
+  expect(onConfirm.mock.calls).toEqual([
+    [{ kind: 'run_terminal_cmd', title: 'Run terminal command', body: command, details: 'Tidy up' }, 't1'],
+    [{ kind: 'delete_file', title: 'Delete file keep.txt', body: 'The model wants to delete a file.' }, 't1'],
+    [{ kind: 'mcp_tool', title: 'Call MCP tool go', body: 'Server s', details: '{\n  "a": 1\n}' }, 't1'],
+    [{ kind: 'mcp_resource', title: 'Fetch MCP resource', body: 'a:b' }, 't1'],
+  ]);
+  expect(await readFile(join(root, 'keep.txt'), 'utf8')).toBe('mine');
+
+  expect(await run('run_terminal_cmd', { command: 'ls' })).toMatchObject({ stdout: 'keep.txt\n' });
+  expect(onConfirm).toHaveBeenCalledTimes(4);
+  expect(await run('delete_file', { target_file: 'keep.txt' }, { onConfirm: undefined })).toBe(
+    'User rejected file delete',
+  );
+  expect(await run('delete_file', { target_file: 'keep.txt' }, { autoApprove: true })).toMatchObject({
+    success: true,
+  });
+});
+
+test('a failure of any kind is answered as an error', async () => {
+  const { run } = await workspaceForTest();
+  expect(await run('AskQuestion')).toBe('Unknown or unsupported tool: AskQuestion');
+  expect(await run('toString')).toBe('Unknown or unsupported tool: toString');
+  expect(await run('str_replace_editor', { file_path: 'keep.txt' })).toBe('old_string must be a string');
+  expect(await run('AskQuestions', {})).toContain('not available');
+  const onAskQuestion = async () => Promise.reject(new Error());
+  const question = { id: 'a', prompt: 'b', options: [{ id: 'c', label: 'd' }] };
+  expect(await run('AskQuestions', { questions: [question] }, { onAskQuestion })).toBe(
+    'Tool execution failed',
+  );
+  const mistaken = { ...question, options: [] };
+  expect(await run('AskQuestions', { questions: [question, mistaken] }, { onAskQuestion })).toBe(
+    'AskQuestions question "a" must include at least one option. Free-text follow-up questions are not supported.',
+  );
+});
+
+test('every conversation has its own list of todos', async () => {
+  const { run } = await workspaceForTest();
+  const write = async (sessionId: string | undefined, args: object) =>
+    (await run('todo_write', args, { sessionId })).todos;
+  await write('one', { todos: [{ id: 'a', content: 'A' }, { id: 'c' }] });
+  await write('two', { todos: [{ id: 'x' }] });
+  expect(await write('one', { merge: true, todos: [{ id: 'b' }, { id: 'a', status: 'completed' }] })).toEqual(
+    [{ id: 'a', content: 'A', status: 'completed' }, { id: 'c' }, { id: 'b' }],
+  );
+  expect(await write('two', { merge: true, todos: [] })).toEqual([{ id: 'x' }]);
+  expect(await write(undefined, { merge: true, todos: [] })).toEqual([]);
+});
+
+test('two plans of one name are two files', async () => {
+  const { root, run } = await workspaceForTest();
+  vi.useFakeTimers({ now: new Date(2026, 0, 2, 3, 4, 5), toFake: ['Date'] });
+  const plans: PlanArtifact[] = await Promise.all([
+    run('CreatePlan', { plan: 'Text\n # Add Login Flow! \n## Steps' }),
+    run('CreatePlan', {
+      name: 'Add login flow',
+      todos: [
+        { content: 'a', id: 't1' },
+        { content: 'b', id: 2 },
+      ],
+    }),
+  ]).finally(() => vi.useRealTimers());
+  expect(plans.map(plan => plan.path).sort()).toEqual([
+    '.orvanteel/plans/20260102-030405-add-login-flow-2.plan.md',
+    '.orvanteel/plans/20260102-030405-add-login-flow.plan.md',
+  ]);
+  expect(plans.map(plan => plan.markdown)).toEqual([
+    '# Add Login Flow!\n\nText\n # Add Login Flow! \n## Steps\n',
+    '# Add login flow\n\n## Todos\n- [ ] a (`t1`)\n- [ ] b\n',
+  ]);
+  for (const { path, markdown } of plans) expect(await readFile(join(root, path), 'utf8')).toBe(markdown);
+  expect(await run('CreatePlan', { todos: [{ content: ' ' }] })).toContain(
+    'CreatePlan requires at least one',
+  );
+});
+
+test('pictures of an MCP result become files inside the folder for them', async () => {
+  const image = (text: string) => ({ type: 'image', data: Buffer.from(text).toString('base64') });
+  const text = { type: 'text', text: 'Hi' };
+  const content = [image('one'), text, { ...image('two'), mimeType: 'image/JPEG' }, { type: 'image' }];
+  const mcpManager = { callTool: async () => ({ content }) } as unknown as RunMcpManager;
+  const { root, run } = await workspaceForTest({ mcpManager, confirmMcp: false });
+  const { content: items, savedFiles } = await run('CallMcpTool', { server: '..', toolName: '../a b' });
+  expect(items).toEqual([
+    { type: 'image', filePath: savedFiles[0].path, mimeType: 'image/png', size: 3 },
+    text,
+    { type: 'image', filePath: savedFiles[1].path, mimeType: 'image/JPEG', size: 3 },
+    { type: 'image' },
+  ]);
+  const folder = '.orvanteel/mcp-outputs/mcp-server';
+  expect(savedFiles[0].path).toMatch(new RegExp(`^${folder}/\\.\\.-a-b-[-\\dTZ]+\\.png$`));
+  expect(await readdir(join(root, folder))).toHaveLength(2);
+  expect(await readFile(join(root, savedFiles[1].path), 'utf8')).toBe('two');
+});
+
+test('a server that wants a sign-in gets it before or after the call', async () => {
+  let url: string | undefined = 'https://s.example';
+  const callTool = vi.fn(async () => {
+    url = 'https://s.example';
+    throw new Error('Authentication required');
+  });
+  const mcpManager = { chatAuthTarget: () => url, callTool } as unknown as RunMcpManager;
+  const onMcpAuthentication = vi.fn(async () => {
+    url = undefined;
+    return 'Authenticated.';
+  });
+  const { run } = await workspaceForTest({ mcpManager, onMcpAuthentication, autoApprove: true });
+  const call = (toolName: string) => run('CallMcpTool', { server: 's', toolName });
+  expect(await call('go')).toBe('Requested tool was not run. Authenticated.');
+  expect(callTool).not.toHaveBeenCalled();
+  expect(await call('orvanteel_authenticate')).toContain('No authentication request is pending.');
+  expect(await call('go')).toBe('Requested tool did not complete. Authenticated.');
+  url = 'https://s.example';
+  expect(await call('orvanteel_authenticate')).toBe('Authenticated.');
+  expect(onMcpAuthentication).toHaveBeenCalledWith('s', 'https://s.example');
+});

@@ -1,0 +1,92 @@
+import type { ApprovalRequest } from '../../protocol/prompts.ts';
+import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import { trimmedText } from '../../protocol/values.ts';
+import type { ToolExecutionOptions } from '../chat/chatHost.ts';
+import { validateAskQuestionsArgs } from './askQuestions.ts';
+import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
+import { createPlanFile } from './createPlanFile.ts';
+import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
+import { globFileSearchHandler } from './globHandler.ts';
+import { grepHandler } from './grepHandler.ts';
+import { listDirHandler } from './listDir.ts';
+import { callMcpTool, fetchMcpResource, listMcpResources } from './mcpTools.ts';
+import { readFileHandler } from './readFile.ts';
+import { isSafeReadOnlyCommand } from './safeCommands.ts';
+import { searchReplaceHandler } from './searchReplace.ts';
+import { executeTodoWrite } from './todoList.ts';
+import type { ToolCall } from './toolCall.ts';
+
+const toolByName: Record<string, (call: ToolCall) => unknown> = {
+  read_file: ({ args, workspaceRoot }) => readFileHandler(args, workspaceRoot),
+  write_file: ({ args, workspaceRoot, options }) => writeFileHandler(args, workspaceRoot, options),
+  delete_file: async ({ args, workspaceRoot, options, confirm }) => {
+    const title = `Delete file ${trimmedText(args?.target_file)}`;
+    await confirm(
+      { kind: 'delete_file', title, body: 'The model wants to delete a file.' },
+      'User rejected file delete',
+    );
+    return deleteFileHandler(args, workspaceRoot, options);
+  },
+  list_dir: ({ args, workspaceRoot }) => listDirHandler(args, workspaceRoot),
+  grep: ({ args, workspaceRoot }) => grepHandler(args, workspaceRoot),
+  glob_file_search: ({ args, workspaceRoot }) => globFileSearchHandler(args, workspaceRoot),
+  search_replace: ({ args, workspaceRoot, options }) => searchReplaceHandler(args, workspaceRoot, options),
+  run_terminal_cmd: async ({ args, toolId, workspaceRoot, options, confirm }) => {
+    const details = typeof args?.explanation === 'string' ? args.explanation : undefined;
+    await confirm(
+      { kind: 'run_terminal_cmd', title: 'Run terminal command', body: trimmedText(args?.command), details },
+      'User rejected terminal command',
+    );
+    const { sessionId, notifications } = options;
+    return runTerminalCommand(args, workspaceRoot, { sessionId, notifications, toolId });
+  },
+  await_shell_task: ({ args, options }) => awaitShellTask(args, options.notifications),
+  todo_write: ({ args, options }) => executeTodoWrite(args, options.sessionId),
+  AskQuestions: ({ args, toolId, options }) => {
+    if (!options.onAskQuestion) {
+      throw new Error('AskQuestions is not available in this execution context');
+    }
+    const mistake = validateAskQuestionsArgs(args);
+    if (mistake) throw new Error(mistake);
+    return options.onAskQuestion(args, toolId);
+  },
+  CreatePlan: ({ args, workspaceRoot }) => createPlanFile(workspaceRoot, args),
+  CallMcpTool: callMcpTool,
+  ListMcpResources: listMcpResources,
+  FetchMcpResource: fetchMcpResource,
+};
+
+/** What this machine offers to the model, in this order. */
+export const CLI_SUPPORTED_TOOLS: readonly string[] = Object.keys(toolByName);
+
+/** Runs a tool for the model. Never fails: what goes wrong is the envelope's error. */
+export async function executeToolRequest(
+  { toolId, tool, args }: ToolRequest,
+  workspaceRoot: string,
+  options: Partial<ToolExecutionOptions>,
+): Promise<ToolResultEnvelope> {
+  const name = normalizeToolName(tool);
+  if (!Object.hasOwn(toolByName, name)) return { toolId, error: `Unknown or unsupported tool: ${name}` };
+  const confirm = async (request: ApprovalRequest, refusal: string) => {
+    if (!(await confirmIfNeeded(options, toolId, request, workspaceRoot))) throw new Error(refusal);
+  };
+  try {
+    return { toolId, result: await toolByName[name]!({ args, toolId, workspaceRoot, options, confirm }) };
+  } catch (error) {
+    return { toolId, error: (error as Error | null)?.message || 'Tool execution failed' };
+  }
+}
+
+/** True when the request may run. */
+export async function confirmIfNeeded(
+  { autoApprove, confirmMcp, onConfirm }: Partial<ToolExecutionOptions>,
+  toolId: string,
+  request: ApprovalRequest,
+  workspaceRoot: string,
+): Promise<boolean> {
+  const { kind, body } = request;
+  if (autoApprove) return true;
+  if (kind === 'run_terminal_cmd' && isSafeReadOnlyCommand(body, workspaceRoot)) return true;
+  if ((kind === 'mcp_tool' || kind === 'mcp_resource') && confirmMcp === false) return true;
+  return (await onConfirm?.(request, toolId)) ?? false;
+}

@@ -25,6 +25,7 @@ export class Application implements App {
   readonly #channels: Channels;
   readonly #beforeQuit = new Emitter<[event: { cancel(): void }]>();
   readonly #secondInstance = new Emitter();
+  readonly #activated = new Emitter();
   readonly #allWindowsClosed = new Emitter();
   #name = 'Orvanteel';
   #userDataDir: string | null = null;
@@ -58,7 +59,11 @@ export class Application implements App {
   }
 
   async lock() {
-    const lock = await InstanceLock.take(this.userDataDir, () => this.#secondInstance.emit());
+    const lock = await InstanceLock.take(this.userDataDir, () => {
+      this.#secondInstance.emit();
+      // Clicks in the dock go to the browser; starting the application again is how its user asks for a window.
+      if (process.platform === 'darwin') this.#activated.emit();
+    });
     this.#lock = lock ? 'taken' : 'refused';
     if (lock) this.#held.push(lock);
     return lock !== null;
@@ -85,10 +90,8 @@ export class Application implements App {
   readonly onSecondInstance = this.#secondInstance.on;
   readonly onAllWindowsClosed = this.#allWindowsClosed.on;
 
-  // Neither can be had: the dock shows the browser, which keeps its own icon and clicks.
-  onActivate() {
-    return () => {};
-  }
+  readonly onActivate = this.#activated.on;
+  // The dock shows the browser, which keeps its own icon.
   setDockIcon() {}
 
   async #end(code: number) {

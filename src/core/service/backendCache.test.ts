@@ -67,9 +67,11 @@ test('what was asked for before the account changed is neither answered nor kept
   const askOld = vi.fn(() => new Promise<{ user: Record<string, unknown> }>(resolve => (answer = resolve)));
   const old = getAuthProfileWithCache({ getAuthProfile: askOld }, url);
   await vi.waitFor(() => expect(askOld).toHaveBeenCalled());
+  // This one still reads the file.
+  const later = getAuthProfileWithCache({ getAuthProfile: async () => ({ user: {} }) }, url);
   await clearBackendCache(['authProfile', 'plans']);
   answer({ user: { name: 'Previous' } });
-  expect(await old).toBeNull();
+  expect(await Promise.all([old, later])).toEqual([null, null]);
 
   const getAuthProfile = async () => ({ user: { name: 'New' } });
   expect(await getAuthProfileWithCache({ getAuthProfile }, url)).toEqual({ user: { name: 'New' } });

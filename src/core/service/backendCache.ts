@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BackendBootstrap } from '../../protocol/backend.ts';
+import { isObject } from '../../protocol/values.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder, readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
 import type { BackendClient } from './backendClient.ts';
@@ -71,9 +72,10 @@ async function getWithCache<T extends object>(
   load: () => Promise<T | null>,
   { cacheOnly = false, allowExpired = false, allowExpiredOnFailure = true }: CachedReadOptions = {},
 ): Promise<T | null> {
+  // Noted before any wait: the account that the loader asks for may be gone after it.
+  const generation = generationOf(key);
   const cached = await readCachedValue<T>(key, backendUrl, allowExpired || cacheOnly);
   if (cached || cacheOnly) return cached;
-  const generation = generationOf(key);
   const request = JSON.stringify([key, normalizeBaseUrl(backendUrl), generation, allowExpiredOnFailure]);
   const pending = pendingReads.get(request) as Promise<T | null> | undefined;
   if (pending) return pending;
@@ -136,7 +138,7 @@ function updateCache(change: (cache: BackendCacheFile) => false | void): Promise
 
 async function readCache(): Promise<BackendCacheFile> {
   const content = await readJsonFile(cachePath(), 'load', '[Desktop] Failed to read backend cache:');
-  return isObject(content) && !Array.isArray(content) ? (content as BackendCacheFile) : {};
+  return isObject(content) ? content : {};
 }
 
 function cachePath() {
@@ -150,8 +152,4 @@ function generationOf(key: BackendCacheKey) {
 function isRefusal(error: unknown) {
   const { statusCode, status } = Object(error) as { statusCode?: unknown; status?: unknown };
   return [401, 403].includes(Number(statusCode ?? status));
-}
-
-function isObject(value: unknown): value is object {
-  return typeof value === 'object' && value !== null;
 }

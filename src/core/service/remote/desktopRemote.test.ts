@@ -291,6 +291,18 @@ test('prompts are answered on the dashboard, but for those that need the window'
   ]);
 });
 
+test('settings changed while remote control begins hold for the turns from the dashboard', async () => {
+  const { enable, host, emit, started } = await remoteForTest();
+  const prepared = await host.prepare(sessionId);
+  host.prepare.mockImplementationOnce(async () => {
+    emit({ type: 'session_meta', meta: { mode: 'ask' } });
+    return prepared;
+  });
+  const dashboard = await enable();
+  await dashboard.message('Hi');
+  await vi.waitFor(() => expect(started).toMatchObject([{ mode: 'ask', model: 'auto' }]));
+});
+
 test('after a lost connection the dashboard gets again what waits for an answer', async () => {
   const { remote, enable, open, offerPlan } = await remoteForTest();
   const dashboard = await enable();

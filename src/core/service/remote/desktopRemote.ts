@@ -75,6 +75,8 @@ class RemoteEntry {
   readonly answers = new Map<string, PromptAnswer>();
   readonly seenMessageIds = new Set<unknown>();
   session: MirroredSession | undefined;
+  /** What has changed while the session was being loaded. */
+  readonly earlyMeta: Partial<MirroredSession> = {};
   models: ModelDescriptor[] = [];
   /** Set once the conversation is registered; before that nothing is sent. */
   client: Client | undefined;
@@ -142,6 +144,7 @@ export class DesktopRemote {
   async #open(entry: RemoteEntry, { session, availableModels, options }: PreparedRemote) {
     const { workspaceRoot, model, mode, title } = session;
     entry.session = { workspaceRoot, model, mode, title };
+    this.#applySessionMeta(entry, entry.earlyMeta);
     entry.models = availableModels;
     const client = this.#create({
       ...options,
@@ -250,7 +253,7 @@ export class DesktopRemote {
   }
 
   #applySessionMeta(entry: RemoteEntry, meta: Record<string, unknown>) {
-    if (!entry.session) return;
+    if (!entry.session) return void Object.assign(entry.earlyMeta, meta);
     const before = entry.session;
     // Other fields may be told as well; the presence, made of the session, must not carry them.
     const {

@@ -55,7 +55,8 @@ export async function startCallbackReceiver(options: CallbackReceiverOptions): P
     async waitForCallback(timeoutMs, signal) {
       let timer: NodeJS.Timeout | undefined;
       const timeout = new Promise<never>((_resolve, reject) => {
-        timer = setTimeout(() => reject(new Error(timeoutMessage)), timeoutMs);
+        // A wait that was given up must not keep the application from ending.
+        timer = setTimeout(() => reject(new Error(timeoutMessage)), timeoutMs).unref();
       });
       try {
         return await untilAborted(Promise.race([received, timeout]), signal);

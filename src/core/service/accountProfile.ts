@@ -1,4 +1,5 @@
 import type { AuthProfile, PublicPlan } from '../../protocol/backend.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
 
 const PAYING_STATUSES = ['active', 'trialing', 'past_due'];
 const BADGES = ['current', 'recommended', 'available'] as const;
@@ -9,11 +10,11 @@ export function normalizeAuthProfile(payload: unknown): AuthProfile {
   const document = asRecord(payload);
   const user = asRecord(document.user);
   const subscription = asRecord(document.subscription);
-  const email = pickString(user.email);
-  const name = pickString(user.name) || deriveNameFromEmail(email);
-  const avatarUrl = [user.avatarUrl, user.avatar_url, user.picture].map(pickString).find(Boolean);
-  const planStatus = pickString(subscription.status);
-  const planName = planNameOf(pickString(user.planName), pickString(subscription.planName), planStatus);
+  const email = trimmedText(user.email);
+  const name = trimmedText(user.name) || deriveNameFromEmail(email);
+  const avatarUrl = [user.avatarUrl, user.avatar_url, user.picture].map(trimmedText).find(Boolean);
+  const planStatus = trimmedText(subscription.status);
+  const planName = planNameOf(trimmedText(user.planName), trimmedText(subscription.planName), planStatus);
   return {
     signedIn: Boolean(email || name || planName),
     ...(name && { name }),
@@ -32,10 +33,10 @@ export function normalizePublicPlans(payload: unknown): PublicPlan[] {
 
 export function normalizePlan(entry: unknown): PublicPlan | null {
   const plan = asRecord(entry);
-  const id = pickString(plan.id);
-  const name = pickString(plan.name);
+  const id = trimmedText(plan.id);
+  const name = trimmedText(plan.name);
   if (!id || !name) return null;
-  const description = pickString(plan.description);
+  const description = trimmedText(plan.description);
   const priceUsd = pickNumber(plan.priceUsd);
   const includedBalanceUsd = pickNumber(plan.includedBalanceUsd);
   return {
@@ -64,15 +65,11 @@ function deriveNameFromEmail(email: string) {
   return words.map(([first, ...rest]) => first.toUpperCase() + rest.join('')).join(' ');
 }
 
-function pickString(value: unknown) {
-  return typeof value === 'string' ? value.trim() : '';
-}
-
 function pickNumber(value: unknown) {
   const number = typeof value === 'string' ? Number.parseFloat(value) : value;
   return typeof number === 'number' && Number.isFinite(number) ? number : null;
 }
 
-function asRecord(value: unknown) {
-  return (typeof value === 'object' && value !== null ? value : {}) as Record<string, unknown>;
+function asRecord(value: unknown): Record<string, unknown> {
+  return isObject(value) ? value : {};
 }

@@ -1,6 +1,7 @@
 import { Agent, fetch, Headers, type RequestInit, type Response } from 'undici';
 import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
 import type { ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import { isObject } from '../../protocol/values.ts';
 import { formatBackendError, httpError, type BackendAuthFailure } from './backendErrors.ts';
 import type { ChatRequest, TitleRequest } from './chatRequest.ts';
 import { ChatStream, type ChatStreamCallbacks } from './chatStream.ts';
@@ -42,7 +43,7 @@ export interface AuthorizedAnswer {
 }
 
 /** Kept as received, so any field may be missing or wrong. */
-export interface AuthProfile {
+export interface AccountDocument {
   user?: BackendUser;
   subscription?: { status?: string; planName?: string; [key: string]: unknown };
   [key: string]: unknown;
@@ -206,15 +207,15 @@ export class BackendClient {
 
   async getBootstrap(signal?: AbortSignal): Promise<BackendBootstrap | null> {
     try {
-      return recordOrNull(await this.#get('/api/bootstrap', signal));
+      return objectOrNull(await this.#get('/api/bootstrap', signal));
     } catch {
       return null;
     }
   }
 
-  async getAuthProfile(): Promise<AuthProfile | null> {
+  async getAuthProfile(): Promise<AccountDocument | null> {
     try {
-      return recordOrNull(await this.#get('/api/v1/auth/me', AbortSignal.timeout(AUTH_PROFILE_TIMEOUT_MS)));
+      return objectOrNull(await this.#get('/api/v1/auth/me', AbortSignal.timeout(AUTH_PROFILE_TIMEOUT_MS)));
     } catch (error) {
       console.error('Error fetching auth profile:', error);
       return null;
@@ -225,7 +226,7 @@ export class BackendClient {
     try {
       const answer = await this.#get('/api/v1/plans');
       if (answer === undefined) return null;
-      const list = recordOrNull(answer);
+      const list = objectOrNull(answer);
       return Array.isArray(list?.plans) ? (list as PlanList) : { plans: [] };
     } catch (error) {
       console.error('Error fetching plans:', error);
@@ -322,8 +323,7 @@ const jsonPost = (body: unknown) => ({
   body: JSON.stringify(body),
 });
 
-const recordOrNull = (value: unknown) =>
-  typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, any> | null) : null;
+const objectOrNull = (value: unknown) => (isObject(value) ? value : null);
 
 function classify(response: Response): AuthorizedAnswer {
   if (response.status === 401) return { response, authFailure: 'sign_in_required' };

@@ -117,7 +117,7 @@ test('nothing is read while a callback is at work, nor after an error', async ()
   const order: string[] = [];
   const { turn, ended, named } = await chatting(
     raw(
-      'event: retry_reset\ndata: {}\n\nevent: token\ndata: {"delta":"a"}\n\n' +
+      'event: retry_reset\ndata: null\n\nevent: token\ndata: {"delta":"a"}\n\n' +
         'event: error\ndata: {"message":"Out of order","retryable":"true","statusCode":"429"}\n\n' +
         'event: token\ndata: {"delta":"b"}\n\n',
     ),

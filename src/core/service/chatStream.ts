@@ -7,6 +7,7 @@ import type {
   ToolRequest,
   ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
+import { isObject } from '../../protocol/values.ts';
 import {
   formatBackendError,
   getBackendAuthFailure,
@@ -175,7 +176,7 @@ export class ChatStream {
   /** An event that can't be read, or whose callback fails, costs only itself. */
   async #handleSSEEvent(event: ServerSentEvent) {
     try {
-      await this.#act(event.name, parseData(event.data));
+      await this.#act(event.name, dataOf(event));
     } catch (error) {
       logEventFailure(error);
     }
@@ -205,7 +206,7 @@ export class ChatStream {
       case 'tool_request':
         return this.#answerToolRequest(data);
       case 'usage':
-        if (isRecord(data.usage)) callbacks.onUsage?.(data.usage, textIn(data.model));
+        if (isObject(data.usage)) callbacks.onUsage?.(data.usage, textIn(data.model));
         return;
       case 'summary':
         return callbacks.onSummary?.(data);
@@ -279,10 +280,12 @@ export class ChatStream {
 /** Whatever the service sent; nothing about its fields is certain. */
 type EventData = Record<string, any>;
 
-function parseData(text: string): EventData {
+function dataOf({ name, data: text }: ServerSentEvent): EventData {
   const data: unknown = JSON.parse(text);
-  if (!isRecord(data)) throw new Error(`The data is not an object: ${text.slice(0, 200)}`);
-  return data;
+  if (isObject(data)) return data;
+  // This one says everything with its name.
+  if (name === 'retry_reset') return {};
+  throw new Error(`The data is not an object: ${text.slice(0, 200)}`);
 }
 
 function toolStepOf(data: EventData) {
@@ -312,8 +315,6 @@ function fileEditProgressOf({ tool, label, filePath, receivedChars, lines }: Eve
 
 const logEventFailure = (error: unknown) => console.error('[BackendClient] Error parsing SSE event:', error);
 
-const isRecord = (value: unknown): value is Record<string, any> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
 const textIn = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const listIn = (value: unknown): any[] | undefined => (Array.isArray(value) ? value : undefined);
 const isAbortError = (error: unknown) => error instanceof Error && error.name === 'AbortError';

@@ -12,3 +12,14 @@ export interface FilePreview {
   image?: { mime: string; size: number; dataUrl?: string };
   readOnly?: true;
 }
+
+/** One row of a folder's listing. */
+export interface WorkspaceEntry {
+  name: string;
+  /** Absolute. */
+  path: string;
+  /** From the workspace on, with "/" between the names. */
+  relativePath: string;
+  /** A link counts as a file, also one to a folder. */
+  type: 'directory' | 'file';
+}

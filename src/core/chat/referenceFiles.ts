@@ -1,9 +1,10 @@
-import { realpath, writeFile } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { isAbsolute, join, resolve } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
 import type { FilePreview } from '../../protocol/workspaceFiles.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
+import { overwriteTextFile } from '../workspace/workspaceFiles.ts';
 import type { ChatHost } from './chatHost.ts';
 import { requireSession } from './sessionWrites.ts';
 
@@ -31,7 +32,7 @@ export async function writeReferenceFile(host: ReferenceFileHost, request: unkno
   if (typeof content !== 'string') throw new Error('File content must be text.');
   const { path, readOnly } = await authorizeReferenceFile(host, request);
   if (readOnly) throw new Error('This file is open read-only.');
-  await writeFile(path, content);
+  await overwriteTextFile(path, content);
   return host.workspace.readFilePreview(path, path);
 }
 

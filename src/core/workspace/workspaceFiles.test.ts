@@ -1,0 +1,130 @@
+import { chmod, link, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import {
+  listWorkspaceEntries,
+  readWorkspaceFile,
+  resolveWorkspaceCreationPath,
+  resolveWorkspacePath,
+  writeWorkspaceFile,
+} from './workspaceFiles.ts';
+
+const OUTSIDE = 'Path is outside the workspace.';
+
+test('lists folders first, each group as people sort names, without build output', async () => {
+  const root = await workspaceWith({
+    'node_modules/a.js': '',
+    'dist/a.js': '',
+    build: '',
+    '.DS_Store': '',
+    '.gitignore': '',
+    'b/inside.txt': '',
+    'Zoo.txt': '',
+    'alpha.txt': '',
+    'Éclair.txt': '',
+    'Beta.txt': '',
+  });
+  await symlink(join(root, 'b'), join(root, 'folder link'));
+  const entries = await listWorkspaceEntries(root);
+  expect(entries.map(({ name, type }) => `${type} ${name}`)).toEqual([
+    'directory b',
+    'file .gitignore',
+    'file alpha.txt',
+    'file Beta.txt',
+    'file Éclair.txt',
+    'file folder link',
+    'file Zoo.txt',
+  ]);
+  expect(await listWorkspaceEntries(root, 'b')).toEqual([
+    { name: 'inside.txt', path: join(root, 'b/inside.txt'), relativePath: 'b/inside.txt', type: 'file' },
+  ]);
+});
+
+test('keeps paths inside the workspace', () => {
+  const root = join(tmpdir(), 'project');
+  expect(resolveWorkspacePath(root, '')).toBe(root);
+  expect(resolveWorkspacePath(root, 'sub/../..x')).toBe(join(root, '..x'));
+  expect(resolveWorkspacePath(root, join(root, 'x'))).toBe(join(root, 'x'));
+  for (const path of ['..', '../x', 'sub/../../project2/x', tmpdir()]) {
+    expect(() => resolveWorkspacePath(root, path), path).toThrow(OUTSIDE);
+  }
+});
+
+test.each([
+  // name, size, what is filled in: truncated, binary, length of the text, whether the picture comes whole
+  ['text.txt', 600 * 1024, true, false, 512 * 1024, undefined],
+  ['small.SVG', 1024 * 1024, true, false, 512 * 1024, true],
+  ['large.svg', 3 * 1024 * 1024, true, false, 512 * 1024, false],
+  ['small.png', 1000, false, true, 0, true],
+  ['large.png', 20 * 1024 * 1024 + 1, false, true, 0, false],
+])('previews %s of %i bytes', async (name, size, truncated, binary, length, isWholePicture) => {
+  const root = await workspaceWith({ [name]: 'a'.repeat(size) });
+  const preview = await readWorkspaceFile(root, name);
+  expect(preview).toMatchObject({ path: join(root, name), relativePath: name, truncated, binary });
+  expect(preview.content).toHaveLength(length);
+  if (isWholePicture === undefined) expect(preview.image).toBeUndefined();
+  else {
+    expect(preview.image!.size).toBe(size);
+    const base64 = preview.image!.dataUrl?.replace(/^data:image\/(png|svg\+xml);base64,/, '');
+    expect(base64 && Buffer.from(base64, 'base64').length).toBe(isWholePicture ? size : undefined);
+  }
+});
+
+test('text in another encoding opens, cannot be saved, and keeps its bytes', async () => {
+  const latin1 = Buffer.from([0x63, 0x61, 0x66, 0xe9]);
+  const root = await workspaceWith({ 'café.txt': latin1, 'utf8.txt': 'café', 'zeros.bin': 'a\0\xe9' });
+  expect(await readWorkspaceFile(root, 'café.txt')).toMatchObject({ content: 'caf\ufffd', readOnly: true });
+  await expect(writeWorkspaceFile(root, 'café.txt', 'caf\ufffd!')).rejects.toThrow('not UTF-8');
+  expect(await readFile(join(root, 'café.txt'))).toEqual(latin1);
+  expect(await readWorkspaceFile(root, 'utf8.txt')).not.toHaveProperty('readOnly');
+  expect(await readWorkspaceFile(root, 'zeros.bin')).toMatchObject({ binary: true });
+});
+
+test('saves in place, and two saves at once never mix', async () => {
+  const root = await workspaceWith({ 'run.sh': 'old' });
+  await chmod(join(root, 'run.sh'), 0o755);
+  await link(join(root, 'run.sh'), join(root, 'other name.sh'));
+  const long = 'long '.repeat(300_000);
+  const short = 'ä\n';
+  await Promise.all([writeWorkspaceFile(root, 'run.sh', long), writeWorkspaceFile(root, 'run.sh', short)]);
+  expect([long, short]).toContain(await readFile(join(root, 'other name.sh'), 'utf8'));
+  await writeWorkspaceFile(root, 'run.sh', long);
+  expect(await writeWorkspaceFile(root, 'run.sh', short)).toMatchObject({ content: short, truncated: false });
+});
+
+test('saving reaches only existing files inside the workspace', async () => {
+  const root = await workspaceWith({ 'folder/a.txt': 'a' });
+  const outside = await workspaceWith({ 'secret.txt': 'untouched' });
+  await symlink(join(outside, 'secret.txt'), join(root, 'link.txt'));
+  expect(await readWorkspaceFile(root, 'link.txt')).toMatchObject({ content: 'untouched' });
+  await expect(writeWorkspaceFile(root, 'link.txt', 'x')).rejects.toThrow(OUTSIDE);
+  await expect(writeWorkspaceFile(root, 'folder', 'x')).rejects.toThrow('Selected path is not a file.');
+  await expect(writeWorkspaceFile(root, 'new.txt', 'x')).rejects.toThrow('ENOENT');
+  await expect(readFile(join(root, 'new.txt'))).rejects.toThrow('ENOENT');
+  expect(await readFile(join(outside, 'secret.txt'), 'utf8')).toBe('untouched');
+});
+
+test('something new is created only where no link leads out of the workspace', async () => {
+  const root = await workspaceWith({ 'real/a.txt': '' });
+  const outside = await workspaceWith({});
+  await symlink(outside, join(root, 'away'));
+  await symlink(join(root, 'real'), join(root, 'near'));
+  expect(await resolveWorkspaceCreationPath(root, 'a/b/c.txt')).toBe(join(root, 'a/b/c.txt'));
+  expect(await resolveWorkspaceCreationPath(root, 'near/c.txt')).toBe(join(root, 'near/c.txt'));
+  await expect(resolveWorkspaceCreationPath(root, 'away/b/c.txt')).rejects.toThrow(
+    'Path follows a symbolic link outside the workspace.',
+  );
+  await expect(resolveWorkspaceCreationPath(root, '.')).rejects.toThrow(OUTSIDE);
+  await expect(resolveWorkspaceCreationPath(join(root, 'gone'), 'a')).rejects.toThrow('ENOENT');
+});
+
+async function workspaceWith(files: Record<string, string | Buffer>) {
+  const root = await realpath(await mkdtemp(join(tmpdir(), 'workspace-')));
+  onTestFinished(() => rm(root, { recursive: true }));
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), content);
+  }
+  return root;
+}

@@ -1,0 +1,185 @@
+import { isUtf8 } from 'node:buffer';
+import { open, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
+import { dirname, extname, join, relative, resolve } from 'node:path';
+import type { FilePreview, WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
+import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { inFileOrder } from '../storage/jsonFile.ts';
+import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
+import { compareNames } from './nameOrder.ts';
+
+const MAX_PREVIEW_BYTES = 512 * 1024;
+const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
+const MAX_SVG_PREVIEW_BYTES = 2 * 1024 * 1024;
+
+const SVG_TYPE = 'image/svg+xml';
+const IMAGE_TYPES = new Map([
+  ['.png', 'image/png'],
+  ['.jpg', 'image/jpeg'],
+  ['.jpeg', 'image/jpeg'],
+  ['.gif', 'image/gif'],
+  ['.webp', 'image/webp'],
+  ['.bmp', 'image/bmp'],
+  ['.ico', 'image/x-icon'],
+  ['.avif', 'image/avif'],
+  ['.svg', SVG_TYPE],
+]);
+
+const HIDDEN_NAMES = new Set([
+  '.git',
+  'node_modules',
+  'dist',
+  'build',
+  '.next',
+  '.cache',
+  'coverage',
+  '.DS_Store',
+]);
+
+/** The absolute path; fails when it leaves the workspace. Looks at no file, so links may still lead elsewhere. */
+export function resolveWorkspacePath(workspaceRoot: string, relativePath: string): string {
+  const root = resolve(workspaceRoot);
+  const target = resolve(root, relativePath || '.');
+  refuseOutside(root, target);
+  return target;
+}
+
+/** Where a new file or folder may be created; fails when that is outside the workspace, also by way of a link. */
+export async function resolveWorkspaceCreationPath(
+  workspaceRoot: string,
+  relativePath: string,
+): Promise<string> {
+  const root = resolve(workspaceRoot);
+  const target = resolveWorkspacePath(root, relativePath);
+  const realRoot = await realpath(root);
+  // The folders that don't exist yet can't be links, so the first one that exists decides.
+  for (let folder = dirname(target); ; folder = dirname(folder)) {
+    refuseOutside(root, folder);
+    let realFolder: string;
+    try {
+      realFolder = await realpath(folder);
+    } catch (error) {
+      if (isMissingFileError(error) && folder !== root) continue;
+      throw error;
+    }
+    if (isOutsideWorkspace(realRoot, realFolder)) {
+      throw new Error('Path follows a symbolic link outside the workspace.');
+    }
+    return target;
+  }
+}
+
+/** One level of a folder: folders first, without what is built, downloaded or git's own. */
+export async function listWorkspaceEntries(
+  workspaceRoot: string,
+  relativePath = '',
+): Promise<WorkspaceEntry[]> {
+  const root = resolve(workspaceRoot);
+  const folder = resolveWorkspacePath(root, relativePath);
+  const entries = await readdir(folder, { withFileTypes: true });
+  return entries
+    .filter(({ name }) => !HIDDEN_NAMES.has(name))
+    .map((entry): WorkspaceEntry => {
+      const path = join(folder, entry.name);
+      return {
+        name: entry.name,
+        path,
+        relativePath: toPosix(relative(root, path)),
+        type: entry.isDirectory() ? 'directory' : 'file',
+      };
+    })
+    .sort((left, right) =>
+      left.type === right.type
+        ? compareNames(left.name, right.name)
+        : Number(left.type === 'file') - Number(right.type === 'file'),
+    );
+}
+
+/** Follows links wherever they lead. */
+export async function readWorkspaceFile(workspaceRoot: string, relativePath: string): Promise<FilePreview> {
+  const target = resolveWorkspacePath(workspaceRoot, relativePath);
+  return readFilePreview(target, toPosix(relative(resolve(workspaceRoot), target)));
+}
+
+/** Takes any absolute path. */
+export async function readFilePreview(target: string, displayPath: string): Promise<FilePreview> {
+  const size = await sizeOfFile(target);
+  const mime = IMAGE_TYPES.get(extname(target).toLowerCase());
+  const file = { path: target, relativePath: displayPath };
+
+  if (mime && mime !== SVG_TYPE) {
+    const image = size <= MAX_IMAGE_BYTES ? { dataUrl: dataUrlOf(mime, await readFile(target)) } : {};
+    return { ...file, content: '', truncated: false, binary: true, image: { mime, size, ...image } };
+  }
+
+  const isWholeSvg = mime === SVG_TYPE && size <= MAX_SVG_PREVIEW_BYTES;
+  const bytes = await readStart(target, isWholeSvg ? size : Math.min(size, MAX_PREVIEW_BYTES));
+  const preview: FilePreview = {
+    ...file,
+    content: bytes.toString('utf8', 0, MAX_PREVIEW_BYTES),
+    truncated: size > MAX_PREVIEW_BYTES,
+    binary: bytes.includes(0),
+  };
+  if (mime) preview.image = { mime, size, ...(isWholeSvg && { dataUrl: dataUrlOf(mime, bytes) }) };
+  // Text in another encoding: its accented letters are lost in `content`, and saving that would lose them on disk.
+  if (!preview.binary && !preview.truncated && !isUtf8(bytes)) preview.readOnly = true;
+  return preview;
+}
+
+/** Writes over an existing file, which must lie inside the workspace also when links are followed. */
+export async function writeWorkspaceFile(
+  workspaceRoot: string,
+  relativePath: string,
+  content: string,
+): Promise<FilePreview> {
+  const target = resolveWorkspacePath(workspaceRoot, relativePath);
+  const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspaceRoot)), realpath(target)]);
+  refuseOutside(realRoot, realTarget);
+  await overwriteTextFile(realTarget, content);
+  return readWorkspaceFile(workspaceRoot, relativePath);
+}
+
+/** Takes the real path of any file. Written in place, so that the file keeps its rights, owner and hard links. */
+export function overwriteTextFile(path: string, content: string): Promise<void> {
+  // Two writes at once could leave the beginning of one and the end of the other.
+  return inFileOrder(path, async () => {
+    const size = await sizeOfFile(path);
+    if (size <= MAX_PREVIEW_BYTES) {
+      const present = await readStart(path, size);
+      if (!present.includes(0) && !isUtf8(present)) {
+        throw new Error('This file is not UTF-8 text. Saving it here would damage its special characters.');
+      }
+    }
+    await writeFile(path, content);
+  });
+}
+
+function refuseOutside(root: string, path: string) {
+  if (isOutsideWorkspace(root, path)) throw new Error('Path is outside the workspace.');
+}
+
+async function sizeOfFile(path: string): Promise<number> {
+  const status = await stat(path);
+  if (!status.isFile()) throw new Error('Selected path is not a file.');
+  return status.size;
+}
+
+/** Fewer bytes when the file has become shorter. */
+async function readStart(path: string, length: number): Promise<Buffer> {
+  const file = await open(path);
+  try {
+    const bytes = Buffer.alloc(length);
+    let filled = 0;
+    while (filled < length) {
+      const { bytesRead } = await file.read(bytes, filled, length - filled, filled);
+      if (bytesRead === 0) break;
+      filled += bytesRead;
+    }
+    return bytes.subarray(0, filled);
+  } finally {
+    await file.close();
+  }
+}
+
+function dataUrlOf(mime: string, bytes: Buffer): string {
+  return `data:${mime};base64,${bytes.toString('base64')}`;
+}

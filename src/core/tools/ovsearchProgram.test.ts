@@ -1,0 +1,49 @@
+import { chmod, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { Ovsearch, setOvsearchInstallation } from './ovsearchProgram.ts';
+
+test('an installed application never takes the search program from the project it was started in', async () => {
+  const base = await realpath(await mkdtemp(join(tmpdir(), 'ovsearch-')));
+  onTestFinished(() => rm(base, { recursive: true }));
+  const program = (path: string) => programAt(join(base, path));
+  await program('project/target/release/ovsearch');
+  const folder = join(base, 'project/a/b/c');
+  await mkdir(folder, { recursive: true });
+  const cwd = vi.spyOn(process, 'cwd').mockReturnValue(folder);
+  onTestFinished(() => cwd.mockRestore());
+  const resourcesDir = join(base, 'resources');
+  onTestFinished(() => setOvsearchInstallation({ resourcesDir, packaged: true }));
+
+  const whoAnswers = async () => {
+    const answer = await (await Ovsearch.find(base))?.search([]);
+    return answer && 'rows' in answer ? answer.rows[0] : null;
+  };
+  setOvsearchInstallation({ resourcesDir, packaged: true });
+  expect(await whoAnswers()).toBeNull();
+  setOvsearchInstallation({ resourcesDir, packaged: false });
+  expect(await whoAnswers()).toBe(join(base, 'project/target/release/ovsearch'));
+  await program('resources/ovsearch');
+  expect(await whoAnswers()).toBe(join(base, 'resources/ovsearch'));
+  vi.stubEnv('OVSEARCH_PATH', join(base, 'gone'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await whoAnswers()).toBe(join(base, 'resources/ovsearch'));
+  vi.stubEnv('OVSEARCH_PATH', await program('mine'));
+  expect(await whoAnswers()).toBe(join(base, 'mine'));
+});
+
+test('an answer with more paths than were asked about is refused', async () => {
+  const base = await mkdtemp(join(tmpdir(), 'ovsearch-'));
+  onTestFinished(() => rm(base, { recursive: true }));
+  const program = new Ovsearch(await programAt(join(base, 'ovsearch')), base);
+  await expect(program.searchablePaths(['a'])).rejects.toThrow('filter-paths returned too much output');
+});
+
+/** It answers everything with its own path. */
+async function programAt(path: string) {
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, '#!/bin/sh\necho "$0"\ncat > /dev/null\n');
+  await chmod(path, 0o755);
+  return path;
+}

@@ -1,3 +1,5 @@
+import { isObject } from './values.ts';
+
 /** A tab of the panel beside the chat, as it is kept with the conversation. */
 export type StoredWorkbenchTab = { id: string; title: string } & (
   | { kind: 'files' | 'changes'; workspaceRoot: string; workspaceName: string }
@@ -85,10 +87,6 @@ export function lastPathSegment(path: string): string {
   // A backslash is an ordinary character in the names of POSIX paths.
   const separator = path.startsWith('/') ? /\/+/ : /[\\/]+/;
   return path.split(separator).findLast(Boolean) ?? '';
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 function isFilled(value: unknown): value is string {

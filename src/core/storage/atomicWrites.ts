@@ -45,11 +45,17 @@ export async function createFolder(path: string): Promise<void> {
 export async function syncFolder(path: string): Promise<void> {
   // Windows can't flush a folder; its file systems journal the names themselves.
   if (process.platform === 'win32') return;
-  const folder = await open(path, 'r');
   try {
-    await folder.sync();
-  } finally {
-    await folder.close();
+    const folder = await open(path, 'r');
+    try {
+      await folder.sync();
+    } finally {
+      await folder.close();
+    }
+  } catch (error) {
+    // Some file systems can't flush a folder, and one that may be entered but not listed can't be opened.
+    const { code } = error as NodeJS.ErrnoException;
+    if (!['EINVAL', 'ENOTSUP', 'ENOSYS', 'EACCES', 'EPERM'].includes(code ?? '')) throw error;
   }
 }
 

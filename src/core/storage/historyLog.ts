@@ -1,4 +1,5 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { onOneLine } from '../../protocol/values.ts';
 
 // The log of a conversation's messages: one event a line, replayed from the top. It is the only
 // stored copy of the messages, so whatever can be read of a damaged log is kept.
@@ -258,7 +259,7 @@ export function reconcileDisplayTexts(
 /** The title that a log records at its first turn, from what the user typed. */
 export function buildHistoryTitle(text: string): string {
   const firstLine = text.split('\n').find(line => line.trim() !== '') ?? '';
-  const title = firstLine.replace(/\s+/g, ' ').trim();
+  const title = onOneLine(firstLine);
   if (title === '') return 'Recovered Chat';
   return title.length <= 48 ? title : `${title.slice(0, 45)}...`;
 }

@@ -150,6 +150,7 @@ export class HistoryLogFiles {
     try {
       await file.writeFile(lines);
       await file.sync();
+      if (state.identity.size === 0) await syncFolder(folder);
       identity = identityOf(await file.stat());
     } catch (error) {
       // The caller is told that nothing was written, and would write the same again.
@@ -158,7 +159,6 @@ export class HistoryLogFiles {
     } finally {
       await file.close();
     }
-    if (state.identity.size === 0) await syncFolder(folder);
     this.#stateBySessionId.set(sessionId, {
       ...stateAfter(state, events),
       eventCount: state.eventCount + events.length,

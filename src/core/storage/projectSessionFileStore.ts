@@ -152,13 +152,17 @@ export class ProjectSessionFileStore {
       .map(metadataOf);
   }
 
-  /** The conversations' folders; the stamp changes whenever the state file does. */
+  /** The conversations' folders; the stamp changes whenever the state file does. Writes under way are waited for. */
   async listStateFiles(): Promise<{ folderName: string; stamp: string }[]> {
+    await Promise.all(this.#pendingWriteBySessionId.values());
     await this.initialize();
     const listed = await Promise.all(
       (await this.#sessionFolderNames()).map(async folderName => {
         const path = join(this.#sessionsFolder, folderName, this.#stateFileName);
-        const stats = await stat(path).catch(() => null);
+        const stats = await stat(path).catch(error => {
+          if (!isMissingFileError(error)) this.#warnOfStateFile(folderName, error);
+          return null;
+        });
         return (
           stats && { folderName, stamp: [stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join(' ') }
         );
@@ -522,9 +526,13 @@ export class ProjectSessionFileStore {
     try {
       return await this.#readStateFile(join(this.#sessionsFolder, folderName));
     } catch (error) {
-      console.warn(`[SessionStorage] Invalid ${this.#stateFileName} state for ${folderName}:`, error);
+      this.#warnOfStateFile(folderName, error);
       return null;
     }
+  }
+
+  #warnOfStateFile(folderName: string, error: unknown) {
+    console.warn(`[SessionStorage] Invalid ${this.#stateFileName} state for ${folderName}:`, error);
   }
 
   async #sessionFolderNames() {

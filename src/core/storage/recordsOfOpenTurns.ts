@@ -44,7 +44,9 @@ export class RecordsOfOpenTurns {
       if (BOOKKEEPING_FIELDS.includes(name)) continue;
       if (!isDeepStrictEqual(open.record[name], record[name])) return false;
     }
-    open.record = record;
+    // The caller may go on altering the rest of what it gave.
+    const { updatedAt, messageCount } = record;
+    open.record = { ...open.record, updatedAt, messageCount };
     open.isWritten = false;
     return true;
   }

@@ -1,6 +1,7 @@
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
+import { onOneLine } from '../../protocol/values.ts';
 import { sameWorkspacePath } from './identity.ts';
 import type { StoredSessionRecord } from './projectSessionFileStore.ts';
 import {
@@ -49,7 +50,7 @@ export function toSummary(record: StoredSessionRecord, projectRoot: string): Des
   };
   if (isNeverSubmittedSummary(summary) && hasMeaningfulDraft(record)) {
     summary.draft = true;
-    const preview = text(record.composerDraftText).trim().replace(/\s+/g, ' ').slice(0, DRAFT_PREVIEW_LENGTH);
+    const preview = onOneLine(text(record.composerDraftText)).slice(0, DRAFT_PREVIEW_LENGTH);
     if (preview) summary.draftPreview = preview;
   }
   return summary;

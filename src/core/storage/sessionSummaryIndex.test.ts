@@ -1,5 +1,5 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { DesktopSessionStore } from './desktopSessionStore.ts';
@@ -30,4 +30,29 @@ test('after a restart only the conversations that have changed are read for the 
   expect(summaries).toHaveLength(2);
   expect(summaries).toEqual(expect.arrayContaining([kept, { ...renamed, title: 'Plans' }]));
   expect(read.mock.calls.flat().sort()).toEqual([renamed.id, damaged.id].sort());
+});
+
+test('the sidebar shows a change that is still being written, whatever became of the stored entries', async () => {
+  const project = join(await scratchHome(), 'project');
+  await mkdir(project);
+  const store = new DesktopSessionStore();
+  const { id } = await store.saveSession(await store.createSession({ workspaceRoot: project }));
+  const index = join(
+    dirname((await store.storeForWorkspace(project)).store.getSessionDirectory(id)),
+    '..',
+    'desktop-summaries.json',
+  );
+  const titles = async (from: DesktopSessionStore) =>
+    (await from.listSessionSummaries(project)).map(({ title }) => title);
+  await titles(store);
+
+  const renaming = store.updateSession(id, { title: 'Plans' });
+  expect(await titles(store)).toEqual(['Plans']);
+  await renaming;
+  const { version, entries } = JSON.parse(await readFile(index, 'utf8'));
+  entries[0][1].summary = { id };
+  for (const damaged of [entries, [1]]) {
+    await writeFile(index, JSON.stringify({ version, entries: damaged }));
+    expect(await titles(new DesktopSessionStore())).toEqual(['Plans']);
+  }
 });

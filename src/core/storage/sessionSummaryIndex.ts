@@ -1,4 +1,5 @@
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
+import { isObject } from '../../protocol/values.ts';
 import { readJsonFile, writeJsonAtomic } from './jsonFile.ts';
 import type { ProjectSessionFileStore, StoredSessionRecord } from './projectSessionFileStore.ts';
 import { toSummary } from './sessionSummaries.ts';
@@ -63,8 +64,9 @@ export class SessionSummaryIndex {
       'load',
       '[SessionStorage] Reading every conversation anew:',
     )) as { version?: unknown; entries?: unknown } | null | undefined;
-    const isUsable = content?.version === INDEX_VERSION && Array.isArray(content.entries);
-    return new Map<string, IndexEntry>(isUsable ? (content.entries as [string, IndexEntry][]) : []);
+    const { version, entries } = content ?? {};
+    const isUsable = version === INDEX_VERSION && Array.isArray(entries) && entries.every(isIndexEntry);
+    return new Map<string, IndexEntry>(isUsable ? entries : []);
   }
 
   async #remember(entries: Map<string, IndexEntry>, known: Map<string, IndexEntry>) {
@@ -76,6 +78,15 @@ export class SessionSummaryIndex {
       console.warn('[SessionStorage] Could not store the list of conversations:', error);
     });
   }
+}
+
+function isIndexEntry(value: unknown): value is [string, IndexEntry] {
+  const [folderName, entry] = Array.isArray(value) ? (value as unknown[]) : [];
+  if (!isObject(entry) || !isObject(entry.summary)) return false;
+  const { id, title, workspaceRoot, projectRoot, createdAt, updatedAt } = entry.summary;
+  return [folderName, entry.stamp, id, title, workspaceRoot, projectRoot, createdAt, updatedAt].every(
+    text => typeof text === 'string',
+  );
 }
 
 /** Otherwise its summary depends on more than the state file: the project that asks, or the time. */

@@ -5,6 +5,7 @@ import { request as httpsRequest } from 'node:https';
 import { connect, type AddressInfo } from 'node:net';
 import { basename, dirname, extname, join, sep } from 'node:path';
 import type { Duplex } from 'node:stream';
+import { Emitter } from './emitter.ts';
 import { PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 import { decodePicture } from './pictures.ts';
 import { plainIcon } from './plainIcon.ts';
@@ -53,7 +54,7 @@ export class PageServer {
   /** Awaited before the first script of a page runs: puts the bridge in place. */
   beforeScripts: () => Promise<void> = async () => {};
   /** The page's document could not be had. */
-  onDocumentFailed: (error: Error) => void = error => console.error(error);
+  readonly documentFailed = new Emitter<[error: Error]>();
   readonly #textByPath = new Map<string, string>();
   readonly #server = createServer((request, response) => void this.#answer(request, response));
 
@@ -134,8 +135,8 @@ export class PageServer {
         await this.#forward(new URL(url.pathname + url.search, this.source.url), response);
       else await this.#sendFile(this.source.file, url.pathname, response);
     } catch (error) {
-      if (request.url === '/' || request.url === START_PATH) this.onDocumentFailed(error as Error);
-      else console.error(`Could not serve ${request.url} to the page:`, error);
+      if (request.url === '/' || request.url === START_PATH) this.documentFailed.emit(error as Error);
+      console.error(`Could not serve ${request.url} to the page:`, error);
       if (!response.headersSent) response.writeHead(500);
       response.end();
     }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { WindowBrowser } from './windowBrowser.ts';
+import type { Off } from '../protocol/off.ts';
 import { AppPageView } from './appPage.ts';
 import { AppWindowView } from './appWindow.ts';
 import { ConnectionClosedError, type Connection, type Session } from './connection.ts';
@@ -74,18 +75,17 @@ export class WindowHost {
   /** Resolves when the page has loaded. */
   async load(source: PageSource) {
     const { server } = this.#browser;
-    server.source = source;
+    const offs: Off[] = [];
     const loaded = new Promise<void>((resolve, reject) => {
-      server.onDocumentFailed = reject;
-      const offs = [
+      server.source = source;
+      offs.push(
+        server.documentFailed.on(reject),
         this.gone.on(() => reject(new Error('The window was closed before its page had loaded.'))),
-        this.pageStarted.on(() => {
-          offs.push(this.session.on('Page.loadEventFired', () => resolve()));
-        }),
-      ];
-      const stop = () => offs.forEach(off => off());
-      this.#loadEnded = stop;
+        this.pageStarted.on(() => offs.push(this.session.on('Page.loadEventFired', () => resolve()))),
+      );
     });
+    // Opening may fail first, and then nobody waits for the page.
+    loaded.catch(() => {});
     try {
       if (this.#opening) {
         await this.#opening;
@@ -96,11 +96,9 @@ export class WindowHost {
       }
       await loaded;
     } finally {
-      loaded.catch(() => {});
-      this.#loadEnded();
+      offs.forEach(off => off());
     }
   }
-  #loadEnded = () => {};
 
   /** Asks the page to go, so that it can save what it holds. */
   async close() {

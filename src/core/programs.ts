@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcessByStdio } from 'node:child_process';
 import { constants } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
+import type { Readable } from 'node:stream';
 
 /**
  * The absolute path of a program such as "git", or null. Started by its bare name with a project as working
@@ -29,6 +30,16 @@ export async function inspectRipgrepBinary(): Promise<RipgrepBinary | null> {
   if (bundled && (await isExecutableFile(bundled))) return { path: bundled, source: 'bundled' };
   const path = await findProgram('rg');
   return path && (await runs(path, '--version')) ? { path, source: 'path' } : null;
+}
+
+export function startRipgrep(
+  path: string,
+  args: string[],
+  folder: string,
+): ChildProcessByStdio<null, Readable, Readable> {
+  // The user's own ripgrep settings are for the terminal; some of them would garble the output.
+  const { RIPGREP_CONFIG_PATH: _, ...env } = process.env;
+  return spawn(path, args, { cwd: folder, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
 }
 
 export async function isExecutableFile(path: string): Promise<boolean> {

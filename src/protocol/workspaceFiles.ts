@@ -23,3 +23,28 @@ export interface WorkspaceEntry {
   /** A link counts as a file, also one to a folder. */
   type: 'directory' | 'file';
 }
+
+export interface TextSearchResult {
+  files: TextSearchFile[];
+  /** The matching lines in `files`. */
+  matchCount: number;
+  fileCount: number;
+  /** There are more matches than these. */
+  truncated: boolean;
+}
+
+export interface TextSearchFile {
+  relativePath: string;
+  matches: TextSearchMatch[];
+}
+
+export interface TextSearchMatch extends LinePreview {
+  /** From 1. */
+  line: number;
+}
+
+export interface LinePreview {
+  text: string;
+  /** Start and end of what matched, in `text`. */
+  ranges: [start: number, end: number][];
+}

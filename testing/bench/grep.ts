@@ -40,7 +40,8 @@ for (const [what, pattern, mode] of [
   });
 }
 
-function createdProject() {
+/** A project of 30,000 files, made once. */
+export function createdProject() {
   return (project ??= createProject());
 }
 

@@ -1,8 +1,8 @@
-import { spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from '../chat/chatHost.ts';
+import { startRipgrep } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import {
   countOfRowsThatMatter,
@@ -118,14 +118,7 @@ export function runRipgrep(
   enoughRows = Infinity,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    // The user's own ripgrep settings are for the terminal; some of them would garble the output.
-    const { RIPGREP_CONFIG_PATH: _, ...env } = process.env;
-    const child = spawn(rgPath, args, {
-      cwd: workspaceRoot,
-      env,
-      stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
-    });
+    const child = startRipgrep(rgPath, args, workspaceRoot);
     let errors = '';
     let failure: unknown;
     const hasEnough = () => rows.count >= enoughRows;
@@ -161,7 +154,7 @@ export function runRipgrep(
 }
 
 /** Node's own readline also ends lines at signs that may stand within them. */
-class LineSplitter {
+export class LineSplitter {
   readonly #onLine: (line: string) => void;
   /** The beginning of a line that hasn't ended. Joined only once, since lines can be long. */
   #pieces: string[] = [];
@@ -179,5 +172,11 @@ class LineSplitter {
       this.#onLine(line.endsWith('\r') ? line.slice(0, -1) : line);
     }
     if (start < text.length) this.#pieces.push(text.slice(start));
+  }
+
+  /** For the rest of an output whose last line may lack its end. */
+  end(text: string) {
+    this.push(text);
+    if (this.#pieces.length > 0) this.push('\n');
   }
 }

@@ -1,0 +1,34 @@
+import { inspectRipgrepBinary, startRipgrep } from '../../src/core/programs.ts';
+import { searchWorkspaceText, textSearchArgs } from '../../src/core/workspace/workspaceTextSearch.ts';
+import { compare } from '../bench.ts';
+import { createdProject } from './grep.ts';
+
+for (const [what, query, matchCount] of [
+  ['a rare name', 'rareName', 100],
+  ['a common word', 'return', 500],
+] as const) {
+  compare({
+    name: `search the text of 30,000 files for ${what}`,
+    yardstickName: 'ripgrep alone to as many matches',
+    aim: 1.15,
+    rounds: 21,
+    ours: async () => {
+      const result = await searchWorkspaceText(await createdProject(), query);
+      if (result.matchCount !== matchCount) throw new Error(`${result.matchCount} matches were found.`);
+    },
+    yardstick: async () => {
+      const { path } = (await inspectRipgrepBinary())!;
+      const ripgrep = startRipgrep(path, textSearchArgs(query), await createdProject());
+      let found = 0;
+      await new Promise<void>(resolve => {
+        ripgrep.once('close', () => resolve());
+        ripgrep.stdout.on('data', (chunk: Buffer) => {
+          found += chunk.toString('latin1').split('{"type":"match"').length - 1;
+          if (found <= matchCount) return;
+          ripgrep.kill();
+          resolve();
+        });
+      });
+    },
+  });
+}

@@ -46,7 +46,11 @@ channels.handle('desktop:bootstrap', async (): Promise<DesktopBootstrap> => {
 });
 channels.handle('desktop:pick-repository', async ({ window }) => {
   const folder = window && (await platform.dialogs.pickFolder({ title: 'Open Folder', parent: window }));
-  return folder ? { ...(await repositories.upsert(folder)), sessions: [] } : null;
+  if (!folder) return null;
+  return {
+    repository: await repositories.upsert(folder),
+    session: await conversations.create({ workspaceRoot: folder }),
+  };
 });
 channels.handle('desktop:create-session', (_from, input) => conversations.create(input));
 channels.handle('desktop:start-chat', (_from, input) => conversations.start(input));

@@ -1,5 +1,6 @@
-import type { OrvanteelDesktop } from '../protocol/desktopApi.ts';
+import type { OrvanteelDesktop, OrvanteelHost } from '../protocol/desktopApi.ts';
 
 declare global {
   const orvanteelDesktop: OrvanteelDesktop;
+  const orvanteelHost: OrvanteelHost;
 }

@@ -1,8 +1,46 @@
-import type { DesktopBootstrap, RepositoryGroup } from './backend.ts';
+import type { BackendStateUpdate, DesktopBootstrap, RepositoryRecord } from './backend.ts';
+import type { BackgroundTaskOutput, BackgroundTaskSummary } from './backgroundTasks.ts';
+import type { BrowserCommand, BrowserControlState, BrowserEvent, BrowserWorkbenchSync } from './browser.ts';
 import type { ChatEvent } from './chatEvent.ts';
+import type { CodexAccountList, CodexUsageReading } from './codexAccounts.ts';
 import type { ChatMode, DesktopSession } from './conversation.ts';
+import type {
+  GitActionResult,
+  GitChangesSnapshot,
+  GitDiffScope,
+  GitFileDiff,
+  GitIndexAction,
+  GitSyncAction,
+  GitWorktree,
+} from './git.ts';
 import type { InlineImage, MessageReference, TabMention } from './messages.ts';
 import type { Off } from './off.ts';
+import type { MenuAction, PaneAction } from './paneShortcuts.ts';
+import type {
+  PluginChange,
+  PluginConnectionAction,
+  PluginInspection,
+  PluginListSnapshot,
+} from './plugins.ts';
+import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from './prompts.ts';
+import type { RemoteState } from './remote.ts';
+import type { PluginConnectionState, SlashCatalog } from './settingsRequests.ts';
+import type {
+  SideChatAttachments,
+  SideChatEdit,
+  SideChatListEntry,
+  SideChatUpdate,
+  SideTurnView,
+} from './sideChats.ts';
+import type { TerminalEvent, TerminalPlacement, TerminalRecord } from './terminals.ts';
+import type { UpdateState } from './updates.ts';
+import type {
+  FilePreview,
+  QuickOpenHit,
+  TextSearchResult,
+  WorkspaceChangeEvent,
+  WorkspaceEntry,
+} from './workspaceFiles.ts';
 
 export interface StartChatInput {
   sessionId: string;
@@ -70,14 +108,265 @@ export type SessionUiStatePatch = Partial<
   >
 >;
 
-/** The page's way to the main process: the global `orvanteelDesktop`. */
+export interface RebindSkillReferencesInput {
+  /** The conversation that the draft moves to. */
+  sessionId: string;
+  /** The folder that the draft was written in. */
+  fromWorkspaceRoot: string;
+  references: MessageReference[];
+}
+
+export type OpenReferenceSourceInput = { sessionId: string } & (
+  { kind: 'command'; slug: string } | { kind: 'skill'; id: string }
+);
+
+/** Where the text of a command or a skill lies; outside the workspace its path is absolute. */
+export type ReferenceSource =
+  { ok: true; relativePath: string } | { ok: true; externalPath: string } | { ok: false; error: string };
+
+export interface UpdateConfigInput {
+  defaultModel?: string;
+  defaultMode?: ChatMode;
+  autoApprove?: boolean;
+}
+
+export interface CreateTerminalInput {
+  sessionId: string;
+  /** "dock" when left out. */
+  placement?: TerminalPlacement;
+  cols?: number;
+  rows?: number;
+  title?: string;
+  colorScheme?: 'light' | 'dark';
+}
+
+/** Anywhere in a workspace; its folders are told apart by "/". */
+export interface WorkspacePath {
+  workspaceRoot: string;
+  relativePath: string;
+}
+
+export type DoneOrError = { ok: true } | { ok: false; error: string };
+/** `relativePath` is that of the new or renamed entry. */
+export type WorkspaceEntryChange =
+  { ok: true; relativePath: string } | { ok: false; relativePath: string; error: string };
+
+type InWorkspace<Input = object> = { workspaceRoot: string } & Input;
+type InSession<Input = object> = { sessionId: string } & Input;
+
+/**
+ * The page's way to the main process: the global `orvanteelDesktop`. A request that fails rejects with the
+ * handler's error behind the words "Error invoking remote method '<channel>': ".
+ */
 export interface OrvanteelDesktop {
+  /** "darwin", "win32", "linux". */
   readonly platform: string;
+
+  // ------------------------------------------------------------ window and updates
+  /** Opens one of the application menu's parts; resolves when it has closed. Only on Windows, like the next. */
+  showWindowMenu(input: { index: number; x: number; y: number }): Promise<void>;
+  /** The colours of the window's own buttons, each "#" and six hex digits. */
+  setWindowChrome(input: { color: string; symbolColor: string }): Promise<void>;
+  getUpdateState(): Promise<UpdateState>;
+  /** Asks the user first. */
+  installUpdate(): Promise<void>;
+  onUpdateState(fn: (state: UpdateState) => void): Off;
+
+  // ------------------------------------------------------------ start and sign-in
   bootstrap(): Promise<DesktopBootstrap>;
-  /** Asks for a folder; null when the user cancelled. */
-  pickRepository(): Promise<RepositoryGroup | null>;
+  /** Has the events and prompts of runs that wait for the user sent again. */
+  restoreRuns(): Promise<void>;
+  login(): Promise<DesktopBootstrap>;
+  logout(): Promise<DesktopBootstrap>;
+
+  // ------------------------------------------------------------ projects and conversations
+  /** Asks for a folder, and begins a conversation there; null when the user cancelled. */
+  pickRepository(input?: {
+    model?: string;
+  }): Promise<{ repository: RepositoryRecord; session: DesktopSession } | null>;
+  removeRepository(repositoryId: string): Promise<{ ok: true }>;
   createSession(input: CreateSessionInput): Promise<DesktopSession>;
+  createWorktreeSession(input: CreateWorktreeSessionInput): Promise<DesktopSession>;
+  /** False when it is being deleted already. */
+  deleteSideChat(id: string, child: string): Promise<boolean>;
+  onSideUpdate(fn: (change: SideChatUpdate) => void): Off;
+  listSideChats(id: string): Promise<SideChatListEntry[]>;
+  /** Gets the id of the conversation that they belong to. */
+  onSideChatsChanged(fn: (id: string) => void): Off;
+  loadSideChat(id: string, child: string): Promise<SideTurnView>;
+  /** Resolves when the turn is over, and rejects when it failed. */
+  sendSideChat(
+    id: string,
+    child: string,
+    text: string,
+    model: string,
+    mode: ChatMode,
+    retry?: boolean,
+    edit?: SideChatEdit | null,
+    attachments?: SideChatAttachments,
+  ): Promise<void>;
+  /** Resolves when the turn has ended. */
+  stopSideChat(id: string, child: string): Promise<void>;
+  forkSession(input: { sourceSessionId: string; uptoMessageIndex: number }): Promise<DesktopSession>;
+  loadSession(sessionId: string): Promise<DesktopSession | null>;
+  saveSessionUiState(input: InSession<{ patch: SessionUiStatePatch }>): Promise<{ ok: true }>;
+  renameSession(input: InSession<{ title: string }>): Promise<DesktopSession>;
+  deleteSession(sessionId: string): Promise<{ ok: true }>;
+
+  // ------------------------------------------------------------ runs
+  /** Resolves at once; the run tells of itself in chat events, the last of them "run_stopped". */
   startChat(input: StartChatInput): Promise<{ ok: true }>;
+  retryChat(input: RetryChatInput): Promise<{ ok: true }>;
+  summarizeSession(sessionId: string): Promise<DesktopSession>;
+  /** `ok` is false when there was no run. */
   cancelRun(sessionId: string): Promise<{ ok: boolean }>;
+
+  // ------------------------------------------------------------ commands and skills
+  listSlashCatalog(sessionId: string): Promise<SlashCatalog>;
+  openReferenceSource(input: OpenReferenceSourceInput): Promise<ReferenceSource>;
+  rebindSkillReferences(input: RebindSkillReferencesInput): Promise<MessageReference[]>;
+
+  // ------------------------------------------------------------ files
+  listWorkspace(input: WorkspacePath): Promise<WorkspaceEntry[]>;
+  listWorkspaceFilePaths(workspaceRoot: string): Promise<string[]>;
+  searchWorkspaceFiles(
+    input: InWorkspace<{ query: string; recentPaths?: string[]; limit?: number }>,
+  ): Promise<QuickOpenHit[]>;
+  /** A new search ends the one before it. */
+  searchWorkspaceText(input: InWorkspace<{ query: string }>): Promise<TextSearchResult>;
+  /** A data URL. */
+  readMcpImagePreview(input: InSession<{ relativePath: string }>): Promise<string>;
+  readWorkspaceFile(input: WorkspacePath): Promise<FilePreview>;
+  writeWorkspaceFile(input: WorkspacePath & { content: string }): Promise<FilePreview>;
+  /** A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked. */
+  readReferenceFile(input: InSession<{ path: string }>): Promise<FilePreview>;
+  writeReferenceFile(input: InSession<{ path: string; content: string }>): Promise<FilePreview>;
+
+  // ------------------------------------------------------------ git
+  listGitWorktrees(input: InWorkspace): Promise<GitWorktree[]>;
+  getGitChanges(input: InWorkspace): Promise<GitChangesSnapshot>;
+  getGitFileDiff(input: WorkspacePath & { scope: GitDiffScope }): Promise<GitFileDiff>;
+  initializeGitRepository(input: InWorkspace): Promise<GitChangesSnapshot>;
+  switchGitBranch(input: InWorkspace<{ branch: string }>): Promise<GitChangesSnapshot>;
+  updateGitIndex(
+    input: InWorkspace<{ action: GitIndexAction; relativePaths: string[] }>,
+  ): Promise<GitChangesSnapshot>;
+  discardGitChanges(input: InWorkspace<{ relativePaths: string[] }>): Promise<GitChangesSnapshot>;
+  commitGitChanges(input: InWorkspace<{ message: string; stageAll?: boolean }>): Promise<GitActionResult>;
+  syncGitBranch(input: InWorkspace<{ action: GitSyncAction }>): Promise<GitActionResult>;
+
+  // ------------------------------------------------------------ remote control and accounts
+  /** `planId` belongs to "plan-revised". Answers how remote control stands afterwards. */
+  remoteControl(
+    id: string,
+    action: 'state' | 'enable' | 'off' | 'copy' | 'plan-revised',
+    planId?: string,
+  ): Promise<RemoteState | null>;
+  /** Gets the conversation's id. */
+  onRemoteChanged(fn: (id: string) => void): Off;
+  codexAccounts(session?: string): Promise<CodexAccountList>;
+  /** "select" needs the conversation. "remove" asks the user first. */
+  changeCodexAccount(
+    action: 'select' | 'default' | 'remove',
+    id: string,
+    session?: string,
+  ): Promise<{ cancelled: true } | undefined>;
+  codexUsage(id: string, force?: boolean): Promise<CodexUsageReading>;
+
+  // ------------------------------------------------------------ background tasks
+  listBackgroundTasks(input: InSession): Promise<BackgroundTaskSummary[]>;
+  /** `ok` is false when there was none to stop. */
+  stopBackgroundTask(input: InSession<{ taskId: string }>): Promise<{ ok: boolean }>;
+  readBackgroundTaskOutput(
+    input: InSession<{ taskId: string; offset?: number }>,
+  ): Promise<BackgroundTaskOutput | null>;
+
+  // ------------------------------------------------------------ file tree
+  watchWorkspace(input: InWorkspace): Promise<{ watchId: string }>;
+  unwatchWorkspace(input: { watchId: string }): Promise<{ ok: true }>;
+  createWorkspaceEntry(input: WorkspacePath & { kind: 'file' | 'directory' }): Promise<WorkspaceEntryChange>;
+  renameWorkspaceEntry(input: WorkspacePath & { nextName: string }): Promise<WorkspaceEntryChange>;
+  /** Moves it to the system's trash. */
+  deleteWorkspaceEntry(input: WorkspacePath): Promise<DoneOrError>;
+  /** With the application that the system has for it, or selected in the file manager. */
+  openPath(input: InWorkspace<{ relativePath?: string; reveal?: boolean }>): Promise<DoneOrError>;
+  openExternal(url: string): Promise<DoneOrError>;
+  editCommand(command: 'cut' | 'copy' | 'paste'): Promise<{ ok: boolean }>;
+
+  // ------------------------------------------------------------ prompts and plugins
+  answerApproval(input: {
+    approvalId: string;
+    approved: boolean;
+    approvedForSession?: boolean;
+  }): Promise<{ ok: true }>;
+  /** Resolves when the check has ended. */
+  checkPluginCatalog(force?: boolean): Promise<void>;
+  onPluginCatalogChanged(fn: () => void): Off;
+  listPlugins(): Promise<PluginListSnapshot>;
+  /** Rejects when another try may help. */
+  inspectPlugin(id: string): Promise<PluginInspection>;
+  addPluginMarketplace(repo: string): Promise<{ repo: string; name: string; added: boolean }>;
+  removePluginMarketplace(repo: string): Promise<void>;
+  /** `token` is what the user has entered, by field when there are several. */
+  pluginConnection(
+    id: string,
+    server: string,
+    action: PluginConnectionAction,
+    token?: string | Record<string, string>,
+  ): Promise<PluginConnectionState>;
+  /** Whether the server is signed in to through a Google app of the user's own. */
+  pluginUsesOwnGoogleApp(id: string, server: string): Promise<boolean>;
+  /** An install needs the fingerprint of what the user was shown. */
+  changePlugin(id: string, action: PluginChange, fingerprint?: string): Promise<void>;
+  cancelChatMcpAuth(approvalId: string): Promise<void>;
+  answerQuestion(input: { approvalId: string } & QuestionAnswers): Promise<{ ok: true }>;
+  updateConfig(input: UpdateConfigInput): Promise<DesktopBootstrap>;
+
+  // ------------------------------------------------------------ terminals
+  /** Of both places when none is given. */
+  listTerminals(input: InSession<{ placement?: TerminalPlacement }>): Promise<TerminalRecord[]>;
+  createTerminal(input: CreateTerminalInput): Promise<{ terminal: TerminalRecord; buffer: string }>;
+  writeTerminal(input: { id: string; data: string }): Promise<{ ok: true }>;
+  resizeTerminal(input: { id: string; cols: number; rows: number }): Promise<{ ok: true }>;
+  killTerminal(input: { id: string }): Promise<{ ok: true }>;
+  /** All output that is kept. */
+  getTerminalBuffer(input: { id: string }): Promise<string>;
+
+  // ------------------------------------------------------------ what the main process tells
   onChatEvent(fn: (event: ChatEvent) => void): Off;
+  onApprovalRequest(fn: (prompt: ApprovalPrompt) => void): Off;
+  onQuestionRequest(fn: (prompt: QuestionPrompt) => void): Off;
+  onPaneShortcut(fn: (action: PaneAction) => void): Off;
+  onMenuAction(fn: (action: MenuAction) => void): Off;
+  onTerminalEvent(fn: (event: TerminalEvent) => void): Off;
+  onWorkspaceChanged(fn: (event: WorkspaceChangeEvent) => void): Off;
+  onBackgroundTasksChanged(fn: () => void): Off;
+  onBackendStateUpdate(fn: (state: BackendStateUpdate) => void): Off;
+  /** Also gets the notices from before; one may come twice. */
+  onAuthNotice(fn: (message: string) => void): Off;
+
+  // ------------------------------------------------------------ built-in browser
+  getBrowserAutomation(sessionId: string): Promise<BrowserControlState>;
+  takeOverBrowser(sessionId: string): Promise<void>;
+  onBrowserAutomation(fn: (state: BrowserControlState) => void): Off;
+  syncBrowserWorkbench(input: BrowserWorkbenchSync): Promise<void>;
+  clearBrowserWorkbench(sessionId: string): Promise<void>;
+  /** True when the command is now this page's to carry out. */
+  claimBrowserCommand(input: InSession<{ requestId: string }>): Promise<boolean>;
+  onBrowserCommand(fn: (command: BrowserCommand) => void): Off;
+  onBrowserEvent(fn: (event: BrowserEvent) => void): Off;
+}
+
+export interface HostMessage {
+  type: string;
+  [field: string]: unknown;
+}
+
+/** The global `orvanteelHost`. */
+export interface OrvanteelHost {
+  /** "settings:" messages are answered; every other one comes back as it is. Both arrive as window messages. */
+  postMessage(message: HostMessage): void;
+  /** What `setState` was given last; gone when the page reloads. */
+  getState(): unknown;
+  setState<State>(nextState: State): State;
 }

@@ -1,16 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
+import type { RebindSkillReferencesInput } from '../../protocol/desktopApi.ts';
 import type { MessageReference } from '../../protocol/messages.ts';
 import type { ChatHost, ManualSkill } from './chatHost.ts';
 import { requireSession } from './sessionWrites.ts';
-
-export interface RebindSkillReferencesInput {
-  /** The conversation that the draft moves to. */
-  sessionId: string;
-  /** The folder that the draft was written in. */
-  fromWorkspaceRoot: string;
-  references: MessageReference[];
-}
 
 /** For a draft that the page moves to another conversation of the same project. */
 export async function rebindSkillReferences(

@@ -60,8 +60,9 @@ export class Workspace {
 
   async openFolder() {
     try {
-      const project = await this.#desktop.pickRepository();
-      if (!project) return;
+      const picked = await this.#desktop.pickRepository();
+      if (!picked) return;
+      const project = { ...picked.repository, sessions: [] };
       const others = this.#state.projects.filter(({ id }) => id !== project.id);
       this.#set({ projects: [project, ...others], projectId: project.id, conversationId: null, error: '' });
     } catch (error) {

@@ -1,0 +1,142 @@
+import type {
+  GitActionResult,
+  GitChangesSnapshot,
+  GitIndexAction,
+  GitSyncAction,
+} from '../../protocol/git.ts';
+import { getGitChanges } from './gitChanges.ts';
+import {
+  findRepositoryRoot,
+  findWorkspacePrefix,
+  joinGitPath,
+  NO_GIT,
+  normalizeRelativePath,
+} from './gitRepository.ts';
+import { runGit, runGitOnManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
+import { resolveWorkspacePath } from './workspaceFiles.ts';
+
+export async function initializeGitRepository(workspaceRoot: string): Promise<GitChangesSnapshot> {
+  const result = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['init', '--quiet']);
+  if (result.missing) throw new Error(NO_GIT);
+  throwIfFailed(result, 'Failed to initialize Git repository.');
+  return getGitChanges(workspaceRoot);
+}
+
+/** Only in a repository without any changes, also outside the workspace. */
+export async function switchGitBranch(workspaceRoot: string, branch: string): Promise<GitChangesSnapshot> {
+  const root = await findRepositoryRoot(workspaceRoot);
+  if (!(await listLocalBranches(root)).includes(branch)) {
+    throw new Error('The selected branch does not exist locally.');
+  }
+  if (!(await isClean(root))) {
+    throw new Error('Commit or stash your workspace changes before switching branches. Nothing was changed.');
+  }
+  // Ignored files don't count as changes, but a local one must not give way to one of the branch.
+  const result = await runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch]);
+  throwIfFailed(result, `Failed to switch to ${branch}.`);
+  return getGitChanges(workspaceRoot);
+}
+
+export async function updateGitIndex(
+  workspaceRoot: string,
+  action: GitIndexAction,
+  relativePaths: string[],
+): Promise<GitChangesSnapshot> {
+  const root = await findRepositoryRoot(workspaceRoot);
+  const prefix = await findWorkspacePrefix(workspaceRoot);
+  const paths = [...new Set(relativePaths)]
+    .filter(Boolean)
+    .map(path => joinGitPath(prefix, normalizeRelativePath(workspaceRoot, path)));
+  if (paths.length > 0) {
+    if (action === 'stage') {
+      const result = await runGitOnManyPaths(root, ['add'], paths);
+      throwIfFailed(result, 'Failed to stage the selected files.');
+    } else {
+      const unstage = (await hasCommit(root)) ? ['reset', '--quiet', 'HEAD'] : REMOVE_FROM_INDEX;
+      const result = await runGitOnManyPaths(root, unstage, paths);
+      throwIfFailed(result, 'Failed to unstage the selected files.');
+    }
+  }
+  return getGitChanges(workspaceRoot);
+}
+
+/** Commits the whole index; `stageAll` first adds every change of the workspace to it. */
+export async function commitGitChanges(
+  workspaceRoot: string,
+  { message, stageAll }: { message: string; stageAll: boolean },
+): Promise<GitActionResult> {
+  const text = message.trim();
+  const failed = async (error: string) => ({
+    ok: false,
+    error,
+    changes: await getGitChanges(workspaceRoot),
+  });
+  if (!text) return failed('Write a commit message first.');
+  const root = await findRepositoryRoot(workspaceRoot);
+  if (stageAll) {
+    const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
+    const added = await runGitOnPaths(root, ['add', '--all'], [workspace]);
+    if (added.code !== 0) return failed(added.stderr.trim() || 'Failed to stage the changes.');
+  }
+  const commit = await runGit(root, ['commit', '--message', text]);
+  if (commit.code !== 0) return failed(wordsOf(commit) || 'Failed to commit.');
+  const log = await runGit(root, ['log', '-1', '--pretty=format:%h%n%s']);
+  const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
+  return { ok: true, hash, subject, changes: await getGitChanges(workspaceRoot) };
+}
+
+export async function syncGitBranch(workspaceRoot: string, action: GitSyncAction): Promise<GitActionResult> {
+  const root = await findRepositoryRoot(workspaceRoot);
+  let args = SYNC_ARGS[action];
+  if (action === 'publish') {
+    const branch = (await runGit(root, ['rev-parse', '--abbrev-ref', 'HEAD'])).stdout.trim();
+    if (!branch || branch === 'HEAD') {
+      const error = 'Detached HEAD has no branch to publish.';
+      return { ok: false, error, changes: await getGitChanges(workspaceRoot) };
+    }
+    args = [...args, branch];
+  }
+  const result = await runGit(root, args, true);
+  const error = result.code === 0 ? undefined : wordsOf(result) || `Failed to ${action}.`;
+  return { ok: !error, ...(error && { error }), changes: await getGitChanges(workspaceRoot) };
+}
+
+/**
+ * For a repository without a commit; leaves the files alone. Forced, since git else keeps each file that was edited
+ * after it was staged.
+ */
+export const REMOVE_FROM_INDEX = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch'];
+
+const SYNC_ARGS: Record<GitSyncAction, string[]> = {
+  fetch: ['fetch', '--prune'],
+  pull: ['pull', '--ff-only'],
+  push: ['push'],
+  publish: ['push', '--set-upstream', 'origin'],
+};
+
+export async function hasCommit(folder: string): Promise<boolean> {
+  return (await runGit(folder, ['rev-parse', '--verify', 'HEAD'])).code === 0;
+}
+
+/** False also when that can't be found out. */
+export async function isClean(folder: string): Promise<boolean> {
+  const { code, stdout } = await runGit(folder, ['status', '--porcelain', '--untracked-files=all']);
+  return code === 0 && !stdout.trim();
+}
+
+export async function listLocalBranches(folder: string): Promise<string[]> {
+  const refs = await runGit(folder, ['for-each-ref', '--format=%(refname:short)', 'refs/heads']);
+  return refs.stdout
+    .split('\n')
+    .map(line => line.trim())
+    .filter(Boolean);
+}
+
+export function throwIfFailed({ code, stderr }: GitRunResult, otherwise: string) {
+  if (code !== 0) throw new Error(stderr.trim() || otherwise);
+}
+
+/** Git gives the reason on either output: "nothing to commit" is no error to it. */
+function wordsOf({ stderr, stdout }: GitRunResult): string {
+  return stderr.trim() || stdout.trim();
+}

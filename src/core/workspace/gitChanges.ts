@@ -1,0 +1,187 @@
+import type { GitBranchInfo, GitChangeEntry, GitChangesSnapshot, GitLineStats } from '../../protocol/git.ts';
+import { compareNames } from './nameOrder.ts';
+import {
+  findWorkspacePrefix,
+  joinGitPath,
+  NO_GIT,
+  withoutLineEnd,
+  workspaceRelativeGitPath,
+} from './gitRepository.ts';
+import { runGit, runGitOnPaths, type GitRunResult } from './runGit.ts';
+import { countNewLines } from './untrackedLines.ts';
+import { resolveWorkspacePath } from './workspaceFiles.ts';
+
+const FILES_COUNTED_AT_ONCE = 8;
+const LABELS: Record<string, string> = {
+  A: 'Added',
+  D: 'Deleted',
+  R: 'Renamed',
+  C: 'Copied',
+  M: 'Modified',
+  T: 'Modified',
+};
+
+/** Reads the repository afresh. */
+export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSnapshot> {
+  const folder = resolveWorkspacePath(workspaceRoot, '.');
+  const [top, prefix] = await Promise.all([
+    runGit(folder, ['rev-parse', '--show-toplevel']),
+    // Fails as well where there is no repository, which isn't a failure of ours.
+    findWorkspacePrefix(workspaceRoot).catch((error: Error) => error),
+  ]);
+  if (top.code !== 0) {
+    return { isRepository: false, ...(top.missing && { error: NO_GIT }), branches: [], entries: [] };
+  }
+  if (prefix instanceof Error) throw prefix;
+
+  const repositoryRoot = withoutLineEnd(top.stdout);
+  const git = (...args: string[]) => runGit(repositoryRoot, args);
+  const gitOnWorkspace = (...args: string[]) =>
+    runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, '')]);
+  const [status, stagedCounts, unstagedCounts, current, refs, remoteHead, upstream] = await Promise.all([
+    gitOnWorkspace('status', '--porcelain=v1', '-z', '--untracked-files=all'),
+    gitOnWorkspace('diff', '--cached', '--numstat', '--no-renames', '-z'),
+    gitOnWorkspace('diff', '--numstat', '--no-renames', '-z'),
+    git('branch', '--show-current'),
+    git(
+      'for-each-ref',
+      '--sort=-committerdate',
+      '--format=%(refname:short)%09%(committerdate:unix)',
+      'refs/heads',
+    ),
+    git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),
+    git('rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'),
+  ]);
+  if (status.code !== 0) throw new Error(status.stderr.trim() || 'Failed to read Git changes.');
+
+  const entries = parseGitStatus(
+    status.stdout,
+    prefix,
+    parseNumstat(outputOf(stagedCounts), prefix),
+    parseNumstat(outputOf(unstagedCounts), prefix),
+  );
+  const currentBranch = outputOf(current).trim();
+  const upstreamBranch = outputOf(upstream).trim();
+  const [distance] = await Promise.all([
+    upstreamBranch && git('rev-list', '--left-right', '--count', `HEAD...${upstreamBranch}`),
+    countUntrackedLines(workspaceRoot, entries),
+  ]);
+  const [ahead, behind] = distance ? outputOf(distance).trim().split(/\s+/) : [];
+  const branches = refs.code === 0 ? parseGitBranches(refs.stdout, currentBranch) : [];
+  if (refs.code !== 0 && currentBranch) branches.push({ name: currentBranch, current: true });
+  const defaultBranch = resolveDefaultBranch(outputOf(remoteHead).trim(), branches);
+  return {
+    isRepository: true,
+    repositoryRoot,
+    ...(currentBranch && { currentBranch }),
+    ...(defaultBranch && { defaultBranch }),
+    ...(upstreamBranch && { upstreamBranch }),
+    ahead: Number(ahead) || 0,
+    behind: Number(behind) || 0,
+    branches,
+    entries,
+  };
+}
+
+export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {
+  return indexStatus === '?' && workTreeStatus === '?';
+}
+
+function outputOf({ code, stdout }: GitRunResult) {
+  return code === 0 ? stdout : '';
+}
+
+function parseGitStatus(
+  output: string,
+  prefix: string,
+  stagedStats: Map<string, GitLineStats>,
+  unstagedStats: Map<string, GitLineStats>,
+): GitChangeEntry[] {
+  const entries: GitChangeEntry[] = [];
+  const records = output.split('\0');
+  for (let index = 0; index < records.length; index++) {
+    const record = records[index]!;
+    if (record.length < 4) continue;
+    const [x, y] = [record[0]!, record[1]!];
+    // The record of a renamed or copied file is followed by the path that it had.
+    const source = 'RC'.includes(x) || 'RC'.includes(y) ? records[++index] : undefined;
+    const relativePath = workspaceRelativeGitPath(record.slice(3), prefix);
+    if (!relativePath) continue;
+    const previousPath = source && workspaceRelativeGitPath(source, prefix);
+    entries.push({
+      relativePath,
+      ...(previousPath && { previousPath }),
+      indexStatus: x,
+      workTreeStatus: y,
+      status: describeStatus(x, y),
+      staged: x !== ' ' && x !== '?',
+      unstaged: y !== ' ',
+      stagedStats: statsForPath(stagedStats, relativePath, previousPath),
+      unstagedStats: statsForPath(unstagedStats, relativePath, previousPath),
+    });
+  }
+  return entries.sort((left, right) => compareNames(left.relativePath, right.relativePath));
+}
+
+function describeStatus(x: string, y: string): string {
+  if (x + y === '??') return 'Untracked';
+  if (x === 'U' || y === 'U' || x + y === 'AA') return 'Conflict';
+  const labels = new Set([x, y].map(letter => LABELS[letter]).filter(Boolean));
+  return [...labels].join(' · ') || 'Changed';
+}
+
+/** The counts know no renames: there, the old path was deleted and the new one added. */
+function statsForPath(statsByPath: Map<string, GitLineStats>, path: string, previousPath?: string | null) {
+  const stats = statsByPath.get(path) ?? { additions: 0, deletions: 0 };
+  const previous = previousPath && statsByPath.get(previousPath);
+  return previous ? combineStats(stats, previous) : stats;
+}
+
+function combineStats(left: GitLineStats, right: GitLineStats): GitLineStats {
+  return {
+    additions: left.additions + right.additions,
+    deletions: left.deletions + right.deletions,
+    ...((left.binary || right.binary) && { binary: true }),
+  };
+}
+
+function parseNumstat(output: string, prefix: string): Map<string, GitLineStats> {
+  const statsByPath = new Map<string, GitLineStats>();
+  for (const record of output.split('\0')) {
+    // A path may hold tabs of its own.
+    const [, added, deleted, path] = /^([^\t]*)\t([^\t]*)\t(.+)$/s.exec(record) ?? [];
+    const relativePath = path && workspaceRelativeGitPath(path, prefix);
+    if (!relativePath) continue;
+    const stats: GitLineStats = {
+      additions: Number.parseInt(added!) || 0,
+      deletions: Number.parseInt(deleted!) || 0,
+      ...((added === '-' || deleted === '-') && { binary: true }),
+    };
+    const earlier = statsByPath.get(relativePath);
+    statsByPath.set(relativePath, earlier ? combineStats(earlier, stats) : stats);
+  }
+  return statsByPath;
+}
+
+async function countUntrackedLines(workspaceRoot: string, entries: GitChangeEntry[]) {
+  const waiting = entries.filter(isUntracked).values();
+  const countNext = async () => {
+    // All workers take from the same iterator.
+    for (const entry of waiting) entry.unstagedStats = await countNewLines(workspaceRoot, entry.relativePath);
+  };
+  await Promise.all(Array.from({ length: FILES_COUNTED_AT_ONCE }, countNext));
+}
+
+function parseGitBranches(output: string, currentBranch: string): GitBranchInfo[] {
+  return output.split('\n').flatMap(line => {
+    const [name = '', seconds] = line.split('\t').map(part => part.trim());
+    const updatedAt = Number(seconds) * 1000;
+    return name ? [{ name, current: name === currentBranch, ...(updatedAt > 0 && { updatedAt }) }] : [];
+  });
+}
+
+function resolveDefaultBranch(remoteHead: string, branches: GitBranchInfo[]): string | undefined {
+  // "origin/main" stands for "main".
+  const candidates = [remoteHead.slice(remoteHead.indexOf('/') + 1), 'main', 'master'];
+  return candidates.find(name => name && branches.some(branch => branch.name === name));
+}

@@ -1,0 +1,53 @@
+import type { GitDiffScope, GitFileDiff } from '../../protocol/git.ts';
+import {
+  findWorkspacePrefix,
+  joinGitPath,
+  NO_GIT,
+  NO_REPOSITORY,
+  normalizeRelativePath,
+  withoutLineEnd,
+} from './gitRepository.ts';
+import { runGit, runGitOnPaths } from './runGit.ts';
+import { readWorkspaceFile, resolveWorkspacePath } from './workspaceFiles.ts';
+
+const DIFF_ARGS: Record<GitDiffScope, string[]> = {
+  staged: ['diff', '--cached', '--no-ext-diff', '--no-color'],
+  unstaged: ['diff', '--no-ext-diff', '--no-color'],
+  uncommitted: ['diff', '--no-ext-diff', '--no-color', 'HEAD'],
+};
+
+export async function getGitFileDiff(
+  workspaceRoot: string,
+  path: string,
+  scope: GitDiffScope = 'uncommitted',
+): Promise<GitFileDiff> {
+  const top = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['rev-parse', '--show-toplevel']);
+  if (top.code !== 0) throw new Error(top.missing ? NO_GIT : NO_REPOSITORY);
+  const repositoryRoot = withoutLineEnd(top.stdout);
+  const prefix = await findWorkspacePrefix(workspaceRoot);
+  const relativePath = normalizeRelativePath(workspaceRoot, path);
+  const git = (args: string[]) => runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, relativePath)]);
+
+  const result = await git(DIFF_ARGS[scope]);
+  let diff = result.code === 0 ? result.stdout : '';
+  if (!diff && scope === 'uncommitted') {
+    // Before the first commit there is no HEAD to compare with.
+    const parts = await Promise.all([git(DIFF_ARGS.staged), git(DIFF_ARGS.unstaged)]);
+    diff = parts
+      .map(part => part.stdout)
+      .filter(Boolean)
+      .join('\n');
+  }
+  if (diff) return { relativePath, diff, kind: 'diff', scope };
+  if ((await git(['ls-files', '--error-unmatch'])).code === 0) {
+    return { relativePath, diff: 'No textual diff is available for this file.', kind: 'diff', scope };
+  }
+  const { binary, content, truncated } = await readWorkspaceFile(workspaceRoot, relativePath);
+  return {
+    relativePath,
+    diff: binary ? 'Binary file — no text preview is available.' : content,
+    kind: 'untracked',
+    scope,
+    truncated,
+  };
+}

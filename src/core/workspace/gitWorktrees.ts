@@ -1,0 +1,123 @@
+import { randomUUID } from 'node:crypto';
+import { mkdir, realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { GitWorktree } from '../../protocol/git.ts';
+import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
+import { isOutsideWorkspace } from '../tools/toolPaths.ts';
+import { isClean, listLocalBranches, throwIfFailed } from './gitActions.ts';
+import { withoutLineEnd } from './gitRepository.ts';
+import { runGit } from './runGit.ts';
+
+const CANNOT_LIST = 'Could not list worktrees. Check that Git is installed and up to date.';
+const MAX_BRANCH_CHARS = 255;
+const UNKNOWN_SWITCH_PATTERN = /unknown (?:switch|option).*['‘`]z/is;
+/** What git ends with when it doesn't know an option, whatever language it says so in. */
+const USAGE_ERROR = 129;
+const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
+
+/** The main one comes first; none outside of a repository. */
+export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
+  const top = await runGit(folder, ['rev-parse', '--show-toplevel']);
+  if (top.code !== 0) return [];
+  let listing = await runGit(folder, ['worktree', 'list', '--porcelain', '-z']);
+  // Before 2.36, git can only end the fields with line feeds, and puts odd names into quotes.
+  const isOldGit = listing.code === USAGE_ERROR || UNKNOWN_SWITCH_PATTERN.test(listing.stderr);
+  const isQuoted = listing.code !== 0 && isOldGit;
+  if (isQuoted) {
+    listing = await runGit(folder, ['-c', 'core.quotePath=false', 'worktree', 'list', '--porcelain']);
+  }
+  if (listing.code !== 0) throw new Error(CANNOT_LIST);
+
+  const end = isQuoted ? '\n' : '\0';
+  const output = isQuoted ? listing.stdout.replaceAll('\r\n', '\n') : listing.stdout;
+  return output.split(end + end).flatMap(record => {
+    const fields = record.split(end);
+    const valueOf = (name: string) =>
+      fields.find(field => field.startsWith(`${name} `))?.slice(name.length + 1) ?? '';
+    const listed = valueOf('worktree');
+    const path = isQuoted && listed.startsWith('"') ? decodeGitQuotedPath(listed) : listed;
+    if (!path || fields.includes('bare') || fields.some(field => field.startsWith('prunable'))) return [];
+    const branch = valueOf('branch').replace(/^refs\/heads\//, '');
+    return {
+      path,
+      branch,
+      head: valueOf('HEAD'),
+      detached: !branch || fields.includes('detached'),
+      current: sameWorkspacePath(path, withoutLineEnd(top.stdout)),
+      locked: fields.some(field => field.startsWith('locked')),
+    };
+  });
+}
+
+/** Makes a new branch and a folder of the application's own where it is checked out. */
+export async function createGeneratedGitWorktree(
+  projectRoot: string,
+  baseBranch: string,
+): Promise<{ workspaceRoot: string; workspaceName: string; branch: string }> {
+  const workspaceName = randomUUID().replaceAll('-', '').slice(0, 7);
+  const branch = `orvanteel/${workspaceName}`;
+  const workspaceRoot = await createGitWorktreeAt(projectRoot, branch, baseBranch, workspaceName);
+  return { workspaceRoot, workspaceName, branch };
+}
+
+export async function createGitWorktreeAt(
+  projectRoot: string,
+  newBranch: string,
+  baseBranch: string,
+  folderName: string,
+): Promise<string> {
+  if (!(await isNewBranchName(projectRoot, newBranch))) throw new Error('Enter a valid new branch name.');
+  if (!(await listLocalBranches(projectRoot)).includes(baseBranch)) {
+    throw new Error('Select an existing local starting branch.');
+  }
+  const commit = await runGit(projectRoot, ['rev-parse', '--verify', `refs/heads/${baseBranch}^{commit}`]);
+  if (commit.code !== 0) throw new Error('The starting branch must contain a commit.');
+  const worktrees = getManagedWorktreesDirectory();
+  await mkdir(worktrees, { recursive: true });
+  const folder = join(worktrees, folderName);
+  // From the commit rather than from the branch, so that the new one follows no upstream.
+  const args = ['worktree', 'add', '-b', newBranch, folder, commit.stdout.trim()];
+  throwIfFailed(await runGit(projectRoot, args), 'Failed to create worktree.');
+  return folder;
+}
+
+/** Removes a worktree that was made here, unless that would lose anything. Its branch stays. Never fails. */
+export async function removeUnusedManagedGitWorktree(
+  projectRoot: string,
+  workspaceRoot: string,
+): Promise<boolean> {
+  const [managed, folder] = await Promise.all([
+    realPathOf(getManagedWorktreesDirectory()),
+    realPathOf(workspaceRoot),
+  ]);
+  if (isOutsideWorkspace(managed, folder) || sameWorkspacePath(managed, folder)) return false;
+  const [, ...added] = await listGitWorktrees(projectRoot).catch(() => []);
+  const worktree = added.find(({ path }) => sameWorkspacePath(path, folder));
+  if (!worktree || worktree.detached || worktree.locked || !(await isClean(folder))) return false;
+  return (await runGit(projectRoot, ['worktree', 'remove', folder])).code === 0;
+}
+
+/** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */
+export function decodeGitQuotedPath(quoted: string): string {
+  const parts = quoted.slice(1, -1).split(/\\([0-7]{1,3}|[abtnvfr\\"])/);
+  // Every other part is an escape.
+  const bytes = parts.map((part, index) => {
+    if (index % 2 === 0) return Buffer.from(part);
+    if (/^[0-7]/.test(part)) return Buffer.from([Number.parseInt(part, 8)]);
+    return Buffer.from([BYTE_BY_ESCAPE[part] ?? part.charCodeAt(0)]);
+  });
+  return Buffer.concat(bytes).toString();
+}
+
+function getManagedWorktreesDirectory(): string {
+  return join(getOrvanteelHomeDir(), 'desktop', 'worktrees');
+}
+
+async function isNewBranchName(folder: string, name: string) {
+  if (!name || name.length > MAX_BRANCH_CHARS || name.startsWith('-')) return false;
+  return (await runGit(folder, ['check-ref-format', '--branch', name])).code === 0;
+}
+
+function realPathOf(path: string): Promise<string> {
+  return realpath(path).catch(() => resolve(path));
+}

@@ -1,0 +1,128 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { findProgram, isExecutableFile } from '../programs.ts';
+
+/** Bytes of each output stream that are kept; a command that writes more is stopped. */
+const MAX_GIT_OUTPUT = 8 * 1024 * 1024;
+const NETWORK_TIMEOUT_MS = 30_000;
+/** Windows allows 32,767 characters for a whole command line. */
+const MAX_PATH_CHARS = 20_000;
+
+/** Nobody sees a terminal here, so whoever would ask for a password there has to fail at once. */
+const NEVER_ASK = {
+  GIT_TERMINAL_PROMPT: '0',
+  GIT_ASKPASS: 'echo',
+  SSH_ASKPASS: 'echo',
+  GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
+};
+
+export interface GitRunResult {
+  stdout: string;
+  stderr: string;
+  /** 0 on success; 1 also when git didn't start or was stopped. */
+  code: number;
+  /** There is no git on this computer. */
+  missing: boolean;
+}
+
+/** Never fails. `network` is for commands that talk to another computer: these must end in time. */
+export async function runGit(folder: string, args: string[], network = false): Promise<GitRunResult> {
+  const program = await findGit();
+  if (!program) return { stdout: '', stderr: '', code: 1, missing: true };
+  try {
+    return await run(program, folder, args, network);
+  } catch (error) {
+    // A missing folder is reported in the same way as a missing program.
+    const missing = !(await isExecutableFile(program));
+    if (missing) found = undefined;
+    return { stdout: '', stderr: missing ? '' : (error as Error).message, code: 1, missing };
+  }
+}
+
+/** Takes the paths as they are written: "[id].tsx" is that file, and not "i.tsx" and "d.tsx". */
+export function runGitOnPaths(folder: string, args: string[], paths: string[]): Promise<GitRunResult> {
+  return runGit(folder, ['--literal-pathspecs', ...args, '--', ...paths]);
+}
+
+/** For a list of any length; stops at the first failure. */
+export async function runGitOnManyPaths(
+  folder: string,
+  args: string[],
+  paths: string[],
+): Promise<GitRunResult> {
+  let result: GitRunResult = { stdout: '', stderr: '', code: 0, missing: false };
+  for (let start = 0; start < paths.length && result.code === 0;) {
+    let end = start + 1;
+    for (let chars = paths[start]!.length; end < paths.length; end++) {
+      chars += paths[end]!.length + 1;
+      if (chars > MAX_PATH_CHARS) break;
+    }
+    result = await runGitOnPaths(folder, args, paths.slice(start, end));
+    start = end;
+  }
+  return result;
+}
+
+let found: { searched: string | undefined; program: string } | undefined;
+
+async function findGit(): Promise<string | null> {
+  const searched = process.env.PATH;
+  if (found?.searched === searched) return found!.program;
+  const program = await findProgram('git');
+  // It may be installed any moment, so its absence isn't remembered.
+  found = program ? { searched, program } : undefined;
+  return program;
+}
+
+async function run(program: string, folder: string, args: string[], network: boolean): Promise<GitRunResult> {
+  // Its helpers, such as ssh, have to end with it.
+  const ownGroup = network && process.platform !== 'win32';
+  const child = spawn(program, args, {
+    cwd: folder,
+    // Looking at a repository must not lock it against whoever works there.
+    env: { ...process.env, GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) },
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+    detached: ownGroup,
+  });
+  let stopped = false;
+  const stop = () => {
+    if (stopped) return;
+    stopped = true;
+    // A helper that lives on would hold the output open for ever.
+    child.once('exit', () => [child.stdout, child.stderr].forEach(stream => stream.destroy()));
+    stopProcess(child, ownGroup);
+  };
+  const timer = network ? setTimeout(stop, NETWORK_TIMEOUT_MS) : undefined;
+  const outputs = [child.stdout, child.stderr].map(stream => collect(stream, stop));
+  try {
+    const code = await new Promise<number | null>((resolve, reject) => {
+      child.once('error', reject);
+      child.once('close', resolve);
+    });
+    const [stdout, stderr] = outputs.map(chunks => Buffer.concat(chunks).toString());
+    return { stdout: stdout!, stderr: stderr!, code: stopped ? 1 : (code ?? 1), missing: false };
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+function collect(stream: Readable, stop: () => void): Buffer[] {
+  const chunks: Buffer[] = [];
+  let room = MAX_GIT_OUTPUT;
+  stream.on('data', (chunk: Buffer) => {
+    if (chunk.length > room) stop();
+    if (room > 0) chunks.push(chunk.subarray(0, room));
+    room = Math.max(0, room - chunk.length);
+  });
+  return chunks;
+}
+
+function stopProcess(child: ChildProcess, ownGroup: boolean) {
+  if (!ownGroup) return void child.kill();
+  try {
+    process.kill(-child.pid!, 'SIGTERM');
+  } catch {
+    // It has ended by itself.
+  }
+}

@@ -1,0 +1,156 @@
+import { randomUUID } from 'node:crypto';
+import type { Off } from '../../protocol/off.ts';
+import type { TerminalEvent, TerminalPlacement, TerminalRecord } from '../../protocol/terminals.ts';
+import { openPseudoTerminal, type PseudoTerminal } from './pseudoTerminal.ts';
+import {
+  buildEnv,
+  checkShellStarts,
+  defaultTitle,
+  pickShell,
+  shellArgs,
+  type TerminalColorScheme,
+} from './terminalShell.ts';
+
+/** Characters of a terminal's output that are kept for views that open later. */
+const MAX_BUFFER = 1_000_000;
+/** Characters that a listener may be behind before the program has to wait for it. */
+const MAX_WAITING = 1_000_000;
+
+export interface CreateTerminalOptions {
+  ownerSessionId: string;
+  placement?: TerminalPlacement;
+  cols?: number;
+  rows?: number;
+  title?: string;
+  colorScheme?: TerminalColorScheme;
+}
+
+/** May answer a promise for when it is done with the event; a program that prints faster is held up. */
+export type TerminalListener = (event: TerminalEvent) => void | Promise<void>;
+
+interface Terminal {
+  record: TerminalRecord;
+  pty: PseudoTerminal;
+  /** Up to twice as long as what is kept, so that it needn't be cut each time. */
+  output: string;
+  /** Characters that the listeners have got, but aren't done with. */
+  waiting: Map<TerminalListener, number>;
+}
+
+/** The users' shells, each owned by a conversation. */
+export class TerminalManager {
+  readonly #terminalById = new Map<string, Terminal>();
+  readonly #listeners = new Set<TerminalListener>();
+
+  /** Throws when the shell can't be started. */
+  create(cwd: string, options: CreateTerminalOptions): TerminalRecord {
+    const shell = pickShell();
+    checkShellStarts(shell, cwd);
+    const pty = openPseudoTerminal({
+      program: shell,
+      args: shellArgs(shell),
+      cwd,
+      env: buildEnv(options.colorScheme),
+      columns: options.cols ?? 80,
+      rows: options.rows ?? 24,
+    });
+    const record: TerminalRecord = {
+      id: randomUUID(),
+      title: options.title || defaultTitle(shell, cwd),
+      cwd,
+      shell,
+      pid: pty.pid,
+      createdAt: Date.now(),
+      ownerSessionId: options.ownerSessionId,
+      placement: options.placement ?? 'dock',
+    };
+    const terminal: Terminal = { record, pty, output: '', waiting: new Map() };
+    this.#terminalById.set(record.id, terminal);
+    pty.onData(data => this.#onData(terminal, data));
+    pty.onExit(({ exitCode, signal }) => {
+      this.#terminalById.delete(record.id);
+      this.emit({ type: 'exit', id: record.id, exitCode, ...(signal && { signal }) });
+    });
+    this.emit({ type: 'created', terminal: record });
+    return record;
+  }
+
+  /** In the order in which they were created. */
+  list(ownerSessionId?: string, placement?: TerminalPlacement): TerminalRecord[] {
+    return [...this.#terminalById.values()]
+      .map(terminal => terminal.record)
+      .filter(record => !ownerSessionId || record.ownerSessionId === ownerSessionId)
+      .filter(record => !placement || record.placement === placement);
+  }
+
+  getBuffer(id: string): string {
+    return this.#terminalById.get(id)?.output.slice(-MAX_BUFFER) ?? '';
+  }
+
+  write(id: string, data: string) {
+    this.#terminalById.get(id)?.pty.write(data);
+  }
+
+  resize(id: string, columns: number, rows: number) {
+    try {
+      this.#terminalById.get(id)?.pty.resize(Math.max(1, columns), Math.max(1, rows));
+    } catch {
+      // It is about to end.
+    }
+  }
+
+  /** Gone from the list at once; the event follows when the shell has ended. */
+  kill(id: string) {
+    const terminal = this.#terminalById.get(id);
+    if (!terminal) return;
+    this.#terminalById.delete(id);
+    try {
+      terminal.pty.kill();
+    } catch {
+      // It has ended by itself.
+    }
+  }
+
+  killForSession(ownerSessionId: string) {
+    for (const { id, ownerSessionId: owner } of this.list()) if (owner === ownerSessionId) this.kill(id);
+  }
+
+  killAll() {
+    for (const id of [...this.#terminalById.keys()]) this.kill(id);
+  }
+
+  subscribe(listener: TerminalListener): Off {
+    this.#listeners.add(listener);
+    return () => {
+      this.#listeners.delete(listener);
+      for (const terminal of this.#terminalById.values()) this.#takeOff(terminal, listener, Infinity);
+    };
+  }
+
+  emit(event: TerminalEvent) {
+    for (const listener of this.#listeners) void listener(event);
+  }
+
+  #onData(terminal: Terminal, data: string) {
+    terminal.output += data;
+    if (terminal.output.length > 2 * MAX_BUFFER) terminal.output = terminal.output.slice(-MAX_BUFFER);
+    for (const listener of this.#listeners) {
+      const done = listener({ type: 'data', id: terminal.record.id, data });
+      if (!done) continue;
+      const waiting = (terminal.waiting.get(listener) ?? 0) + data.length;
+      terminal.waiting.set(listener, waiting);
+      if (waiting > MAX_WAITING) terminal.pty.pause();
+      const takeOff = () => this.#takeOff(terminal, listener, data.length);
+      done.then(takeOff, takeOff);
+    }
+  }
+
+  #takeOff(terminal: Terminal, listener: TerminalListener, length: number) {
+    const waiting = (terminal.waiting.get(listener) ?? 0) - length;
+    if (waiting > 0) terminal.waiting.set(listener, waiting);
+    else terminal.waiting.delete(listener);
+    if ([...terminal.waiting.values()].every(each => each <= MAX_WAITING)) terminal.pty.resume();
+  }
+}
+
+export const terminalManager = new TerminalManager();

@@ -78,9 +78,13 @@ export function loadConfig(): Promise<CliConfig> {
   return inFileOrder(getConfigPath(), () => read('load'));
 }
 
-/** Replaces the whole configuration. */
+/** Replaces the whole configuration. Fails when the present file can't be read. */
 export function saveConfig(config: CliConfig): Promise<void> {
-  return inFileOrder(getConfigPath(), () => save(config));
+  return inFileOrder(getConfigPath(), async () => {
+    // Keeps a copy of a damaged file.
+    await read('change');
+    await save(config);
+  });
 }
 
 /**

@@ -1,5 +1,5 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { loadConfig, updateConfig } from './config.ts';
@@ -93,6 +93,20 @@ test('nothing is saved over settings that cannot be read at the moment', async (
   await expect(saveProjectSettings(project, {})).rejects.toMatchObject({ code: 'EISDIR' });
 
   await rm(settingsPath, { recursive: true });
-  await writeFile(settingsPath, '{"version":');
-  expect((await saveGlobalSettings({ general: { defaultModel: 'm' } })).general.defaultModel).toBe('m');
+});
+
+test('a damaged file is copied before anything is saved over it', async () => {
+  const { settingsPath, project } = await scratchProject();
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const projectPath = join(project, '.orvanteel/settings.json');
+  const paths = [settingsPath, join(dirname(settingsPath), 'config.json'), projectPath];
+  const damaged = '{"general": {"textSize": "large",}}';
+  await mkdir(dirname(settingsPath), { recursive: true });
+  await Promise.all(paths.map(path => writeFile(path, damaged)));
+  await saveGlobalSettings({ general: { defaultModel: 'm' } });
+  await saveProjectSettings(project, { general: { defaultModel: 'm' } });
+  for (const path of paths) {
+    expect(await readFile(`${path}.damaged`, 'utf8')).toBe(damaged);
+    expect(await readFile(path, 'utf8')).toContain('"defaultModel": "m"');
+  }
 });

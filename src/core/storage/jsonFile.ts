@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, readFile, rm, writeFile } from 'node:fs/promises';
 import { renameOver } from './atomicWrites.ts';
 
 const lastStepByPath = new Map<string, Promise<unknown>>();
@@ -24,19 +24,24 @@ export async function inFileOrder<T>(path: string, step: () => Promise<T>): Prom
 /**
  * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
  * other failure the purpose decides: a load makes do without the content, but what is about to be saved back must not
- * start from nothing while good content may still lie there.
+ * start from nothing while good content may still lie there. For the same reason a change first copies what is no JSON
+ * to the same name with ".damaged": one missing comma in a file that somebody edited must not cost them the rest.
  */
 export async function readJsonFile(
   path: string,
   purpose: 'load' | 'change',
   warning: string,
 ): Promise<unknown> {
+  let text = '';
   try {
-    return JSON.parse(await readFile(path, 'utf8'));
+    text = await readFile(path, 'utf8');
+    return JSON.parse(text);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
     if (purpose === 'change' && !(error instanceof SyntaxError)) throw error;
     console.warn(warning, error);
+    // An empty file holds nothing to keep, and its copy would replace one that does.
+    if (purpose === 'change' && text.trim()) await copyFile(path, `${path}.damaged`);
     return undefined;
   }
 }

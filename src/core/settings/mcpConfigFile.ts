@@ -1,0 +1,102 @@
+import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
+import { getOrvanteelHomeDir } from '../storage/identity.ts';
+import { inFileOrder } from '../storage/jsonFile.ts';
+import type { CliConfig } from './config.ts';
+
+/** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */
+export interface McpConfigFile {
+  mcpServers: Record<string, McpServerConfig>;
+  [key: string]: unknown;
+}
+
+export function getMcpConfigPath(config: CliConfig): string {
+  return trimmedText(config.mcpConfigPath) || join(getOrvanteelHomeDir(), 'mcp.json');
+}
+
+export function readMcpConfig(path: string): Promise<McpConfigFile> {
+  return inFileOrder(path, () => read(path));
+}
+
+export async function readMcpServerConfigs(path: string): Promise<Record<string, McpServerConfig>> {
+  return (await readMcpConfig(path)).mcpServers;
+}
+
+/** Stores the servers that `change` answers; without an answer the file stays as it is. */
+export function updateMcpServers(
+  path: string,
+  change: (servers: Record<string, McpServerConfig>) => Promise<Record<string, McpServerConfig> | undefined>,
+): Promise<void> {
+  return inFileOrder(path, async () => {
+    const file = await read(path);
+    const mcpServers = await change({ ...file.mcpServers });
+    if (mcpServers) await writeMcpConfig(path, { ...file, mcpServers });
+  });
+}
+
+/** Answers whether there was none. */
+export function ensureMcpConfigFile(path: string): Promise<boolean> {
+  return inFileOrder(path, async () => {
+    try {
+      await access(path);
+      return false;
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+    }
+    await writeMcpConfig(path, { mcpServers: {} });
+    return true;
+  });
+}
+
+/** The server to store for what the form holds. */
+export function sanitizeMcpServerConfig(value: unknown): McpServerConfig {
+  const form = isObject(value) ? value : {};
+  const command = trimmedText(form.command);
+  const url = trimmedText(form.url);
+  if (!command && !url) throw new Error('MCP server requires either command or url.');
+  const args = Array.isArray(form.args) ? form.args.map(textOf).filter(argument => argument.trim()) : [];
+  const env = normalizeStringRecord(form.env);
+  const headers = normalizeStringRecord(form.headers);
+  return {
+    ...(command && { command }),
+    ...(args.length > 0 && { args }),
+    ...(url && { url }),
+    ...(env && { env }),
+    ...(headers && { headers }),
+  };
+}
+
+async function read(path: string): Promise<McpConfigFile> {
+  let file: unknown;
+  try {
+    file = JSON.parse(await readFile(path, 'utf8'));
+    if (!isObject(file)) throw new SyntaxError('It must hold a JSON object.');
+  } catch (error) {
+    if (isMissing(error)) return { mcpServers: {} };
+    if (!(error instanceof SyntaxError)) throw error;
+    throw new Error(`Cannot read the MCP servers in ${path}: ${error.message}`, { cause: error });
+  }
+  const mcpServers = [file.mcpServers, file.servers].find(isObject) ?? {};
+  return { ...file, mcpServers };
+}
+
+async function writeMcpConfig(path: string, file: McpConfigFile) {
+  await mkdir(dirname(path), { recursive: true });
+  // Servers are given tokens in their variables and headers. A mode that the user has chosen stays.
+  await writeFile(path, `${JSON.stringify(file, null, 2)}\n`, { mode: 0o600 });
+}
+
+function normalizeStringRecord(value: unknown): Record<string, string> | undefined {
+  const entries = isObject(value) ? Object.entries(value).filter(([key]) => key.trim()) : [];
+  return entries.length ? Object.fromEntries(entries.map(([key, text]) => [key, textOf(text)])) : undefined;
+}
+
+function textOf(value: unknown) {
+  return String(value ?? '');
+}
+
+function isMissing(error: unknown) {
+  return (error as NodeJS.ErrnoException).code === 'ENOENT';
+}

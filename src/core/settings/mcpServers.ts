@@ -1,0 +1,103 @@
+import { resolve } from 'node:path';
+import type { McpServerConfig, McpServerStatus } from '../../protocol/settingsRequests.ts';
+import { trimmedText } from '../../protocol/values.ts';
+import { savedCredentialName } from '../mcp/savedCredentialName.ts';
+import { getCredentialStore } from '../storage/credentials.ts';
+import { loadConfig, type CliConfig } from './config.ts';
+import {
+  getMcpConfigPath,
+  readMcpServerConfigs,
+  sanitizeMcpServerConfig,
+  updateMcpServers,
+} from './mcpConfigFile.ts';
+import { isMcpAuthCancelled, type McpServices } from './neighbours.ts';
+
+export interface McpOverview {
+  status: McpServerStatus[];
+  mcpServers: Record<string, McpServerConfig>;
+}
+
+export interface McpOverviewInput {
+  config: CliConfig;
+  workspaceRoot?: string;
+  serverEnabled: Record<string, boolean>;
+  /** Connects to nobody. */
+  localOnly?: boolean;
+  /** Signs in to this server first. */
+  signIn?: { name: string; url: string; signal: AbortSignal; openBrowser: (url: string) => Promise<void> };
+}
+
+/** The servers in the user's file, and how each one is doing. */
+export async function getMcpStatusAndServers(
+  mcp: McpServices,
+  input: McpOverviewInput,
+): Promise<McpOverview> {
+  const { config, workspaceRoot, serverEnabled, localOnly, signIn } = input;
+  const mcpServers = await readMcpServerConfigs(getMcpConfigPath(config));
+  if (!workspaceRoot || localOnly) return { status: [], mcpServers };
+  const manager = mcp.createManager({
+    // Looking at a project is enough to get here; that must not run what its repository configures.
+    workspaceTrusted: false,
+    serverEnabled,
+    configPathOverride: config.mcpConfigPath,
+  });
+  try {
+    if (signIn) {
+      const { name, url, signal, openBrowser } = signIn;
+      signal.throwIfAborted();
+      await manager.signInForSession(workspaceRoot, name, url, signal, openBrowser);
+    }
+    return { status: await manager.getStatus(workspaceRoot), mcpServers };
+  } catch (error) {
+    if (isMcpAuthCancelled(error)) throw error;
+    if (signIn) {
+      throw new Error(
+        'Could not authenticate or reconnect. Check that the server supports public OAuth client registration.',
+        { cause: error },
+      );
+    }
+    console.warn('[Desktop Settings] Failed to load MCP status:', error);
+    return { status: [], mcpServers };
+  } finally {
+    await manager.dispose().catch(() => {});
+  }
+}
+
+/** Adds, changes or removes a server in the user's file, or signs it out. */
+export async function handleMcpSave(
+  mcp: McpServices,
+  message: { action?: unknown; name?: unknown; server?: unknown; url?: unknown },
+): Promise<void> {
+  const name = trimmedText(message.name);
+  if (!name) throw new Error('Server name is required.');
+  const config = await loadConfig();
+  const path = getMcpConfigPath(config);
+
+  await updateMcpServers(path, async servers => {
+    const storedUrl = Object.hasOwn(servers, name) ? trimmedText(servers[name]?.url) : '';
+    const forgetSignIn = async (isRemoved: boolean) => {
+      if (storedUrl.toLowerCase().startsWith('https://')) {
+        const source = config.mcpConfigPath ? 'override' : 'user';
+        const owner = { name, source, sourcePath: resolve(path), config: { url: storedUrl } } as const;
+        await getCredentialStore('desktop').delete(savedCredentialName(owner));
+      }
+      await mcp.forgetSession(path, name, isRemoved);
+    };
+
+    if (message.action === 'signOut') {
+      if (!storedUrl || storedUrl !== trimmedText(message.url)) {
+        throw new Error('The MCP configuration changed. Refresh Settings and try again.');
+      }
+      await forgetSignIn(false);
+      return undefined;
+    }
+    if (message.action === 'delete') {
+      await forgetSignIn(true);
+      const { [name]: _removed, ...others } = servers;
+      return others;
+    }
+    const server = sanitizeMcpServerConfig(message.server);
+    if (storedUrl && (server.url !== storedUrl || server.headers)) await forgetSignIn(true);
+    return { ...servers, [name]: server };
+  });
+}

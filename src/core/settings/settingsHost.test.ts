@@ -1,0 +1,268 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { CodexSignInCancelledError, type CodexSignInOptions } from '../accounts/codexSignIn.ts';
+import type { PushTarget } from '../pushTarget.ts';
+import { BackendClient } from '../service/backendClient.ts';
+import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../storage/repositories.ts';
+import { DesktopSettingsHost, type SettingsHostNeeds } from './settingsHost.ts';
+import { noLibrary, noMcp, noPlugins } from './withoutNeighbours.ts';
+
+const authCancelled = Object.assign(new Error('No'), { name: 'McpAuthCancelled' });
+
+class TestWindow implements PushTarget {
+  readonly destroyed = false;
+  readonly sent: any[] = [];
+
+  send(_channel: string, message: unknown) {
+    this.sent.push(structuredClone(message));
+  }
+
+  /** The ids of the reads that were brought up to date. */
+  get refreshed() {
+    return this.sent
+      .filter(({ type }) => type === 'settings:remoteRefresh')
+      .map(({ requestId }) => requestId);
+  }
+}
+
+/** Real files and no service. What the MCP servers answer, and with it every refresh, waits for `release`. */
+async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
+  const home = await scratchHome();
+  const project = join(home, 'project');
+  await mkdir(project);
+  const repositoryStore = new DesktopRepositoryStore();
+  await repositoryStore.upsert(project);
+  vi.spyOn(BackendClient.prototype, 'getBootstrap').mockResolvedValue(null);
+  onTestFinished(() => void vi.restoreAllMocks());
+
+  const waiting: (() => void)[] = [];
+  const disposed = vi.fn(async () => {});
+  const host = new DesktopSettingsHost({
+    sessionStore: new DesktopSessionStore(),
+    repositoryStore,
+    authManager: {
+      readSession: async () => null,
+      getAccessToken: async () => undefined,
+      loginInteractive: () => Promise.reject(new Error('Not expected.')),
+      logout: async () => {},
+    },
+    gatewayAuthManager: {
+      ensureGatewayAuthForModel: async () => undefined,
+      loginWithChatGpt: () => Promise.reject(new Error('Not expected.')),
+      getGatewayConnectionStatus: async () => ({ connected: true, accountLabel: 'me' }),
+      logout: async () => {},
+    },
+    beforeAccountChange: async () => {},
+    openExternal: async () => {},
+    openPath: async () => '',
+    listGitWorktrees: async () => [],
+    mcp: {
+      ...noMcp,
+      createManager: options => ({
+        ...noMcp.createManager(options),
+        getStatus: () => new Promise(resolve => waiting.push(() => resolve([]))),
+        dispose: disposed,
+      }),
+    },
+    plugins: noPlugins,
+    library: noLibrary,
+    ...changes,
+  });
+  const window = new TestWindow();
+  const ask = async (message: Record<string, unknown>) => {
+    const requestId = String(message.requestId ?? Math.random());
+    await host.handle({ ...message, requestId }, window);
+    return window.sent.find(sent => sent.type === 'settings:response' && sent.requestId === requestId);
+  };
+  return {
+    home,
+    project,
+    host,
+    window,
+    ask,
+    repositoryStore,
+    /** Lets this many refreshes finish their work, once they have got that far. */
+    async release(count: number) {
+      await vi.waitFor(() => expect(waiting).toHaveLength(count));
+      disposed.mockClear();
+      for (const resolve of waiting.splice(0)) resolve();
+      await vi.waitFor(() => expect(disposed).toHaveBeenCalledTimes(count));
+    },
+  };
+}
+
+test('saves sent back to back are all kept', async () => {
+  const { home, ask } = await openHost();
+  const general = [{ textSize: 'large' }, { chatTheme: 'light' }, { terminalPermissionMode: 'always' }];
+  const answers = await Promise.all(
+    general.map(fields => ask({ type: 'settings:saveGlobal', settings: { general: fields } })),
+  );
+  expect(answers.every(({ ok }) => ok)).toBe(true);
+  const stored = JSON.parse(await readFile(join(home, '.orvanteel/settings.json'), 'utf8'));
+  expect(stored.general).toMatchObject(Object.assign({}, ...general));
+});
+
+test('only the latest read of each reader is brought up to date', async () => {
+  const { ask, release, window } = await openHost();
+  await ask({ type: 'settings:get', requestId: 'first' });
+  await ask({ type: 'settings:get', requestId: 'second' });
+  await ask({ type: 'settings:get', requestId: 'desktop-chat-models:a:1' });
+  await release(3);
+  await vi.waitFor(() => expect(window.refreshed).toHaveLength(2));
+  expect(window.refreshed.sort()).toEqual(['desktop-chat-models:a:1', 'second']);
+});
+
+test('a save drops the refreshes under way, and the Settings screen of the same workspace gets another', async () => {
+  const { project, ask, release, window } = await openHost();
+  const settings = { general: { textSize: 'small' } };
+  await ask({ type: 'settings:get', requestId: 'screen' });
+  await ask({ type: 'settings:get', requestId: 'desktop-chat-models:a:1' });
+  await ask({ type: 'settings:saveGlobal', settings });
+  await release(3);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+  await ask({ type: 'settings:saveProject', settings, workspaceRoot: project });
+  await ask({ type: 'settings:get', requestId: 'next' });
+  await release(1);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'next']));
+});
+
+test('a refresh that began during a sign-out does not bring the old account back', async () => {
+  let finish = () => {};
+  const { ask, release, window } = await openHost({
+    authManager: {
+      readSession: async () => null,
+      getAccessToken: async () => undefined,
+      loginInteractive: () => Promise.reject(new Error('Not expected.')),
+      logout: () => new Promise(resolve => (finish = resolve)),
+    },
+  });
+  const signingOut = ask({ type: 'settings:signOut' });
+  await ask({ type: 'settings:get', requestId: 'meanwhile' });
+  finish();
+  expect(await signingOut).toMatchObject({ ok: true, data: { authProfile: { signedIn: false } } });
+  await release(1);
+  // One that may come, and would come after it.
+  const later = 'desktop-chat-models:a:1';
+  await ask({ type: 'settings:get', requestId: later });
+  await release(1);
+  await vi.waitFor(() => expect(window.refreshed).toEqual([later]));
+});
+
+test('the page can name the projects, their worktrees and the folders of their conversations, and no other', async () => {
+  const { home, project, host, ask, repositoryStore } = await openHost({
+    listGitWorktrees: async () => [{ path: join(home, 'worktree') }],
+  });
+  const sessions = new DesktopSessionStore();
+  await mkdir(join(home, 'elsewhere'));
+  const workspaceRoot = join(home, 'elsewhere');
+  const session = await sessions.createSession({ workspaceRoot, projectRoot: project });
+  await sessions.saveSession(session);
+  for (const name of ['project', 'worktree', 'elsewhere']) {
+    await expect(host.getEnabledChatModels([], join(home, name))).resolves.toEqual([]);
+  }
+  expect(await ask({ type: 'settings:mcpStatus', workspaceRoot: home })).toMatchObject({
+    ok: false,
+    data: null,
+    error: 'Selected workspace is not available.',
+  });
+  await repositoryStore.setActiveSession(session.id);
+  expect((await ask({ type: 'settings:get' })).data.workspaceRoot).toBe(session.workspaceRoot);
+});
+
+test('every settings message is answered once, whatever it holds', async () => {
+  const { host, ask, window } = await openHost();
+  expect(await host.handle({ type: 'openFile' }, window)).toBe(false);
+  expect(await host.handle(null, window)).toBe(false);
+  expect(window.sent).toEqual([]);
+  const failures: [object, string][] = [
+    [{ type: 'settings:constructor' }, 'Unsupported settings message: settings:constructor'],
+    [{ type: 'settings:openExternal', url: 'http://a.example' }, 'Only https URLs are allowed.'],
+    [{ type: 'settings:openExternal', url: 'a b' }, 'Invalid URL.'],
+    [{ type: 'settings:gatewaySignInOpen', gatewayId: 'codex' }, 'No sign-in is in progress.'],
+    [{ type: 'settings:updateScopedItem', kind: 'rules', scope: 'user', name: ' ' }, 'Path is required.'],
+    [{ type: 'settings:mcpSave', action: 'upsert' }, 'Server name is required.'],
+    [{ type: 'settings:openBilling' }, 'Dashboard URL is not configured.'],
+  ];
+  for (const [message, error] of failures)
+    expect(await ask({ ...message })).toMatchObject({ ok: false, error });
+  expect(window.sent).toHaveLength(failures.length);
+});
+
+test('windows share one Codex sign-in, and one that follows a cancelled one is its own', async () => {
+  const signIns: { options: Partial<CodexSignInOptions>; complete: () => void }[] = [];
+  const { host, window, ask } = await openHost({
+    gatewayAuthManager: {
+      ensureGatewayAuthForModel: async () => undefined,
+      getGatewayConnectionStatus: async () => ({ connected: true, accountLabel: 'me' }),
+      logout: async () => {},
+      loginWithChatGpt: (_gatewayId, options = {}) =>
+        new Promise((resolve, reject) => {
+          signIns.push({ options, complete: () => resolve({} as never) });
+          options.signal?.addEventListener('abort', () =>
+            setTimeout(() => reject(new CodexSignInCancelledError())),
+          );
+          options.onStatus?.({ authUrl: 'https://secret.example', browserOpened: true });
+        }),
+    },
+  });
+  const connect = { type: 'settings:gatewayConnect', gatewayId: 'codex' };
+  const other = new TestWindow();
+  const first = ask(connect);
+  const joined = host.handle(connect, other);
+  await vi.waitFor(() => expect(other.sent).toHaveLength(1));
+  expect(JSON.stringify([...window.sent, ...other.sent])).not.toContain('secret');
+  expect((await ask({ type: 'settings:gatewaySignInCancel', gatewayId: 'codex' })).data.cancelled).toBe(true);
+  const second = ask(connect);
+  expect((await first).data).toEqual({ gatewayId: 'codex', cancelled: true });
+  await joined;
+  expect(other.sent.at(-1).data).toEqual({ gatewayId: 'codex', cancelled: true });
+  await vi.waitFor(() => expect(signIns).toHaveLength(2));
+  signIns[1].complete();
+  const gatewayStatus = { gatewayId: 'codex', connected: true, accountLabel: 'me' };
+  expect((await second).data).toEqual({ gatewayId: 'codex', gatewayStatus });
+});
+
+test('one sign-in to an MCP server at a time, which can be cancelled', async () => {
+  const { ask } = await openHost({
+    mcp: {
+      ...noMcp,
+      createManager: options => ({
+        ...noMcp.createManager(options),
+        signInForSession: (_root, _name, url, signal) =>
+          new Promise((_resolve, reject) => {
+            if (url.endsWith('refused')) reject(authCancelled);
+            signal.addEventListener('abort', () => reject(new Error('aborted')));
+          }),
+      }),
+    },
+  });
+  const message = { type: 'settings:mcpSignIn', name: 'a', url: 'https://a.example' };
+  const first = ask(message);
+  expect((await ask(message)).error).toBe('Another MCP sign-in is in progress.');
+  await ask({ type: 'settings:mcpSignInCancel' });
+  expect(await first).toMatchObject({ ok: true, data: { cancelled: true } });
+  expect((await ask({ ...message, url: 'https://a.example/refused' })).data).toEqual({ cancelled: true });
+});
+
+test('looking at a project never runs the servers that its repository configures', async () => {
+  const createManager = vi.fn(noMcp.createManager);
+  const { ask, project, window } = await openHost({ mcp: { ...noMcp, createManager } });
+  await ask({ type: 'settings:get', workspaceRoot: project, requestId: 'read' });
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['read']));
+  expect(createManager.mock.calls.map(([options]) => options.workspaceTrusted)).toEqual([false]);
+});
+
+test('the model of a new conversation is one that the project enables', async () => {
+  const { host, project } = await openHost();
+  await mkdir(join(project, '.orvanteel'));
+  await writeFile(
+    join(project, '.orvanteel/settings.json'),
+    JSON.stringify({ models: { enabledModelIds: ['b'] } }),
+  );
+  const models = ['a', 'b'].map(value => ({ value, label: value }));
+  expect(await host.resolveNewSessionModel(models, 'a', 'auto', project)).toBe('b');
+  expect(await host.resolveNewSessionModel(models, 'b?effort=high', 'a', project)).toBe('b?effort=high');
+});

@@ -1,0 +1,544 @@
+import { dirname, resolve } from 'node:path';
+import type { ModelDescriptor } from '../../protocol/backend.ts';
+import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
+import type {
+  GatewayStatus,
+  PluginConnectionState,
+  RemoteSettings,
+  SettingsPayload,
+  SettingsRemoteRefresh,
+  SettingsResponse,
+  SlashCatalog,
+} from '../../protocol/settingsRequests.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
+import { CodexSignInCancelledError } from '../accounts/codexSignIn.ts';
+import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
+import type { ManualSkill } from '../chat/chatHost.ts';
+import { listManualSkills } from '../chat/manualSkills.ts';
+import type { PushTarget } from '../pushTarget.ts';
+import { clearBackendCache } from '../service/backendCache.ts';
+import type { BackendClient } from '../service/backendClient.ts';
+import { getLoginBootstrap } from '../service/backendState.ts';
+import { resolveDesktopNewSessionModel } from '../service/modelValues.ts';
+import { CodexSignIns } from './codexSignIns.ts';
+import { loadConfig } from './config.ts';
+import { LibraryRequests } from './libraryRequests.ts';
+import { ensureMcpConfigFile, getMcpConfigPath } from './mcpConfigFile.ts';
+import { getMcpStatusAndServers, handleMcpSave, type McpOverviewInput } from './mcpServers.ts';
+import { filterModelsBySettings } from './modelOptions.ts';
+import {
+  isMcpAuthCancelled,
+  type LibraryServices,
+  type McpServices,
+  type PluginServices,
+} from './neighbours.ts';
+import { changePluginConnection, parsePluginConnectionRequest } from './pluginConnection.ts';
+import {
+  fetchAuthProfile,
+  fetchPlans,
+  findDashboardPage,
+  openServiceClient,
+  type SignIn,
+} from './serviceAccount.ts';
+import { applyProjectSettings, getDefaultSettings } from './settingsDocument.ts';
+import {
+  getEffectiveSettings,
+  readProjectSettings,
+  saveGlobalSettings,
+  saveProjectSettings,
+} from './settingsFiles.ts';
+import { buildSettingsPayload } from './settingsPayload.ts';
+import { workspaceKeyOf, Workspaces, type WorkspaceSources } from './workspaces.ts';
+
+/** After these, what an earlier refresh has to tell may be out of date. */
+const REFRESH_INVALIDATING_REQUESTS = new Set([
+  'settings:saveGlobal',
+  'settings:saveProject',
+  'settings:createScopedItem',
+  'settings:updateScopedItem',
+  'settings:deleteScopedItem',
+  'settings:importExternalSkill',
+  'settings:signIn',
+  'settings:signOut',
+  'settings:gatewayConnect',
+  'settings:gatewayDisconnect',
+  'settings:mcpSave',
+]);
+const MAX_SETTINGS_READ_ATTEMPTS = 3;
+/** The chat reads the list of models with requests like this; every other read is the Settings screen's. */
+const DESKTOP_CHAT_MODELS_REQUEST_PREFIX = 'desktop-chat-models:';
+
+export interface SettingsHostNeeds extends WorkspaceSources {
+  authManager: SignIn;
+  gatewayAuthManager: Pick<
+    DesktopCodexAccounts,
+    'ensureGatewayAuthForModel' | 'loginWithChatGpt' | 'getGatewayConnectionStatus' | 'logout'
+  >;
+  /** Awaited before the user signs in to the service or out of it. */
+  beforeAccountChange(): Promise<unknown>;
+  /** In the user's own browser; fails when none could be opened. */
+  openExternal(url: string): Promise<void>;
+  /** Answers why the file could not be opened; empty when it was. */
+  openPath(path: string): Promise<string>;
+  mcp: McpServices;
+  plugins: PluginServices;
+  library: LibraryServices;
+}
+
+type ReadConsumer = 'settings' | 'chat-models';
+
+/** What a refresh notes when it is asked for, to tell later whether anybody still wants it. */
+interface RefreshStamp {
+  mutation: number;
+  reader?: { consumer: ReadConsumer; revision: number };
+}
+
+/** The Settings screen's latest read. */
+interface SettingsReader {
+  requestId?: string;
+  revision: number;
+  workspaceKey: string;
+}
+
+interface Request {
+  type: string;
+  message: Record<string, unknown>;
+  requestId?: string;
+  window: PushTarget;
+  /** As they were when the request arrived. */
+  reader?: SettingsReader;
+  stamp: RefreshStamp;
+  /** Runs once the request is answered; nobody waits for it. */
+  afterwards?: () => Promise<void>;
+}
+
+/**
+ * Answers the settings screens, and the main process's own questions about settings. Requests overlap freely. Each read
+ * is answered at once with what is known on this machine and brought up to date later; counters of changes and of reads
+ * keep a late refresh from showing what has been changed meanwhile.
+ */
+export class DesktopSettingsHost {
+  readonly #needs: SettingsHostNeeds;
+  readonly #workspaces: Workspaces;
+  readonly #codexSignIns: CodexSignIns;
+  readonly #library: LibraryRequests;
+  readonly #openExternal: (url: string) => Promise<void>;
+  #mutationRevision = 0;
+  readonly #readRevisions = { settings: 0, 'chat-models': 0 };
+  #settingsReader: SettingsReader | undefined;
+  #mcpSignIn: AbortController | undefined;
+
+  constructor(needs: SettingsHostNeeds) {
+    this.#needs = needs;
+    this.#workspaces = new Workspaces(needs);
+    this.#openExternal = url => needs.openExternal(url);
+    this.#codexSignIns = new CodexSignIns(needs.gatewayAuthManager, this.#openExternal);
+    this.#library = new LibraryRequests(needs.library);
+  }
+
+  /** Answers false for messages that are not about settings; those are left to the caller. */
+  async handle(message: unknown, window: PushTarget): Promise<boolean> {
+    const fields = isObject(message) ? message : {};
+    const type = typeof fields.type === 'string' ? fields.type : '';
+    if (!type.startsWith('settings:')) return false;
+    if (REFRESH_INVALIDATING_REQUESTS.has(type)) this.invalidateRemoteRefresh();
+    const request: Request = {
+      type,
+      message: fields,
+      requestId: typeof fields.requestId === 'string' ? fields.requestId : undefined,
+      window,
+      reader: this.#settingsReader,
+      stamp: this.#stampFor(this.#settingsReader),
+    };
+    const response = await this.#respond(request);
+    window.send('desktop:host-message', response);
+    void request.afterwards?.();
+    return true;
+  }
+
+  /** Drops the refreshes under way; for changes that don't come through `handle`. */
+  invalidateRemoteRefresh(): void {
+    this.#mutationRevision += 1;
+  }
+
+  /** Those of the service's models that the settings of this workspace enable. */
+  async getEnabledChatModels<Model>(models: Model[], workspaceRoot?: string): Promise<Model[]> {
+    const root = await this.#workspaces.getWorkspaceRoot(workspaceRoot);
+    return filterModelsBySettings(models, await getEffectiveSettings(root));
+  }
+
+  async resolveNewSessionModel(
+    models: ModelDescriptor[],
+    preferredModel: string | undefined,
+    fallbackModel: string,
+    workspaceRoot?: string,
+  ): Promise<string> {
+    const settings = await getEffectiveSettings(await this.#workspaces.getWorkspaceRoot(workspaceRoot));
+    const enabled = filterModelsBySettings(models, settings);
+    return resolveDesktopNewSessionModel(
+      preferredModel,
+      enabled,
+      settings.general.defaultModel,
+      fallbackModel,
+    );
+  }
+
+  async listSlashCatalog(workspaceRoot: string): Promise<SlashCatalog> {
+    const root = resolve(workspaceRoot);
+    const [commands, skills] = await Promise.all([
+      this.#needs.library.listScopedCommands(root).catch(error => {
+        console.warn('[Desktop] Failed to list commands:', error);
+        return [];
+      }),
+      this.listManualSkills(root),
+    ]);
+    return {
+      commands: commands.map(({ name, slug, scope, description }) => ({
+        name,
+        slug,
+        scope,
+        ...(description && { description }),
+      })),
+      skills: skills.map(({ id, name, slug, description, source, scope, path, bytes }) => ({
+        id,
+        name,
+        slug,
+        ...(description && { description }),
+        source,
+        scope,
+        directory: dirname(path),
+        bytes,
+      })),
+    };
+  }
+
+  /** The skills that can be attached to a message, those of plugins last. */
+  async listManualSkills(workspaceRoot: string): Promise<ManualSkill[]> {
+    const { library, plugins } = this.#needs;
+    const discovery = await getEffectiveSettings(workspaceRoot).then(
+      settings => settings.rulesSkillsCommands.thirdPartyDiscovery,
+      error => {
+        console.warn('[Desktop] Failed to load skill discovery settings:', error);
+        return { ...getDefaultSettings().rulesSkillsCommands.thirdPartyDiscovery, enabled: false };
+      },
+    );
+    const sources = {
+      listOwnSkills: (root: string) => library.listScopedItems(root, 'all', 'skills'),
+      discoverExternalSkills: (root: string, settings: ThirdPartyDiscovery) =>
+        library.discoverExternalSkills(root, settings),
+    };
+    const [skills, pluginSkills] = await Promise.all([
+      listManualSkills(sources, workspaceRoot, discovery),
+      plugins.pluginSkills(),
+    ]);
+    return [...skills, ...pluginSkills];
+  }
+
+  /** Fails with a sentence for the card of the plugin's server. */
+  async pluginConnection(
+    id: unknown,
+    server: unknown,
+    action: unknown,
+    token?: unknown,
+  ): Promise<PluginConnectionState> {
+    const request = parsePluginConnectionRequest(id, server, action, token);
+    const workspaceRoot = await this.#workspaces.getWorkspaceRoot();
+    if (!workspaceRoot) throw new Error('Open a workspace to check the connection.');
+    const { plugins } = this.#needs;
+    return changePluginConnection({ plugins, openExternal: this.#openExternal }, request, workspaceRoot);
+  }
+
+  async #respond(request: Request): Promise<SettingsResponse> {
+    const answer = { type: 'settings:response', requestId: request.requestId } as const;
+    try {
+      return { ...answer, ok: true, data: await this.#answer(request) };
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      return { ...answer, ok: false, data: null, error: message };
+    }
+  }
+
+  async #answer(request: Request): Promise<unknown> {
+    const { type, message } = request;
+    const { mcp, library, authManager } = this.#needs;
+    const getRoot = () => this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+    switch (type) {
+      case 'settings:get':
+        return this.#readSettings(request);
+      case 'settings:saveGlobal':
+        return this.#saveGlobal(request);
+      case 'settings:saveProject':
+        return this.#saveProject(request);
+
+      case 'settings:listScopedItems':
+        return this.#library.list(message, await getRoot());
+      case 'settings:createScopedItem':
+        return this.#library.create(message, await getRoot());
+      case 'settings:updateScopedItem':
+        return this.#library.update(message, await getRoot());
+      case 'settings:deleteScopedItem':
+        return this.#library.delete(message, await getRoot());
+      case 'settings:importExternalSkill':
+        return this.#library.import(message, await getRoot());
+      case 'settings:discoverExternalSkills': {
+        const root = await getRoot();
+        const { thirdPartyDiscovery } = (await getEffectiveSettings(root)).rulesSkillsCommands;
+        return { items: await library.discoverExternalSkills(root, thirdPartyDiscovery) };
+      }
+
+      case 'settings:getAuthProfile':
+        return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
+      case 'settings:getPlans':
+        return { plans: await this.#fetchFromService(fetchPlans) };
+      case 'settings:signIn': {
+        const { backendUrl } = await loadConfig();
+        await this.#changeAccount(() =>
+          authManager.loginInteractive(backendUrl, () => getLoginBootstrap(backendUrl)),
+        );
+        return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
+      }
+      case 'settings:signOut':
+        await this.#changeAccount(() => authManager.logout());
+        return { authProfile: { signedIn: false } };
+      case 'settings:openBilling':
+      case 'settings:openDashboard':
+        await this.#openExternal(await findDashboardPage(authManager));
+        return { opened: true };
+      case 'settings:openExternal':
+        await this.#openExternal(readWebAddress(message.url));
+        return { opened: true };
+
+      case 'settings:gatewayConnect':
+        return this.#connectGateway(request);
+      case 'settings:gatewayDisconnect':
+        await this.#needs.gatewayAuthManager.logout(readGatewayId(message));
+        return this.#loadPayload(await getRoot());
+      case 'settings:gatewaySignInCancel':
+        return { cancelled: this.#codexSignIns.cancel(trimmedText(message.gatewayId)) };
+      case 'settings:gatewaySignInOpen':
+        return { opened: await this.#codexSignIns.reopenPage(trimmedText(message.gatewayId)) };
+
+      case 'settings:mcpStatus':
+        return this.#readMcpServers(await getRoot());
+      case 'settings:mcpSave': {
+        const root = await getRoot();
+        await handleMcpSave(mcp, message);
+        return this.#readMcpServers(root);
+      }
+      case 'settings:mcpSignIn':
+        return this.#signInToMcpServer(message);
+      case 'settings:mcpSignInCancel':
+        this.#mcpSignIn?.abort();
+        return {};
+      case 'settings:mcpOpenFile':
+        return this.#openMcpFile();
+      default:
+        throw new Error(`Unsupported settings message: ${type}`);
+    }
+  }
+
+  // ------------------------------------------------------------ reads, saves and the refreshes after them
+
+  async #readSettings(request: Request): Promise<SettingsPayload> {
+    const { requestId, window, message } = request;
+    const consumer = requestId?.startsWith(DESKTOP_CHAT_MODELS_REQUEST_PREFIX) ? 'chat-models' : 'settings';
+    const revision = (this.#readRevisions[consumer] += 1);
+    const stamp: RefreshStamp = { mutation: this.#mutationRevision, reader: { consumer, revision } };
+    if (consumer === 'settings') {
+      this.#settingsReader = { requestId, revision, workspaceKey: workspaceKeyOf(message.workspaceRoot) };
+    }
+    const read = async () =>
+      this.#loadPayload(await this.#workspaces.getWorkspaceRoot(message.workspaceRoot), true);
+    let payload = await read();
+    for (let reads = 1; reads < MAX_SETTINGS_READ_ATTEMPTS; reads += 1) {
+      if (stamp.mutation === this.#mutationRevision) break;
+      stamp.mutation = this.#mutationRevision;
+      payload = await read();
+    }
+    request.afterwards = () => this.#backgroundRefresh(window, stamp, requestId, message.workspaceRoot);
+    return payload;
+  }
+
+  async #saveGlobal(request: Request) {
+    const { message } = request;
+    const globalSettings = await saveGlobalSettings(message.settings);
+    const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+    const effectiveSettings = applyProjectSettings(globalSettings, await readProjectSettings(workspaceRoot));
+    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
+    return { workspaceRoot, globalSettings, effectiveSettings };
+  }
+
+  async #saveProject(request: Request) {
+    const { message } = request;
+    const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+    if (!workspaceRoot) throw new Error('Project settings require an open workspace.');
+    const projectSettings = await saveProjectSettings(workspaceRoot, message.settings);
+    const effectiveSettings = await getEffectiveSettings(workspaceRoot);
+    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
+    return { workspaceRoot, projectSettings, effectiveSettings };
+  }
+
+  /** The change has dropped the refresh that the Settings screen was waiting for, so it gets another. */
+  async #refreshSettingsReader(
+    { window, message, reader, stamp }: Pick<Request, 'window' | 'message' | 'reader' | 'stamp'>,
+    workspaceRoot: string | undefined,
+  ) {
+    if (reader?.workspaceKey !== workspaceKeyOf(message.workspaceRoot)) return;
+    await this.#backgroundRefresh(window, stamp, reader.requestId, workspaceRoot);
+  }
+
+  /** Tells the page how things stand outside this machine, unless that has been overtaken. Never fails. */
+  async #backgroundRefresh(
+    window: PushTarget,
+    stamp: RefreshStamp,
+    requestId: string | undefined,
+    requestedRoot: unknown,
+  ) {
+    const isUnwanted = () => window.destroyed || this.#isRefreshStale(stamp);
+    if (isUnwanted()) return;
+    try {
+      const payload = await this.#loadPayload(await this.#workspaces.getWorkspaceRoot(requestedRoot));
+      // Without a requested folder, the user may have gone to another project meanwhile.
+      const currentRoot = await this.#workspaces.getWorkspaceRoot(requestedRoot);
+      if (isUnwanted() || currentRoot !== payload.workspaceRoot) return;
+      const { workspaceRoot, allModels, models, gateways, gatewayStatuses } = payload;
+      const { mcpStatus, mcpServers, authProfile, plans } = payload;
+      const data: RemoteSettings = {
+        workspaceRoot,
+        allModels,
+        models,
+        gateways,
+        gatewayStatuses,
+        mcpStatus,
+        mcpServers,
+        authProfile,
+        plans,
+      };
+      const refresh: SettingsRemoteRefresh = { type: 'settings:remoteRefresh', requestId, data };
+      window.send('desktop:host-message', refresh);
+    } catch (error) {
+      console.warn('[Desktop Settings] Background refresh failed:', error);
+    }
+  }
+
+  #isRefreshStale({ mutation, reader }: RefreshStamp) {
+    if (mutation !== this.#mutationRevision) return true;
+    return reader !== undefined && reader.revision !== this.#readRevisions[reader.consumer];
+  }
+
+  #stampFor(reader: SettingsReader | undefined): RefreshStamp {
+    return {
+      mutation: this.#mutationRevision,
+      ...(reader && { reader: { consumer: 'settings', revision: reader.revision } }),
+    };
+  }
+
+  #loadPayload(workspaceRoot: string | undefined, cacheOnly = false): Promise<SettingsPayload> {
+    return buildSettingsPayload(this.#needs, workspaceRoot, cacheOnly);
+  }
+
+  // ------------------------------------------------------------ accounts
+
+  async #fetchFromService<T>(fetch: (client: BackendClient, backendUrl: string) => Promise<T>): Promise<T> {
+    const { backendUrl } = await loadConfig();
+    return fetch(await openServiceClient(this.#needs.authManager, backendUrl), backendUrl);
+  }
+
+  async #changeAccount(change: () => Promise<unknown>) {
+    await this.#needs.beforeAccountChange();
+    await change();
+    try {
+      await clearBackendCache(['authProfile', 'plans']);
+    } finally {
+      // A refresh that began while the user was in the browser still shows the account before.
+      this.invalidateRemoteRefresh();
+    }
+  }
+
+  async #connectGateway(request: Request) {
+    const { message, window } = request;
+    const { gatewayAuthManager } = this.#needs;
+    const gatewayId = readGatewayId(message);
+    if (gatewayId !== 'codex') {
+      const options = { interactive: true, gatewayId };
+      const auth = await gatewayAuthManager.ensureGatewayAuthForModel(undefined, options);
+      if (!auth) throw new Error('OpenAI Codex sign-in was not completed.');
+      return this.#loadPayload(await this.#workspaces.getWorkspaceRoot(message.workspaceRoot));
+    }
+    try {
+      await this.#codexSignIns.signIn(window);
+    } catch (error) {
+      if (error instanceof CodexSignInCancelledError) return { gatewayId, cancelled: true };
+      throw error;
+    }
+    // Nothing after this may make a completed sign-in look like a failed one.
+    let gatewayStatus: GatewayStatus = { gatewayId, connected: true };
+    try {
+      gatewayStatus = { gatewayId, ...(await gatewayAuthManager.getGatewayConnectionStatus(gatewayId)) };
+    } catch (error) {
+      console.warn('[Desktop Settings] Could not read the new Codex status:', error);
+    }
+    request.afterwards = async () => {
+      this.invalidateRemoteRefresh();
+      const reader = this.#settingsReader;
+      const stamp = this.#stampFor(reader);
+      try {
+        const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+        await this.#refreshSettingsReader({ window, message, reader, stamp }, workspaceRoot);
+      } catch (error) {
+        console.warn('[Desktop Settings] Refresh after Codex sign-in failed:', error);
+      }
+    };
+    return { gatewayId, gatewayStatus };
+  }
+
+  // ------------------------------------------------------------ MCP servers
+
+  async #readMcpServers(workspaceRoot: string | undefined, signIn?: McpOverviewInput['signIn']) {
+    const config = await loadConfig();
+    const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;
+    return getMcpStatusAndServers(this.#needs.mcp, { config, workspaceRoot, serverEnabled, signIn });
+  }
+
+  async #signInToMcpServer(message: Record<string, unknown>) {
+    if (this.#mcpSignIn) throw new Error('Another MCP sign-in is in progress.');
+    const { signal } = (this.#mcpSignIn = new AbortController());
+    try {
+      const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+      if (!workspaceRoot) throw new Error('Open a workspace before signing in.');
+      const name = trimmedText(message.name);
+      const url = trimmedText(message.url);
+      if (!name || !url) throw new Error('Select an HTTPS MCP server.');
+      const openBrowser = this.#openExternal;
+      return await this.#readMcpServers(workspaceRoot, { name, url, signal, openBrowser });
+    } catch (error) {
+      if (signal.aborted || isMcpAuthCancelled(error)) return { cancelled: true };
+      throw error;
+    } finally {
+      this.#mcpSignIn = undefined;
+    }
+  }
+
+  async #openMcpFile() {
+    const path = resolve(getMcpConfigPath(await loadConfig()));
+    const created = await ensureMcpConfigFile(path);
+    const failure = await this.#needs.openPath(path);
+    if (failure) throw new Error(failure);
+    return { created };
+  }
+}
+
+function readGatewayId({ gatewayId }: Record<string, unknown>) {
+  const id = trimmedText(gatewayId);
+  if (!id) throw new Error('Gateway id is required.');
+  return id;
+}
+
+function readWebAddress(value: unknown) {
+  const text = trimmedText(value);
+  if (!text) throw new Error('URL is required.');
+  if (!URL.canParse(text)) throw new Error('Invalid URL.');
+  const { protocol, href } = new URL(text);
+  if (protocol !== 'https:') throw new Error('Only https URLs are allowed.');
+  return href;
+}

@@ -1,0 +1,155 @@
+import type { AuthProfile, ModelDescriptor, PublicPlan } from './backend.ts';
+import type { PartialSettings, SharedSettings } from './settings.ts';
+
+// What the settings screens and the main process tell each other as host messages.
+
+export interface SettingsRequest {
+  /** "settings:" and the request's name. */
+  type: string;
+  requestId?: string;
+  workspaceRoot?: string;
+  [field: string]: unknown;
+}
+
+export type SettingsResponse = { type: 'settings:response'; requestId?: string } & (
+  { ok: true; data: unknown } | { ok: false; data: null; error: string }
+);
+
+/** Follows the answer to "settings:get", which tells only what was known without asking anybody. */
+export interface SettingsRemoteRefresh {
+  type: 'settings:remoteRefresh';
+  /** Of the read that it brings up to date. */
+  requestId?: string;
+  data: RemoteSettings;
+}
+
+export interface GatewaySignInNotice {
+  type: 'settings:gatewaySignInStatus';
+  gatewayId: string;
+  browserOpened: boolean;
+  browserError?: string;
+  cancellable: true;
+}
+
+export interface SettingsPayload extends RemoteSettings {
+  globalSettings: SharedSettings;
+  /** Null when the project has no file of its own that can be read. */
+  projectSettings: PartialSettings | null;
+  effectiveSettings: SharedSettings;
+  dashboardUrl?: string;
+}
+
+/** What depends on the service, the gateways and the MCP servers. */
+export interface RemoteSettings {
+  workspaceRoot?: string;
+  allModels: ModelOption[];
+  /** Those of them that the settings enable. */
+  models: ModelOption[];
+  gateways: GatewayDescriptor[];
+  gatewayStatuses: GatewayStatus[];
+  mcpStatus: McpServerStatus[];
+  /** As the user's own file has them. */
+  mcpServers: Record<string, McpServerConfig>;
+  authProfile: AuthProfile;
+  plans: PublicPlan[];
+}
+
+/** A model that the service offers, with only the fields that are as they should be. */
+export interface ModelOption extends ModelDescriptor {
+  supportsImages?: boolean;
+  maxImages?: number;
+  maxContextTokens?: number;
+  reasoning?: boolean;
+  defaultEnabled?: boolean;
+  gatewayId?: string;
+  catalogSource?: 'gateway' | 'platform';
+  provider?: string;
+  providerModelId?: string;
+  requiresGatewayAuth?: boolean;
+}
+
+export interface GatewayDescriptor {
+  id: string;
+  label: string;
+  catalogSource: 'gateway' | 'platform';
+  authStrategy: 'apiKey' | 'chatgpt' | 'backend';
+  description?: string;
+}
+
+export interface GatewayStatus {
+  gatewayId: string;
+  connected: boolean;
+  accountLabel?: string;
+}
+
+export interface McpServerConfig {
+  command?: string;
+  args?: string[];
+  url?: string;
+  env?: Record<string, string>;
+  headers?: Record<string, string>;
+}
+
+export interface McpServerStatus {
+  name: string;
+  status: 'idle' | 'connected' | 'error' | 'disabled';
+  enabled: boolean;
+  needsAuthentication: boolean;
+  signedInForSession: boolean;
+  canSignInForSession: boolean;
+  source: 'user' | 'project' | 'override';
+  /** The URL, or the command line. */
+  summary: string;
+  lastError?: string;
+  toolCount: number;
+  resourceCount: number;
+}
+
+export type LibraryKind = 'rules' | 'skills' | 'commands';
+export type LibraryScope = 'user' | 'project';
+
+/** A rule, skill or command of the user's or the project's own. */
+export interface ScopedItem {
+  id: string;
+  name: string;
+  description?: string;
+  enabled: boolean;
+  kind: LibraryKind;
+  scope: LibraryScope;
+  path: string;
+  content: string;
+}
+
+/** A skill in the folder of another agent tool. */
+export interface ExternalSkill {
+  id: string;
+  name: string;
+  path: string;
+  source: 'agents' | 'cursor' | 'codex' | 'claude';
+  scope: LibraryScope;
+  summary?: string;
+  content: string;
+}
+
+/** What the composer offers after a "/". */
+export interface SlashCatalog {
+  commands: { name: string; slug: string; scope: LibraryScope; description?: string }[];
+  skills: {
+    id: string;
+    name: string;
+    slug: string;
+    description?: string;
+    source: string;
+    scope: LibraryScope;
+    directory: string;
+    bytes: number;
+  }[];
+}
+
+/**
+ * Where the connection of a plugin's server stands: "connected" needs no sign-in, "auth" waits for one, "register"
+ * wants the details of the user's own app first, "reconnect" has a sign-in that is no longer accepted, and "saved" is a
+ * local server that has its token but doesn't run.
+ */
+export type PluginConnectionState =
+  'auth' | 'disabled' | 'signedIn' | 'connected' | 'register' | 'reconnect' | 'unavailable' | 'saved';

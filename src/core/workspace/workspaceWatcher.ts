@@ -1,0 +1,188 @@
+import { randomUUID } from 'node:crypto';
+import { realpath } from 'node:fs/promises';
+import { join, relative, resolve, sep } from 'node:path';
+import { subscribe, type AsyncSubscription, type BackendType } from '@parcel/watcher';
+import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
+import { isOutsideWorkspace } from '../tools/toolPaths.ts';
+import { runGit } from './runGit.ts';
+import { resolveWorkspacePath } from './workspaceFiles.ts';
+
+const WATCH_DEBOUNCE_MS = 1000;
+const IGNORED_TOP_LEVEL = ['node_modules', 'dist', 'build', '.next', '.cache', 'coverage'];
+/** Changes below folders of these names, at any depth, never concern a search for files. */
+const NEVER_SEARCHED = new Set([...IGNORED_TOP_LEVEL, '.git', '.orvanteel']);
+
+/** Left to itself, the watcher would start a service called "watchman" where one is installed. */
+const BACKENDS: Partial<Record<NodeJS.Platform, BackendType>> = {
+  darwin: 'fs-events',
+  linux: 'inotify',
+  win32: 'windows',
+};
+
+/** What is watched for all subscribers of one folder. */
+interface WatchRecord {
+  /** Real path. */
+  rootPath: string;
+  watchers: AsyncSubscription[];
+  /** Watch ids. */
+  subscribers: Set<string>;
+  /** Waiting to be reported. */
+  changedPaths: Set<string>;
+  timer?: NodeJS.Timeout;
+  error?: Error;
+}
+
+/** Reports changes on disk, to each subscriber once things have been quiet for a second. */
+export class WorkspaceWatcher {
+  readonly #emit: (event: WorkspaceChangeEvent) => void;
+  readonly #observeChange: (workspaceRoot: string, changedPath: string) => void;
+  readonly #recordsByRoot = new Map<string, WatchRecord>();
+  readonly #pendingRecords = new Map<string, Promise<WatchRecord>>();
+  readonly #subscriptions = new Map<string, { workspaceRoot: string; record: WatchRecord }>();
+  /** Ends what is being opened when everything is closed. */
+  #opening = new AbortController();
+
+  /** `observeChange` is told at once of each change that a search may have to know of, for each subscriber. */
+  constructor(
+    emit: (event: WorkspaceChangeEvent) => void,
+    observeChange: (workspaceRoot: string, changedPath: string) => void = () => {},
+  ) {
+    this.#emit = emit;
+    this.#observeChange = observeChange;
+  }
+
+  async watch(workspaceRoot: string): Promise<{ watchId: string }> {
+    const { signal } = this.#opening;
+    const rootPath = await realpath(resolveWorkspacePath(workspaceRoot, '.'));
+    signal.throwIfAborted();
+    const record = this.#recordsByRoot.get(rootPath) ?? (await this.#createRecord(rootPath));
+    const watchId = randomUUID();
+    record.subscribers.add(watchId);
+    this.#subscriptions.set(watchId, { workspaceRoot, record });
+    return { watchId };
+  }
+
+  unwatch(watchId: string): void {
+    const record = this.#subscriptions.get(watchId)?.record;
+    if (!record) return;
+    this.#subscriptions.delete(watchId);
+    record.subscribers.delete(watchId);
+    if (record.subscribers.size === 0) this.#close(record);
+  }
+
+  closeAll(): void {
+    this.#opening.abort(new Error('Watching the workspace was stopped.'));
+    this.#opening = new AbortController();
+    this.#pendingRecords.clear();
+    for (const record of [...this.#recordsByRoot.values()]) this.#close(record);
+  }
+
+  /** Simultaneous subscribers of a folder wait for the same record. */
+  #createRecord(rootPath: string): Promise<WatchRecord> {
+    const pending = this.#pendingRecords.get(rootPath);
+    if (pending) return pending;
+    const creation = this.#openRecord(rootPath, this.#opening.signal).finally(() => {
+      if (this.#pendingRecords.get(rootPath) === creation) this.#pendingRecords.delete(rootPath);
+    });
+    this.#pendingRecords.set(rootPath, creation);
+    return creation;
+  }
+
+  async #openRecord(rootPath: string, signal: AbortSignal): Promise<WatchRecord> {
+    const record: WatchRecord = { rootPath, watchers: [], subscribers: new Set(), changedPaths: new Set() };
+    try {
+      for (const target of await collectWatchTargets(rootPath)) {
+        const watcher = await subscribe(
+          target,
+          (error, events) => {
+            if (error) this.#fail(record, error);
+            else for (const { path } of events) this.#onChanged(record, path);
+          },
+          {
+            backend: BACKENDS[process.platform],
+            // They can hold more files than all the rest.
+            ignore: target === rootPath ? IGNORED_TOP_LEVEL : [],
+          },
+        );
+        record.watchers.push(watcher);
+      }
+      if (record.error) throw record.error;
+      signal.throwIfAborted();
+    } catch (error) {
+      stopWatching(record);
+      throw error;
+    }
+    this.#recordsByRoot.set(rootPath, record);
+    return record;
+  }
+
+  #isOpen(record: WatchRecord) {
+    return this.#recordsByRoot.get(record.rootPath) === record;
+  }
+
+  #onChanged(record: WatchRecord, path: string) {
+    if (!this.#isOpen(record)) return;
+    // The rest lies in a git folder elsewhere, whose changes matter to the review of changes only.
+    if (!isOutsideWorkspace(record.rootPath, path)) {
+      const relativePath = relative(record.rootPath, path);
+      const names = relativePath.split(sep);
+      if (!names.some(name => NEVER_SEARCHED.has(name))) {
+        for (const watchId of record.subscribers) {
+          const { workspaceRoot } = this.#subscriptions.get(watchId)!;
+          // A subscriber who came by a link knows no path but that.
+          this.#observeChange(workspaceRoot, join(resolve(workspaceRoot), relativePath));
+        }
+      }
+      if (IGNORED_TOP_LEVEL.includes(names[0]!)) return;
+    }
+    record.changedPaths.add(path);
+    clearTimeout(record.timer);
+    record.timer = setTimeout(() => this.#report(record), WATCH_DEBOUNCE_MS).unref();
+  }
+
+  #report(record: WatchRecord) {
+    const changedPaths = [...record.changedPaths].sort();
+    record.changedPaths.clear();
+    for (const watchId of record.subscribers) {
+      const { workspaceRoot } = this.#subscriptions.get(watchId)!;
+      this.#emit({ watchId, workspaceRoot, changedPaths });
+    }
+  }
+
+  #fail(record: WatchRecord, error: Error) {
+    record.error ??= error;
+    if (this.#isOpen(record)) this.#close(record);
+  }
+
+  #close(record: WatchRecord) {
+    this.#recordsByRoot.delete(record.rootPath);
+    clearTimeout(record.timer);
+    for (const watchId of record.subscribers) this.#subscriptions.delete(watchId);
+    record.subscribers.clear();
+    stopWatching(record);
+  }
+}
+
+/** The workspace, and the repository's own folders where they lie elsewhere. None lies inside another. */
+async function collectWatchTargets(rootPath: string): Promise<string[]> {
+  const gitFolders = await Promise.all(
+    ['--absolute-git-dir', '--git-common-dir'].map(async option => {
+      const { code, stdout } = await runGit(rootPath, ['rev-parse', option]);
+      // Relative ones start from the workspace.
+      const folder = code === 0 && stdout.trim();
+      return folder ? realpath(resolve(rootPath, folder)).catch(() => undefined) : undefined;
+    }),
+  );
+  let targets = [rootPath];
+  for (const folder of gitFolders) {
+    if (!folder || targets.some(target => !isOutsideWorkspace(target, folder))) continue;
+    targets = [...targets.filter(target => isOutsideWorkspace(folder, target)), folder];
+  }
+  return targets;
+}
+
+function stopWatching(record: WatchRecord) {
+  for (const watcher of record.watchers.splice(0)) {
+    watcher.unsubscribe().catch(error => console.warn(`Could not stop watching ${record.rootPath}:`, error));
+  }
+}

@@ -1,0 +1,150 @@
+import type { MenuAction, PaneAction } from '../protocol/paneShortcuts.ts';
+import { CHANGELOG_URL, DOCS_URL, WEBSITE_URL } from '../protocol/publisherAddresses.ts';
+import type { UpdateState } from '../protocol/updates.ts';
+import type { MenuItem, Platform, TopMenu } from '../platform/platform.ts';
+
+/** Takes what the page is to do. */
+export type SendMenuChoice = (
+  ...choice: [kind: 'pane', action: PaneAction] | [kind: 'action', action: MenuAction]
+) => void;
+
+interface UpdateItem {
+  label: string;
+  enabled: boolean;
+}
+
+const updateItems: Record<UpdateState['status'], UpdateItem> = {
+  disabled: { label: 'Check for Updates…', enabled: false },
+  idle: { label: 'Check for Updates…', enabled: true },
+  checking: { label: 'Checking for Updates…', enabled: false },
+  downloading: { label: 'Downloading Update…', enabled: false },
+  ready: { label: 'Restart to Update', enabled: true },
+  error: { label: 'Check for Updates…', enabled: true },
+};
+
+let installWith: ((updateItem: UpdateItem) => void) | undefined;
+
+export function installApplicationMenu(
+  platform: Platform,
+  send: SendMenuChoice,
+  checkForUpdates: () => void,
+  os: NodeJS.Platform = process.platform,
+): void {
+  const { app, menu } = platform;
+  menu.setAboutPanel({ name: 'Orvanteel', version: app.version, website: WEBSITE_URL });
+  installWith = updateItem => {
+    const update = { id: 'desktop-update', ...updateItem, click: checkForUpdates };
+    menu.install(menuTemplate(platform, os, send, update));
+    // There the page draws the titles itself.
+    if (os === 'win32') for (const window of platform.windows()) window.hideMenuBar();
+  };
+  installWith(updateItems.disabled);
+}
+
+/** The menu shows how far an update is. */
+export function updateApplicationMenuState({ status }: UpdateState): void {
+  installWith?.(updateItems[status]);
+}
+
+/** To the window that the user works in; without one, to the first. */
+export function sendToFocusedWindow(platform: Platform, channel: string, payload: unknown): void {
+  const window = platform.focusedWindow() ?? platform.windows().at(0);
+  if (window && !window.destroyed) window.page.send(channel, payload);
+}
+
+function menuTemplate(
+  { system }: Platform,
+  os: NodeJS.Platform,
+  send: SendMenuChoice,
+  update: MenuItem,
+): TopMenu[] {
+  const isMac = os === 'darwin';
+  const separator: MenuItem = { separator: true };
+  const pane = (label: string, accelerator: string, action: PaneAction): MenuItem => ({
+    label,
+    accelerator,
+    click: () => send('pane', action),
+  });
+  const action = (label: string, accelerator: string | undefined, word: MenuAction): MenuItem => ({
+    label,
+    accelerator,
+    click: () => send('action', word),
+  });
+  const webPage = (label: string, url: string): MenuItem => ({
+    label,
+    enabled: url !== '',
+    click: () => void system.openExternal(url).catch(() => {}),
+  });
+  const settings = action('Settings…', 'CmdOrCtrl+,', 'settings');
+
+  const application: TopMenu = {
+    label: 'Orvanteel',
+    items: [
+      { role: 'about' },
+      update,
+      separator,
+      settings,
+      separator,
+      { role: 'services' },
+      separator,
+      { role: 'hide' },
+      { role: 'hideOthers' },
+      { role: 'unhide' },
+      separator,
+      { role: 'quit' },
+    ],
+  };
+  return [
+    ...(isMac ? [application] : []),
+    {
+      label: 'File',
+      items: [
+        action('New Chat', 'CmdOrCtrl+N', 'newChat'),
+        action('Open Folder…', 'CmdOrCtrl+O', 'openFolder'),
+        pane('Quick Open…', 'CmdOrCtrl+P', 'quickOpen'),
+        separator,
+        { role: 'close' },
+        ...(isMac ? [] : [separator, settings, separator, { role: 'quit' } as const]),
+      ],
+    },
+    {
+      label: 'Edit',
+      items: [
+        { role: 'undo' },
+        { role: 'redo' },
+        separator,
+        { role: 'cut' },
+        { role: 'copy' },
+        { role: 'paste' },
+        { role: 'delete' },
+        separator,
+        { role: 'selectAll' },
+        separator,
+        pane('Search in Files', 'CmdOrCtrl+Shift+F', 'searchFiles'),
+      ],
+    },
+    {
+      label: 'View',
+      items: [
+        pane('Toggle Sidebar', 'CmdOrCtrl+B', 'sidebar'),
+        pane('Toggle Right Panel', 'Alt+CmdOrCtrl+B', 'workbench'),
+        pane('Toggle Terminal', 'CmdOrCtrl+J', 'terminal'),
+        separator,
+        { role: 'zoomIn' },
+        { role: 'zoomOut' },
+        { role: 'resetZoom', label: 'Actual Size' },
+      ],
+    },
+    { label: 'Window', standard: 'window', items: [] },
+    {
+      label: 'Help',
+      standard: 'help',
+      items: [
+        ...(os === 'win32' ? [action('About Orvanteel', undefined, 'about')] : []),
+        ...(isMac ? [] : [update, separator]),
+        webPage('Documentation', DOCS_URL),
+        webPage('What’s New', CHANGELOG_URL),
+      ],
+    },
+  ];
+}

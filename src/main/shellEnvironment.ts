@@ -1,0 +1,107 @@
+import { spawn } from 'node:child_process';
+import { userInfo } from 'node:os';
+import { isObject } from '../protocol/values.ts';
+import type { App } from '../platform/platform.ts';
+
+type ScriptMode = App['scriptMode'];
+
+const ANSWER_MS = 5000;
+/** For what is still on its way when the shell has ended. */
+const LAST_OUTPUT_MS = 200;
+const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
+/** They belong to the shell that was asked, not to its user. */
+const IGNORED_KEYS = ['SHLVL', 'PWD', 'OLDPWD', '_'];
+
+/**
+ * An application that is started from the desktop doesn't get what the user's shell sets up, first of all the PATH to
+ * their tools. Every program started after this does. Never fails.
+ */
+export async function adoptShellEnvironment(scriptMode: ScriptMode): Promise<void> {
+  if (process.platform === 'win32') return;
+  try {
+    const environment = await readShellEnvironment(scriptMode);
+    for (const name of [...IGNORED_KEYS, ...Object.keys(scriptMode.env)]) delete environment[name];
+    Object.assign(process.env, environment);
+  } catch (error) {
+    const [reason] = (error instanceof Error ? error.message : String(error)).split('\n', 1);
+    console.warn(
+      `[Desktop] Could not read the login shell environment; tools on the shell PATH may not be found. ${reason}`,
+    );
+  }
+}
+
+/** What the user's shell has in its environment once it has read all its start-up files. */
+export async function readShellEnvironment({ executable, env }: ScriptMode): Promise<Record<string, string>> {
+  // The start-up files may print something of their own.
+  const mark = `__orvanteel_env_${Math.random().toString(36).slice(2, 12)}__`;
+  const script = `console.log("${mark}" + JSON.stringify(process.env) + "${mark}")`;
+  const output = await runInShell(`${quoted(executable)} -e ${quoted(script)}`, env);
+  const start = output.indexOf(mark) + mark.length;
+  const end = output.lastIndexOf(mark);
+  if (end < start) throw new Error('The shell printed no environment.');
+  try {
+    return parseEnvironment(output.slice(start, end));
+  } catch {
+    throw new Error('The shell printed an environment that could not be read.');
+  }
+}
+
+/** Resolves with all that was printed. */
+function runInShell(command: string, env: Record<string, string>): Promise<string> {
+  const shell = loginShell();
+  const child = spawn(shell, ['-i', '-l', '-c', command], {
+    env: { ...process.env, ...env },
+    stdio: ['ignore', 'pipe', 'ignore'],
+    // An interactive shell would take over the terminal that we may have been started from.
+    detached: true,
+  });
+  return new Promise<string>((resolve, reject) => {
+    const chunks: Buffer[] = [];
+    let size = 0;
+    const giveUp = (reason: string) => {
+      reject(new Error(reason));
+      try {
+        // Together with what its start-up files are waiting for.
+        if (child.pid) process.kill(-child.pid, 'SIGKILL');
+      } catch {
+        // It has just ended.
+      }
+    };
+    const timer = setTimeout(giveUp, ANSWER_MS, `The login shell did not answer within ${ANSWER_MS} ms.`);
+    const finish = () => resolve(Buffer.concat(chunks).toString());
+
+    child.stdout.on('data', (chunk: Buffer) => {
+      chunks.push(chunk);
+      size += chunk.length;
+      if (size > MAX_OUTPUT_BYTES) giveUp('The login shell printed more than 4 MiB.');
+    });
+    child.once('error', reject);
+    child.once('exit', (code, signal) => {
+      clearTimeout(timer);
+      if (code !== 0) reject(new Error(`${shell} ended with ${signal ?? `exit code ${code}`}.`));
+      // A program that the start-up files have left running may keep the output open for good.
+      setTimeout(finish, LAST_OUTPUT_MS);
+    });
+    child.once('close', finish);
+  }).finally(() => child.stdout.destroy());
+}
+
+function loginShell() {
+  if (process.env.SHELL) return process.env.SHELL;
+  try {
+    return userInfo().shell || '/bin/zsh';
+  } catch {
+    // The user database doesn't know this user.
+    return '/bin/zsh';
+  }
+}
+
+function quoted(text: string) {
+  return `'${text.replaceAll("'", `'\\''`)}'`;
+}
+
+function parseEnvironment(json: string): Record<string, string> {
+  const environment: unknown = JSON.parse(json);
+  if (!isObject(environment)) throw new TypeError('An environment is an object.');
+  return environment;
+}

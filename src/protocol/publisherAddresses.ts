@@ -1,0 +1,10 @@
+// Addresses that whoever publishes the application fills in. While one is empty, what would need it is off.
+
+/** Shown in the About panel. */
+export const WEBSITE_URL: string = '';
+export const DOCS_URL: string = '';
+export const CHANGELOG_URL: string = '';
+/** By HTTPS. Below it lies a folder of updates for each system. */
+export const UPDATE_FEED_URL: string = '';
+/** Answers the query keys `domain` and `sz` with a site's icon. */
+export const FAVICON_SERVICE_URL: string = '';

@@ -1,0 +1,73 @@
+import { chmod, mkdtemp, readdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { adoptShellEnvironment } from './shellEnvironment.ts';
+
+/** Sets a login shell that runs these lines before it does what it is told. */
+async function useShell(startUpLines: string) {
+  const folder = await mkdtemp(join(tmpdir(), "it's a shell-"));
+  const environment = { ...process.env };
+  onTestFinished(async () => {
+    process.env = environment;
+    await rm(folder, { recursive: true });
+  });
+  const shell = join(folder, 'shell');
+  await writeFile(shell, `#!/bin/sh\ncd "$(dirname "$0")"\n${startUpLines}\neval "$4"\n`);
+  await chmod(shell, 0o755);
+  await symlink(process.execPath, join(folder, 'node'));
+  process.env.SHELL = shell;
+  return { folder, scriptMode: { executable: join(folder, 'node'), env: { SCRIPT_MODE: '1' } } };
+}
+
+function warnings() {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  return warn;
+}
+
+test.skipIf(process.platform === 'win32')(
+  "takes over what the user's shell sets up, whatever else its start-up files do",
+  async () => {
+    const warn = warnings();
+    const { scriptMode } = await useShell(`
+      echo hi
+      read answer
+      export FOO="1
+two" SHLVL=9
+      sleep 3 &`);
+    const { SHLVL, PWD } = process.env;
+    process.env.KEPT = 'yes';
+    const start = performance.now();
+    await adoptShellEnvironment(scriptMode);
+    expect(warn).not.toHaveBeenCalled();
+    expect(process.env).toMatchObject({ FOO: '1\ntwo', KEPT: 'yes' });
+    expect([process.env.SHLVL, process.env.PWD, process.env.SCRIPT_MODE]).toEqual([SHLVL, PWD, undefined]);
+    expect(performance.now() - start).toBeLessThan(2500);
+  },
+);
+
+test.skipIf(process.platform === 'win32').each([
+  ['exit 3', /shell ended with exit code 3\.$/],
+  ['exit 0', /The shell printed no environment\.$/],
+  ['head -c 5000000 /dev/zero; sleep 60', /The login shell printed more than 4 MiB\.$/],
+])('goes on with the environment it has when the shell does "%s"', async (lines, reason) => {
+  const warn = warnings();
+  const { scriptMode } = await useShell(`export FOO=1; ${lines}`);
+  await adoptShellEnvironment(scriptMode);
+  expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(reason));
+  expect(process.env.FOO).toBeUndefined();
+});
+
+test.skipIf(process.platform === 'win32')('waits 5 s and leaves nothing running', async () => {
+  const warn = warnings();
+  const { folder, scriptMode } = await useShell('(while sleep 0.1; do echo >beat; done) & wait');
+  await adoptShellEnvironment(scriptMode);
+  expect(warn).toHaveBeenCalledExactlyOnceWith(
+    '[Desktop] Could not read the login shell environment; tools on the shell PATH may not be found. The login shell did not answer within 5000 ms.',
+  );
+  await rm(join(folder, 'beat'));
+  await setTimeout(500);
+  expect(await readdir(folder)).not.toContain('beat');
+});

@@ -1,0 +1,118 @@
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import type { OrvanteelDesktop, OrvanteelHost } from '../../src/protocol/desktopApi.ts';
+import { launchApp } from '../driver.ts';
+
+declare const orvanteelDesktop: OrvanteelDesktop;
+declare const orvanteelHost: OrvanteelHost;
+
+const sources = join(import.meta.dirname, '../../src');
+
+test('every request of the page has exactly one handler, and no handler is out of reach', async () => {
+  const channelsIn = (text: string, pattern: RegExp) =>
+    Array.from(text.matchAll(pattern), match => match[1]).sort();
+  const bridge = await readFile(join(sources, 'bridge/index.ts'), 'utf8');
+  const requests = join(sources, 'main/requests');
+  const handlers = await Promise.all(
+    (await readdir(requests)).map(name => readFile(join(requests, name), 'utf8')),
+  );
+  const asked = channelsIn(bridge, /invoke\(\s*'(desktop:[\w-]+)'/g);
+  expect(asked).toHaveLength(85);
+  expect(channelsIn(handlers.join('\n'), /^\s*'(desktop:[\w-]+)':/gm)).toEqual(asked);
+});
+
+test('the page has its members in order, its own state, and hears what the menu and its own messages say', async () => {
+  const app = await launchApp();
+  onTestFinished(() => app.close());
+  const members = await app.evaluate(() => Object.keys(orvanteelDesktop));
+  expect([members.length, members[0], members.at(-1)]).toEqual([104, 'platform', 'onBrowserEvent']);
+  expect(
+    await app.evaluate(() => [
+      document.documentElement.dataset.desktopPlatform,
+      typeof orvanteelHost.getState(),
+      orvanteelHost.setState('draft'),
+      orvanteelHost.getState(),
+    ]),
+  ).toEqual([process.platform, 'undefined', 'draft', 'draft']);
+
+  expect(
+    await app.evaluate(
+      () =>
+        new Promise(resolve => {
+          addEventListener('message', ({ data, source }) => resolve([data, source === window]));
+          orvanteelHost.postMessage({ type: 'openFile', path: 'a.md' });
+        }),
+    ),
+  ).toEqual([{ type: 'openFile', path: 'a.md' }, true]);
+
+  await app.evaluate(() => {
+    const heard: string[] = ((globalThis as any).heard = []);
+    orvanteelDesktop.onMenuAction(action => heard.push(action));
+    const off = orvanteelDesktop.onPaneShortcut(() => heard.push('too late'));
+    orvanteelDesktop.onPaneShortcut(action => heard.push(action));
+    off();
+  });
+  await app.press('F10');
+  await app.click('menuitem', 'New Chat');
+  await app.waitUntil('heard.length === 1');
+  for (const key of ['F10', 'ArrowRight', 'ArrowRight']) await app.press(key);
+  await app.click('menuitem', 'Toggle Sidebar');
+  await app.waitUntil('heard.length === 2');
+  expect(await app.evaluate('heard')).toEqual(['newChat', 'sidebar']);
+});
+
+test('a file outside the project opens once for each click of the user on its link in a reply', async () => {
+  const app = await launchApp();
+  onTestFinished(() => app.close());
+  const project = join(app.home, 'harbour');
+  const file = join(app.home, 'tide table.md');
+  await mkdir(project);
+  await writeFile(file, 'High water at six');
+  const session = await app.evaluate(async workspaceRoot => {
+    const { id } = await orvanteelDesktop.createSession({ workspaceRoot });
+    const add = (parent: Element, className: string) => {
+      const child = parent.appendChild(document.createElement('div'));
+      child.className = className;
+      return child;
+    };
+    const addLink = (parent: Element, text: string) => {
+      const link = parent.appendChild(document.createElement('a'));
+      link.textContent = text;
+      link.href = '../tide%20table.md#L1';
+    };
+    const pane = add(document.body, 'center-pane');
+    pane.style.cssText = 'position: fixed; inset: 0; z-index: 1000';
+    pane.dataset.previewSession = id;
+    addLink(add(pane, 'prose'), 'in the reply');
+    addLink(pane, 'beside it');
+    return id;
+  }, project);
+  const read = (sessionId = session) =>
+    app.evaluate(
+      (sessionId, path) =>
+        orvanteelDesktop.readReferenceFile({ sessionId, path }).then(
+          ({ content, readOnly }) => `${content}, ${readOnly ? 'read-only' : 'editable'}`,
+          error => error.message.split('Error: ').at(-1),
+        ),
+      sessionId,
+      file,
+    );
+  const refusal = 'Open this file from its conversation link.';
+
+  await app.click('link', 'in the reply');
+  expect(await read()).toBe('High water at six, read-only');
+  expect(await read()).toBe(refusal);
+
+  await app.evaluate(() => document.querySelector<HTMLElement>('.prose a')!.click());
+  expect(await read()).toBe(refusal);
+  await app.click('link', 'in the reply');
+  await app.click('link', 'beside it');
+  expect(await read()).toBe(refusal);
+  await app.click('link', 'in the reply');
+  await app.click('link', 'in the reply', { button: 'middle' });
+  expect(await read()).toBe(refusal);
+  await app.click('link', 'in the reply');
+  expect(await read('desktop-session-other')).toMatch(/^Session not found/);
+  expect(await read()).toBe(refusal);
+});

@@ -55,6 +55,8 @@ export class PageServer {
   beforeScripts: () => Promise<void> = async () => {};
   /** The page's document could not be had. */
   readonly documentFailed = new Emitter<[error: Error]>();
+  /** Asked before the page's document is given; true leaves the shown one in place. */
+  isMistakenReload: () => boolean = () => false;
   readonly #textByPath = new Map<string, string>();
   readonly #server = createServer((request, response) => void this.#answer(request, response));
 
@@ -125,6 +127,7 @@ export class PageServer {
           await this.beforeScripts();
           return void response.setHeader('content-type', TYPE_BY_ENDING['.js']!).end();
       }
+      if (url.pathname === '/' && this.isMistakenReload()) return void response.writeHead(204).end();
       const text = this.#textByPath.get(url.pathname);
       if (text !== undefined) return void response.setHeader('content-type', typeOf(url.pathname)).end(text);
       if (!this.source) return void response.writeHead(404).end();

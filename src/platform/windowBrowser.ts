@@ -30,6 +30,7 @@ export class WindowBrowser {
     this.server.beforeScripts = async () => {
       await Promise.all([...this.hosts, ...this.#ownHosts].map(host => host.startPage()));
     };
+    this.server.isMistakenReload = () => this.hosts.some(host => host.isMistakenReload());
   }
 
   /** `claimProfile` answers a profile folder that no other browser uses. */

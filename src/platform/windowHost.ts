@@ -32,6 +32,9 @@ export class WindowHost {
   readonly guestAttaching = new Emitter<[event: { url: string; partition: string; cancel(): void }]>();
   readonly guestAttached = new Emitter<[guest: GuestPage]>();
 
+  /** Set by whoever knows that the browser may reload the page without anybody having wanted it. */
+  isMistakenReload: () => boolean = () => false;
+
   readonly #browser: WindowBrowser;
   #connection: Connection | null = null;
   #session: Session | null = null;

@@ -38,6 +38,7 @@ const requests: string[] = [];
 const site = createServer((request, response) => {
   const path = request.url!;
   requests.push(path);
+  if (path === '/silent') return;
   if (path === '/redirected') return response.writeHead(302, { location: '/forbidden' }).end();
   if (path === '/secret') {
     return response
@@ -177,8 +178,16 @@ test('each key acts once: for the application, else for the page, else for the m
   // Where nothing could be loaded too.
   await call('load', 'http://127.0.0.1:40999/').catch(() => {});
   await app.waitUntil(() => guest.getUrl() === 'http://127.0.0.1:40999/');
+  await shown.waitUntil(`document.readyState === 'complete' && location.protocol === 'chrome-error:'`);
   await shown.press('Control+l');
   await expect.poll(async () => (await events()).filter(event => event === 'taken KeyL ')).toHaveLength(3);
+
+  // While documents change, the browser may get a key before anybody can cancel it.
+  await app.evaluate(url => void (guest.src = url), `${address}/silent`);
+  await expect.poll(() => requests).toContain('/silent');
+  await app.session.send('Page.reload');
+  await sleep(300);
+  expect(await app.evaluate('sameDocument')).toBe(true);
 });
 
 test("the user's input is told apart from what scripts and the debugger do, in frames of other sites too", async () => {
@@ -239,7 +248,7 @@ test('one debugger at a time holds a page, and reloads nothing but that', async 
   await call('debugger.send', 'Page.reload', { ignoreCache: true });
   const shown = await app.guest();
   await shown.waitUntil('globalThis.early');
-  expect(requests).toContain('/script.js');
+  await expect.poll(() => requests).toContain('/script.js');
   expect(await app.evaluate('sameDocument')).toBe(true);
 
   await call('debugger.detach');
@@ -353,6 +362,14 @@ test('failures, sizes, pictures, icons and stored data', async () => {
     await shows('Page /cookies');
     expect(await call('run', 'document.cookie')).toBe(cookie);
   }
+
+  await app.evaluate('told.length = 0');
+  await open('about:blank', 'own');
+  await hasTold('loadstop');
+  expect(await app.evaluate(() => [guest.getUrl(), guest.canGoBack()])).toEqual(['about:blank', false]);
+  await app.evaluate(url => void (guest.src = url), `${address}/later`);
+  await shows('Page /later');
+  expect(await app.evaluate(() => guest.canGoBack())).toBe(true);
 });
 
 test('an inert guest gets neither mouse nor keys', async () => {

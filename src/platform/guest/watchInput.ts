@@ -1,6 +1,6 @@
 import { combinationName } from '../guests/guestKeys.ts';
 import type { GuestMessage, UserInput } from '../guests/guestMessage.ts';
-import { isBrowserKey, type KeyInput } from '../keys.ts';
+import { isBrowserKey, isModifier, type KeyInput } from '../keys.ts';
 import { listenFirst } from './lastingListeners.ts';
 import { KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
 
@@ -22,7 +22,8 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       event.stopImmediatePropagation();
       return tell({ kind: 'taken', key });
     }
-    tellInput('keyboard');
+    // Control alone may be the beginning of one of the application's keys.
+    if (!isModifier(event.key)) tellInput('keyboard');
     if (!isBrowserKey(event, mac)) return;
     event.preventDefault();
     cancelledByPage = false;
@@ -32,8 +33,21 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     });
   };
 
+  // The wheel with Control would zoom the whole application. A listener that may cancel the wheel makes scrolling wait
+  // for the page, so it is there only while Control is held.
+  const cancelWheel = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
+  const onControl = (event: MouseEvent | KeyboardEvent) => {
+    const change = event.ctrlKey ? addEventListener : removeEventListener;
+    change('wheel', cancelWheel as EventListener, { capture: true, passive: false });
+  };
+
   listenFirst({
-    keydown: onKeyDown,
+    keydown: event => {
+      onControl(event);
+      onKeyDown(event);
+    },
+    keyup: onControl,
+    pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: (event: CustomEvent) => tell({ kind: 'window', url: String(event.detail) }),
     pointerdown: (event: PointerEvent) => {
@@ -41,6 +55,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     },
     contextmenu: (event: MouseEvent) => event.isTrusted && tellInput('contextMenu'),
     wheel: (event: WheelEvent) => {
+      onControl(event);
       // Comes with every frame drawn.
       if (!event.isTrusted || event.timeStamp - lastWheel < 100) return;
       lastWheel = event.timeStamp;

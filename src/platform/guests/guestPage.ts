@@ -54,6 +54,7 @@ export class GuestPageView implements GuestPage {
   #icons: string[] = [];
   #toldIcon = '';
   #loading = false;
+  #changedAt = -Infinity;
   /** The shown document stands for one that could not be loaded. */
   #showsError = false;
   #history = { canGoBack: false, canGoForward: false };
@@ -97,6 +98,10 @@ export class GuestPageView implements GuestPage {
   }
   loadingMainFrame() {
     return this.#loading;
+  }
+  /** Another document is coming, or has just come. */
+  get isChanging() {
+    return this.#loading || performance.now() - this.#changedAt < 1000;
   }
 
   takeKeys(takes: (key: KeyInput) => boolean, onTaken: (key: KeyInput) => void) {
@@ -261,6 +266,7 @@ export class GuestPageView implements GuestPage {
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!isMain(frame.id)) return;
+      this.#changedAt = performance.now();
       this.#showsError = frame.unreachableUrl !== undefined;
       this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       this.#title = '';

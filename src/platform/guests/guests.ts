@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Off, Rect } from '../platform.ts';
 import type { WindowHost } from '../windowHost.ts';
+import { unlessGone } from './unlessGone.ts';
 import { GuestPageView } from './guestPage.ts';
 import type { LeftKey, LoadFailure } from './guestMessage.ts';
 
@@ -17,6 +18,9 @@ export class Guests {
   /** By the page's own target and by the one around it. */
   readonly #pageByTarget = new Map<string, GuestPageView>();
   readonly #birthByToken = new Map<string, { cancel(): void }>();
+
+  /** One of the guests has the focus. The page reports it, since it answers no questions while it reloads. */
+  #isFocused = false;
 
   constructor(host: WindowHost, keyLeft: (key: LeftKey) => void) {
     this.#host = host;
@@ -59,6 +63,8 @@ export class Guests {
     link.handle('guest:window', (token: string, url: string) => {
       this.#pageByToken.get(token)?.windowRequested(url);
     });
+    link.handle('guest:focused', (isFocused: boolean) => void (this.#isFocused = isFocused));
+    host.isMistakenReload = () => this.#hasSwallowedKey();
     host.attached.on(() => this.#watchBrowser());
     host.pageEnded.on(() => this.#closeAll());
     host.gone.on(() => this.#closeAll());
@@ -121,6 +127,7 @@ export class Guests {
   }
 
   #closeAll() {
+    this.#isFocused = false;
     for (const token of [...this.#birthByToken.keys(), ...this.#pageByToken.keys()]) this.#close(token);
   }
 
@@ -144,6 +151,13 @@ export class Guests {
     return { born, cancel: () => reject(new Error('Its tab was closed.')) };
   }
 
+  /** For a few milliseconds, while one document of a guest gives way to the next, a key finds nobody there, and the
+   *  browser acts on it. On Ctrl+R or F5 it would reload the application. */
+  #hasSwallowedKey(): boolean {
+    if (!this.#isFocused) return false;
+    return this.#birthByToken.size > 0 || [...this.#pageByToken.values()].some(page => page.isChanging);
+  }
+
   /** What stands around the page; the user's developer tools attach to it, and nobody else does. */
   async #findTab(token: string): Promise<string> {
     const { browser } = this.#host.connection;
@@ -153,6 +167,9 @@ export class Guests {
 
   #watchBrowser() {
     const { connection } = this.#host;
+    // Copy buttons work, as in every browser; reading what the user has copied stays forbidden.
+    const permission = { name: 'clipboard-write' };
+    unlessGone(connection.browser.send('Browser.setPermission', { permission, setting: 'granted' }));
     connection.browser.on('Target.targetCrashed', ({ targetId }) => {
       this.#pageByTarget.get(targetId)?.destroy();
     });

@@ -231,5 +231,12 @@ export function installGuestElement(line: Line) {
   line.handle('guest:command', withElement(obey));
   // Elements that closed their page themselves are no longer listed.
   line.handle('guest:ended', withElement(ended));
+  // No event comes to the element itself; the window loses the focus to it.
+  addEventListener('blur', event => {
+    if (event.target === window) line.post('guest:focused', document.activeElement instanceof Guest);
+  });
+  addEventListener('focus', event => {
+    if (event.target === window) line.post('guest:focused', false);
+  });
   customElements.define('orvanteel-guest', Guest);
 }

@@ -49,23 +49,6 @@ export interface LinePreview {
   ranges: [start: number, end: number][];
 }
 
-/** A file that the quick search has found. */
-export interface QuickOpenHit {
-  relativePath: string;
-  name: string;
-  /** The part of the path before the name; empty at the top. */
-  directory: string;
-}
-
-/** Something in a watched workspace has changed. */
-export interface WorkspaceChangeEvent {
-  watchId: string;
-  /** As it was given when the watch began. */
-  workspaceRoot: string;
-  /** Absolute and sorted. */
-  changedPaths: string[];
-}
-
 /** Tells that files of a workspace changed on disk. */
 export interface WorkspaceChangeEvent {
   /** Which of the page's watches it is for. */
@@ -74,4 +57,12 @@ export interface WorkspaceChangeEvent {
   workspaceRoot: string;
   /** Absolute. Those in the workspace lie below its real path, whatever links led there. */
   changedPaths: string[];
+}
+
+/** A file found by its name. */
+export interface QuickOpenHit {
+  relativePath: string;
+  name: string;
+  /** Empty for a file at the top of the workspace. */
+  directory: string;
 }

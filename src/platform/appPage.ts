@@ -33,6 +33,12 @@ export class AppPageView implements AppPage {
     if (!this.destroyed) this.#host.link.post('push', channel, payload);
   }
 
+  async deliver(channel: string, ...payload: unknown[]) {
+    if (this.destroyed) return;
+    // Fails only when the page ends first.
+    await this.#host.link.call('push', channel, payload).catch(() => {});
+  }
+
   zoomFactor() {
     return this.#zoomFactor;
   }
@@ -82,10 +88,12 @@ export class AppPageView implements AppPage {
   #refuseOtherWindows() {
     const refused = new Set<string>();
     const look = ({ targetInfo: { targetId, type, url } }: { targetInfo: TargetInfo }) => {
-      if (type !== 'page' || !/^https?:/i.test(url) || refused.has(targetId)) return;
+      const isSite = /^https?:/i.test(url);
+      const isNewTab = /^chrome:\/\/new-?tab/.test(url);
+      if (type !== 'page' || !(isSite || isNewTab) || refused.has(targetId)) return;
       refused.add(targetId);
       this.#host.connection.browser.send('Target.closeTarget', { targetId }).catch(() => {});
-      this.#windowRequested.emit(url);
+      if (isSite) this.#windowRequested.emit(url);
     };
     this.#host.onBrowserEvent('Target.targetCreated', look);
     this.#host.onBrowserEvent('Target.targetInfoChanged', look);

@@ -4,7 +4,7 @@ import type { WindowHost } from './windowHost.ts';
 /** The application's requests and one-way messages. Only the main frame of a window reaches them. */
 export class Channels implements MainChannels {
   readonly #requestHandlers = new Map<string, (from: Caller, ...args: any[]) => unknown>();
-  readonly #messageHandlers = new Map<string, (from: Caller, ...args: any[]) => void>();
+  readonly #messageHandlers = new Map<string, (from: Caller, ...args: any[]) => void | Promise<void>>();
   readonly #running = new Set<Promise<unknown>>();
 
   handle(channel: string, fn: (from: Caller, ...args: any[]) => unknown) {
@@ -13,7 +13,7 @@ export class Channels implements MainChannels {
     this.#requestHandlers.set(channel, fn);
   }
 
-  on(channel: string, fn: (from: Caller, ...args: any[]) => void) {
+  on(channel: string, fn: (from: Caller, ...args: any[]) => void | Promise<void>) {
     if (this.#messageHandlers.has(channel))
       throw new Error(`The channel "${channel}" has a listener already.`);
     this.#messageHandlers.set(channel, fn);
@@ -27,7 +27,6 @@ export class Channels implements MainChannels {
     host.link.handle('post', (channel: string, args: unknown[]) => {
       const handler = this.#messageHandlers.get(channel);
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      // It may be an async function, whatever its type says.
       return this.#track(Promise.resolve(handler(caller, ...args)));
     });
   }

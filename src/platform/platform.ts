@@ -66,6 +66,8 @@ export interface AppPage {
   readonly destroyed: boolean; // also true once its process died
   /** Push. FIFO per page, in one order with request answers. Gone: dropped, never queued. */
   send(channel: string, ...payload: unknown[]): void;
+  /** A push that resolves when the page has dealt with it or is gone, for whoever would send too fast. */
+  deliver(channel: string, ...payload: unknown[]): Promise<void>;
   zoomFactor(): number; // 1.25 after zooming in
   edit(command: 'cut' | 'copy' | 'paste'): void; // acts on focus and selection
   openDevTools(dock: 'right'): void;
@@ -104,7 +106,7 @@ export interface MainChannels {
    *  (defaults: side-chat retry, codex-accounts id). */
   handle(channel: string, fn: (from: Caller, ...args: any[]) => unknown): void;
   /** One-way; a throw is logged. */
-  on(channel: string, fn: (from: Caller, ...args: any[]) => void): void;
+  on(channel: string, fn: (from: Caller, ...args: any[]) => void | Promise<void>): void;
 }
 // ---------------------------------------------------------------- guest pages, main side
 export interface GuestPage {

@@ -17,6 +17,8 @@ test('holds a conversation about a project folder', async () => {
   await app.click('button', 'Open');
   await app.type('textbox', 'Message', 'Hello there');
   await app.press('Enter');
+  await expect
+    .poll(() => app.text('log', 'Conversation'), { timeout: 15_000 })
+    .toMatch(/Hello there[^]*stand-in agent/);
   await app.waitFor('button', 'Send');
-  expect(await app.text('log', 'Conversation')).toMatch(/Hello there[^]*stand-in agent/);
 });

@@ -431,7 +431,7 @@ export interface WorkspaceServices {
   ): Promise<string[]>;
   /** Takes any absolute path; fails when it is no file. */
   readFilePreview(path: string, displayPath: string): Promise<FilePreview>;
-  listGitWorktrees(folder: string): Promise<{ path: string; branch?: string; [key: string]: unknown }[]>;
+  listGitWorktrees(folder: string): Promise<{ path: string }[]>;
   createGeneratedGitWorktree(
     projectRoot: string,
     baseBranch: string,

@@ -1,0 +1,71 @@
+import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
+import type { Platform } from '../platform/platform.ts';
+import { MainWindow, resolveAppIconPath } from './mainWindow.ts';
+import { installApplicationMenu, sendToFocusedWindow } from './menu.ts';
+import { prepareRestart, Quitting } from './quitting.ts';
+import { answerAccountRequests } from './requests/accountRequests.ts';
+import { answerBrowserRequests } from './requests/browserRequests.ts';
+import { answerConversationRequests } from './requests/conversationRequests.ts';
+import { answerPluginRequests } from './requests/pluginRequests.ts';
+import { answerReferenceRequests } from './requests/referenceRequests.ts';
+import { Requests } from './requests/requests.ts';
+import { answerRunRequests } from './requests/runRequests.ts';
+import { answerTerminalRequests } from './requests/terminalRequests.ts';
+import { answerWindowRequests, receiveMessages } from './requests/windowRequests.ts';
+import { answerWorkspaceRequests } from './requests/workspaceRequests.ts';
+import { createServices } from './services.ts';
+import { adoptShellEnvironment } from './shellEnvironment.ts';
+import { DesktopUpdater } from './updater.ts';
+
+/** Puts everything together and opens the window. The platform is ready. */
+export async function startApplication(platform: Platform): Promise<void> {
+  const { app, channels, dialogs, system } = platform;
+  const mainWindow = new MainWindow(platform);
+  const services = createServices(platform, mainWindow, () => quitting.hasBegun);
+  const quitting = new Quitting(app, services);
+  const updater = new DesktopUpdater(platform, () => prepareRestart(dialogs, services));
+
+  const icon = resolveAppIconPath(app);
+  if (process.platform === 'darwin' && icon) app.setDockIcon(icon);
+  app.onSecondInstance(() => {
+    const window = mainWindow.current;
+    if (window?.minimized) window.restore();
+    window?.focus();
+  });
+
+  // Every channel has its handler before any page can call it.
+  receiveMessages(channels, services, mainWindow);
+  const requests = new Requests(channels, mainWindow);
+  answerWindowRequests(requests, platform, mainWindow, updater);
+  answerAccountRequests(requests, services, platform, mainWindow);
+  answerConversationRequests(requests, services, dialogs, mainWindow);
+  answerRunRequests(requests, services);
+  answerWorkspaceRequests(requests, services, system);
+  answerTerminalRequests(requests, services);
+  answerReferenceRequests(requests, services);
+  answerPluginRequests(requests, services);
+  answerBrowserRequests(requests);
+
+  // All programs that we start from here on find what the user's own shell would find.
+  if (app.packaged) await adoptShellEnvironment(app.scriptMode);
+  setOvsearchInstallation(app);
+  addOvsearchSearchRoot(app.appDir);
+  installApplicationMenu(
+    platform,
+    (kind, action) =>
+      sendToFocusedWindow(
+        platform,
+        kind === 'pane' ? 'desktop:pane-shortcut' : 'desktop:menu-action',
+        action,
+      ),
+    () => void updater.check(true).catch(error => console.error('The update could not be installed:', error)),
+  );
+  updater.start().catch(error => console.error('The updater could not start:', error));
+
+  const openWindow = () =>
+    mainWindow.open(services).catch(error => console.error('The window could not be opened:', error));
+  await openWindow();
+  app.onActivate(() => {
+    if (!mainWindow.current) void openWindow();
+  });
+}

@@ -1,0 +1,68 @@
+import type { BrowserEvent } from '../protocol/browser.ts';
+import { matchPaneShortcut } from '../protocol/paneShortcuts.ts';
+import { isBrowserUrl } from '../core/browser/browserUrl.ts';
+import type { AppPage, GuestPage, KeyInput } from '../platform/platform.ts';
+import { isWebAddress } from './webAddress.ts';
+
+const MAX_NEW_TABS = 8;
+const NEW_TABS_PERIOD_MS = 10_000;
+const IS_MAC = process.platform === 'darwin';
+
+/** The pages of the built-in browser, as far as the window looks after them. */
+export class GuestPages {
+  readonly #page: AppPage;
+  /** When tabs were opened for pages that asked for one, oldest first. */
+  readonly #newTabTimes: number[] = [];
+
+  constructor(page: AppPage) {
+    this.#page = page;
+    page.onGuestAttaching(guest => {
+      if (!isBrowserUrl(guest.url.trim())) guest.cancel();
+    });
+    page.onGuestAttached(guest => this.#attach(guest));
+  }
+
+  #attach(guest: GuestPage) {
+    guest.onWillNavigate(navigation => {
+      if (!isBrowserUrl(navigation.url)) navigation.cancel();
+    });
+    guest.onWindowRequest(url => {
+      if (this.#page.destroyed || !isWebAddress(url) || !this.#mayOpenTab()) return;
+      this.#push({ type: 'open-new-tab', webContentsId: guest.id, url });
+    });
+    guest.takeKeys(
+      key => matchPaneShortcut(key, IS_MAC) !== undefined || isBrowserShortcut(key),
+      key => {
+        // Holding a shortcut down acts once.
+        if (!key.repeat) this.#onKey(guest, key);
+      },
+    );
+  }
+
+  #onKey(guest: GuestPage, key: KeyInput) {
+    const pane = matchPaneShortcut(key, IS_MAC);
+    if (pane) this.#page.send('desktop:pane-shortcut', pane);
+    else if (key.code === 'KeyL') this.#push({ type: 'focus-address', webContentsId: guest.id });
+    else if (key.code === 'KeyF') this.#push({ type: 'focus-find', webContentsId: guest.id });
+    else if (!guest.destroyed) guest.reload({ ignoreCache: key.shiftKey });
+  }
+
+  #push(event: BrowserEvent) {
+    this.#page.send('desktop:browser-event', event);
+  }
+
+  /** A page that opens one window after another must not bury the user's own tabs. */
+  #mayOpenTab(): boolean {
+    const now = Date.now();
+    const times = this.#newTabTimes;
+    while (times.length > 0 && times[0] < now - NEW_TABS_PERIOD_MS) times.shift();
+    if (times.length >= MAX_NEW_TABS) return false;
+    times.push(now);
+    return true;
+  }
+}
+
+function isBrowserShortcut({ code, ctrlKey, metaKey, altKey, isComposing }: KeyInput): boolean {
+  const isPrimaryHeld = IS_MAC ? metaKey : ctrlKey;
+  return isPrimaryHeld && !altKey && !isComposing && ['KeyL', 'KeyF', 'KeyR'].includes(code);
+}

@@ -1,0 +1,113 @@
+import { existsSync, readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { App, AppPage, AppWindow, Platform, WindowOptions } from '../platform/platform.ts';
+import { GuestPages } from './guestPages.ts';
+import type { Services } from './services.ts';
+import { isWebAddress } from './webAddress.ts';
+
+/** The application's window. On a Mac it may be closed while everything else goes on, and be opened again. */
+export class MainWindow {
+  readonly #platform: Platform;
+  #current: AppWindow | null = null;
+
+  constructor(platform: Platform) {
+    this.#platform = platform;
+  }
+
+  get current(): AppWindow | null {
+    return this.#current;
+  }
+
+  /** Null when nobody would see what is sent there. */
+  get page(): AppPage | null {
+    const page = this.#current?.page;
+    return page && !page.destroyed ? page : null;
+  }
+
+  /** Dropped when there is no page. */
+  push(channel: string, ...payload: unknown[]): void {
+    this.page?.send(channel, ...payload);
+  }
+
+  /** Resolves when the page has loaded. When that fails, the window stays open. */
+  async open({ terminals, workspaceWatcher }: Services): Promise<void> {
+    const { app } = this.#platform;
+    const window = this.#platform.openWindow({
+      width: 1440,
+      height: 940,
+      minWidth: 480,
+      minHeight: 720,
+      title: 'Orvanteel',
+      icon: resolveAppIconPath(app),
+      // The page's own, so that nothing flashes before it paints.
+      backgroundColor: '#16191f',
+      titleBar: titleBarOf(process.platform),
+      bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
+    });
+    this.#current = window;
+    if (process.platform === 'win32') window.hideMenuBar();
+    this.#openLinksOutside(window.page);
+    logConsole(window.page);
+    new GuestPages(window.page);
+    // A program that prints faster than the page can show it has to wait.
+    const stopTerminalEvents = terminals.subscribe(event =>
+      window.page.deliver('desktop:terminal-event', event),
+    );
+    window.onClosed(() => {
+      if (this.#current === window) this.#current = null;
+      stopTerminalEvents();
+      workspaceWatcher.closeAll();
+    });
+
+    const developmentServer = process.env.ORVANTEEL_DESKTOP_DEV_SERVER;
+    await window.load(
+      developmentServer
+        ? { url: developmentServer }
+        : { file: join(app.appDir, 'dist', 'renderer', 'index.html') },
+    );
+    if (process.env.ORVANTEEL_DESKTOP_DEV === '1') window.page.openDevTools('right');
+  }
+
+  /** The page itself never goes anywhere. */
+  #openLinksOutside(page: AppPage) {
+    const open = (url: string) => {
+      if (!isWebAddress(url)) return;
+      this.#platform.system
+        .openExternal(url)
+        .catch(error => console.error('Could not open external link:', error));
+    };
+    page.onNavigateAway(open);
+    page.onWindowRequest(open);
+  }
+}
+
+export function resolveAppIconPath({ appDir, packaged, resourcesDir }: App): string | undefined {
+  const buildFolders = [appDir, dirname(appDir), process.cwd()].map(folder => join(folder, 'build'));
+  const inBuildFolders = (name: string) => buildFolders.map(folder => join(folder, name));
+  const candidates =
+    process.platform === 'win32'
+      ? [
+          ...(packaged ? [join(resourcesDir, 'icon-win.ico')] : []),
+          ...inBuildFolders('icon-win.ico'),
+          ...inBuildFolders('icon-win.png'),
+        ]
+      : inBuildFolders('icon.png');
+  return candidates.find(path => existsSync(path));
+}
+
+function titleBarOf(platform: NodeJS.Platform): WindowOptions['titleBar'] {
+  if (platform === 'darwin') return 'insetButtons';
+  return platform === 'win32' ? { color: '#191c22', symbolColor: '#e6e8eb', height: 36 } : 'system';
+}
+
+function logConsole(page: AppPage) {
+  page.onConsole(({ level, message, source, line }) => {
+    if (level !== 'error' && level !== 'warning') return;
+    const text = `[renderer] ${message}${source ? ` (${source}:${line})` : ''}`;
+    if (level === 'error') console.error(text);
+    else console.warn(text);
+  });
+  page.onProcessGone(({ reason, exitCode }) => {
+    console.error('[renderer] process gone:', reason, exitCode);
+  });
+}

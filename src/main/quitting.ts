@@ -1,0 +1,92 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { App, Dialogs } from '../platform/platform.ts';
+import type { Services } from './services.ts';
+
+/** A run ends at once, unless it is in the middle of a command. That goes on without us, for minutes perhaps. */
+const RUN_PATIENCE_MS = 5000;
+
+/**
+ * Lets the application end only when nothing gets lost by it. A request to quit that finds work under way is held
+ * back; that work is ended and waited for, and then we ask to quit ourselves.
+ */
+export class Quitting {
+  readonly #app: App;
+  readonly #services: Services;
+  #state: 'not asked' | 'ending work' | 'work ended' = 'not asked';
+
+  constructor(app: App, services: Services) {
+    this.#app = app;
+    this.#services = services;
+    app.onBeforeQuit(request => {
+      for (const notifications of services.chat.state.shellNotifications.values()) notifications.cancel();
+      if (this.#state === 'work ended' || !this.#isWorkUnderWay()) return this.#endTheRest();
+      request.cancel();
+      if (this.#state === 'not asked') void this.#endWork();
+    });
+  }
+
+  get hasBegun(): boolean {
+    return this.#state !== 'not asked';
+  }
+
+  async #endWork() {
+    this.#state = 'ending work';
+    const { remote, sideChats, chat, sessions } = this.#services;
+    let isPatient = true;
+    const patience = sleep(RUN_PATIENCE_MS).then(() => (isPatient = false));
+    // The user may begin something more while we wait.
+    while (isPatient && this.#isWorkUnderWay()) {
+      const ends = [sideChats.stopAll(), remote.closeAll(), endRuns(this.#services)];
+      await Promise.race([Promise.allSettled(ends), patience]);
+    }
+    const leftRuns = [...chat.state.activeRunTasks.keys()];
+    await Promise.allSettled(leftRuns.map(sessionId => sessions.finishSessionTurn(sessionId, 'interrupted')));
+    await Promise.allSettled(sessions.sessionTurnStartWrites.values());
+    this.#state = 'work ended';
+    this.#app.quit();
+  }
+
+  #isWorkUnderWay(): boolean {
+    const { chat, sessions, remote, sideChats } = this.#services;
+    return (
+      remote.size > 0 ||
+      chat.state.activeRunTasks.size > 0 ||
+      sessions.sessionTurnStartWrites.size > 0 ||
+      sideChats.isRunning
+    );
+  }
+
+  #endTheRest() {
+    const { chat, approvals, terminals, workspaceWatcher, fileSearch } = this.#services;
+    for (const client of chat.state.activeRuns.values()) client.abort();
+    chat.state.activeRuns.clear();
+    approvals.rejectAll();
+    terminals.killAll();
+    workspaceWatcher.closeAll();
+    fileSearch.dispose();
+  }
+}
+
+/** Asks whether the application may restart now for an update, and ends the runs if so. */
+export async function prepareRestart(dialogs: Dialogs, services: Services): Promise<boolean> {
+  const answer = await dialogs.message({
+    type: 'question',
+    message: 'Restart to update Orvanteel?',
+    detail: 'Save any open files first. Running tasks and terminals will stop.',
+    buttons: ['Restart and update', 'Cancel'],
+    defaultId: 1,
+    cancelId: 1,
+  });
+  if (answer !== 0) return false;
+  await endRuns(services);
+  return true;
+}
+
+/** Resolves when everything that the runs had to write is on disk. */
+async function endRuns({ engine, chat, sessions }: Services) {
+  engine.abortAllRuns();
+  await Promise.allSettled([
+    ...chat.state.activeRunTasks.values(),
+    ...sessions.sessionTurnStartWrites.values(),
+  ]);
+}

@@ -1,0 +1,68 @@
+import { resolve } from 'node:path';
+import { trimmedText } from '../../protocol/values.ts';
+import { createSession, createWorktreeSession, forkSession } from '../../core/chat/newSessions.ts';
+import { deleteSession } from '../../core/chat/sessionDeletion.ts';
+import { summarizeSession } from '../../core/chat/sessionSummary.ts';
+import { saveSessionUiState } from '../../core/chat/sessionUiState.ts';
+import { requireSession } from '../../core/chat/sessionWrites.ts';
+import type { Dialogs } from '../../platform/platform.ts';
+import type { MainWindow } from '../mainWindow.ts';
+import type { Services } from '../services.ts';
+import type { Requests } from './requests.ts';
+
+/** Projects and the conversations in them. */
+export function answerConversationRequests(
+  requests: Requests,
+  { chat, engine, sideChats, sessions, repositories }: Services,
+  dialogs: Dialogs,
+  mainWindow: MainWindow,
+) {
+  requests.answer({
+    'desktop:remove-repository': async repositoryId => {
+      const id = trimmedText(repositoryId);
+      if (!id) throw new Error('Repository ID is required.');
+      await repositories.remove(id);
+      return { ok: true };
+    },
+    'desktop:load-session': async sessionId => {
+      const session = await sessions.loadSession(sessionId);
+      if (session) await repositories.setActiveSession(session.id);
+      return session;
+    },
+    'desktop:delete-session': async sessionId => {
+      await deleteSession({ host: chat, engine, sideChats }, sessionId);
+      return { ok: true };
+    },
+    'desktop:summarize-session': sessionId => summarizeSession(chat, sessionId),
+  });
+
+  requests.answerRecords({
+    'desktop:pick-repository': async ({ model }) => {
+      const parent = mainWindow.current;
+      const folder = parent && (await dialogs.pickFolder({ title: 'Open repository', parent }));
+      if (!folder) return null;
+      const workspaceRoot = resolve(folder);
+      const repository = await repositories.upsert(workspaceRoot);
+      const session = await createSession(chat, {
+        workspaceRoot,
+        title: 'New chat',
+        model: typeof model === 'string' ? model : undefined,
+      });
+      return { repository, session };
+    },
+    'desktop:create-session': input => createSession(chat, input),
+    'desktop:create-worktree-session': input => createWorktreeSession(chat, input),
+    'desktop:fork-session': ({ sourceSessionId, uptoMessageIndex }) =>
+      forkSession(chat, sourceSessionId, uptoMessageIndex),
+    'desktop:save-session-ui-state': async ({ sessionId, patch }) => {
+      await saveSessionUiState(chat, sessionId, patch);
+      return { ok: true };
+    },
+    'desktop:rename-session': ({ sessionId, title }) =>
+      sessions.serializeSessionTurnStartWrite(sessionId, async () => {
+        const newTitle = trimmedText(title);
+        if (newTitle) await sessions.updateSession(sessionId, { title: newTitle });
+        return requireSession(chat, sessionId);
+      }),
+  });
+}

@@ -1,0 +1,103 @@
+import { trimmedText } from '../../protocol/values.ts';
+import type { MainChannels, Platform } from '../../platform/platform.ts';
+import type { MainWindow } from '../mainWindow.ts';
+import type { Services } from '../services.ts';
+import type { DesktopUpdater } from '../updater.ts';
+import { isWebAddress } from '../webAddress.ts';
+import type { Requests } from './requests.ts';
+
+const TOP_MENU_COUNT = 5;
+
+/** The window itself, links that leave it, updates, and host messages. */
+export function answerWindowRequests(
+  requests: Requests,
+  { menu, system }: Platform,
+  mainWindow: MainWindow,
+  updater: DesktopUpdater,
+) {
+  requests.answer({
+    'desktop:edit-command': command => {
+      if (!['cut', 'copy', 'paste'].includes(command)) return { ok: false };
+      mainWindow.page?.edit(command);
+      return { ok: true };
+    },
+    'desktop:open-external': async address => {
+      const url = trimmedText(address);
+      if (!isWebAddress(url)) {
+        return { ok: false, error: 'Only http and https URLs can be opened externally.' };
+      }
+      return system.openExternal(new URL(url).href).then(
+        () => ({ ok: true }),
+        error => ({ ok: false, error: error instanceof Error ? error.message : String(error) }),
+      );
+    },
+  });
+
+  requests.answer(
+    {
+      'desktop:update-state': () => updater.getState(),
+      'desktop:install-update': () => updater.install(),
+    },
+    'Invalid update sender',
+  );
+
+  // Only on Windows does the page draw the title bar with the menu's titles.
+  const onWindows = (refusal: string) => {
+    if (process.platform !== 'win32' || !mainWindow.current) throw new Error(refusal);
+    return mainWindow.current;
+  };
+  requests.answer(
+    {
+      'desktop:window-menu': async input => {
+        const window = onWindows('Invalid window menu sender');
+        const { index, x, y } = Object(input);
+        const isTopMenu = Number.isInteger(index) && index >= 0 && index < TOP_MENU_COUNT;
+        if (!isTopMenu || !Number.isFinite(x) || !Number.isFinite(y)) {
+          throw new Error('Invalid window menu request');
+        }
+        const zoom = window.page.zoomFactor();
+        const { width, height } = window.contentSize();
+        await menu.popup(index, window, within(x * zoom, width), within(y * zoom, height));
+      },
+    },
+    'Invalid window menu sender',
+  );
+  requests.answer(
+    {
+      'desktop:window-chrome': input => {
+        const window = onWindows('Invalid window chrome sender');
+        const { color, symbolColor } = Object(input);
+        if (![color, symbolColor].every(isHexColor)) throw new Error('Invalid window chrome colors');
+        window.setTitleBarOverlay({ color, symbolColor });
+      },
+    },
+    'Invalid window chrome sender',
+  );
+}
+
+/** One-way messages; those from elsewhere are ignored. */
+export function receiveMessages(
+  channels: MainChannels,
+  { authNotices, settings }: Services,
+  mainWindow: MainWindow,
+) {
+  channels.on('desktop:auth-notices-ready', authNotices.replay);
+  channels.on('desktop:host-message', async (from, message) => {
+    if (!from.mainFrame || from.window !== mainWindow.current) return;
+    try {
+      const isAnswered = await settings.handle(message, from.page);
+      // The page's own parts talk to each other this way.
+      if (!isAnswered) from.page.send('desktop:host-message', message);
+    } catch (error) {
+      console.error('[Desktop] Failed to handle host message:', error);
+    }
+  });
+}
+
+function within(value: number, max: number) {
+  return Math.min(Math.max(Math.round(value), 0), max);
+}
+
+function isHexColor(value: unknown) {
+  return typeof value === 'string' && /^#[0-9a-f]{6}$/i.test(value);
+}

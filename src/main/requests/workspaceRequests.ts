@@ -1,0 +1,159 @@
+import { trimmedText } from '../../protocol/values.ts';
+import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/dirtyPaths.ts';
+import { whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
+import { discardGitChanges } from '../../core/workspace/discardGitChanges.ts';
+import {
+  commitGitChanges,
+  initializeGitRepository,
+  switchGitBranch,
+  syncGitBranch,
+  updateGitIndex,
+} from '../../core/workspace/gitActions.ts';
+import { getGitChanges } from '../../core/workspace/gitChanges.ts';
+import { getGitFileDiff } from '../../core/workspace/gitFileDiff.ts';
+import { listGitWorktrees } from '../../core/workspace/gitWorktrees.ts';
+import {
+  listWorkspaceEntries,
+  readWorkspaceFile,
+  resolveWorkspacePath,
+  writeWorkspaceFile,
+} from '../../core/workspace/workspaceFiles.ts';
+import { searchWorkspaceText } from '../../core/workspace/workspaceTextSearch.ts';
+import type { SystemShell } from '../../platform/platform.ts';
+import type { Services } from '../services.ts';
+import { WorkspaceEntries } from '../workspaceEntries.ts';
+import type { Requests } from './requests.ts';
+
+const MAX_SELECTED_FILES = 10_000;
+
+/** The files of a project, the searches in them, and its git repository. */
+export function answerWorkspaceRequests(
+  requests: Requests,
+  { chat, fileSearch, workspaceWatcher }: Services,
+  system: SystemShell,
+) {
+  const entries = new WorkspaceEntries(
+    path => system.trash(path),
+    (workspaceRoot, relativePaths) => {
+      for (const path of relativePaths) rememberDesktopDirty(workspaceRoot, path);
+      fileSearch.invalidate(workspaceRoot);
+    },
+  );
+
+  requests.answerRecords({
+    'desktop:list-workspace': input => listWorkspaceEntries(rootOf(input), input.relativePath),
+    'desktop:read-workspace-file': input => readWorkspaceFile(rootOf(input), input.relativePath),
+    'desktop:write-workspace-file': async input => {
+      if (typeof input.content !== 'string') throw new Error('File content must be text.');
+      const workspaceRoot = rootOf(input);
+      const file = await writeWorkspaceFile(workspaceRoot, input.relativePath, input.content);
+      rememberDesktopDirty(workspaceRoot, file.relativePath);
+      return file;
+    },
+    'desktop:create-workspace-entry': input => entries.create(rootOf(input), input.relativePath, input.kind),
+    'desktop:rename-workspace-entry': input =>
+      entries.rename(rootOf(input), input.relativePath, input.nextName),
+    'desktop:delete-workspace-entry': input => entries.delete(rootOf(input), input.relativePath),
+    'desktop:open-path': async input => {
+      const target = resolveWorkspacePath(rootOf(input), input.relativePath || '.');
+      if (input.reveal === true) {
+        system.reveal(target);
+        return { ok: true };
+      }
+      const error = await system.openPath(target);
+      return error ? { ok: false, error } : { ok: true };
+    },
+
+    'desktop:watch-workspace': input => workspaceWatcher.watch(rootOf(input)),
+    'desktop:unwatch-workspace': ({ watchId }) => {
+      workspaceWatcher.unwatch(watchId);
+      return { ok: true };
+    },
+
+    'desktop:search-workspace-text': ({ workspaceRoot, query }) => {
+      if (!trimmedText(workspaceRoot)) throw new Error('Open a project to search its files.');
+      return searchWorkspaceText(workspaceRoot, typeof query === 'string' ? query.slice(0, 500) : '');
+    },
+    'desktop:search-workspace-files': input => {
+      const workspaceRoot = trimmedText(input.workspaceRoot);
+      return workspaceRoot ? fileSearch.search({ ...input, workspaceRoot }) : [];
+    },
+  });
+  requests.answer({
+    'desktop:list-workspace-file-paths': workspaceRoot => {
+      const root = trimmedText(workspaceRoot);
+      return root ? fileSearch.listPaths(root) : [];
+    },
+  });
+
+  const manyFilesChanged = (workspaceRoot: string) => {
+    requestDesktopOvsearchRebuild(workspaceRoot);
+    fileSearch.invalidate(workspaceRoot);
+  };
+  requests.answerRecords({
+    'desktop:list-git-worktrees': input => listGitWorktrees(rootOf(input)),
+    'desktop:get-git-changes': input => getGitChanges(rootOf(input)),
+    'desktop:get-git-file-diff': input => {
+      const scope = ['staged', 'unstaged'].includes(input.scope) ? input.scope : 'uncommitted';
+      return getGitFileDiff(rootOf(input), input.relativePath, scope);
+    },
+    'desktop:initialize-git-repository': input => initializeGitRepository(rootOf(input)),
+    'desktop:switch-git-branch': input => {
+      const branch = trimmedText(input.branch);
+      if (!branch || branch.length > 255) throw new Error('Select a valid branch.');
+      const workspaceRoot = rootOf(input);
+      return whileNoRunIsActive(chat.state, 'switching branches', async () => {
+        const changes = await switchGitBranch(workspaceRoot, branch);
+        manyFilesChanged(workspaceRoot);
+        return changes;
+      });
+    },
+    'desktop:update-git-index': input => {
+      if (input.action !== 'stage' && input.action !== 'unstage') {
+        throw new Error('Invalid Git index action.');
+      }
+      return updateGitIndex(rootOf(input), input.action, selectedFilesOf(input));
+    },
+    'desktop:discard-git-changes': async input => {
+      const workspaceRoot = rootOf(input);
+      const relativePaths = selectedFilesOf(input);
+      try {
+        return await discardGitChanges(workspaceRoot, relativePaths);
+      } finally {
+        // It may have failed halfway.
+        for (const path of relativePaths) rememberDesktopDirty(workspaceRoot, path);
+      }
+    },
+    'desktop:commit-git-changes': async input => {
+      const workspaceRoot = rootOf(input);
+      const message = typeof input.message === 'string' ? input.message : '';
+      const result = await commitGitChanges(workspaceRoot, { message, stageAll: Boolean(input.stageAll) });
+      // Hooks may have changed files, also of a commit that failed.
+      requestDesktopOvsearchRebuild(workspaceRoot);
+      return result;
+    },
+    'desktop:sync-git-branch': async input => {
+      if (!['push', 'pull', 'fetch', 'publish'].includes(input.action)) {
+        throw new Error('Unknown sync action.');
+      }
+      const workspaceRoot = rootOf(input);
+      const result = await syncGitBranch(workspaceRoot, input.action);
+      if (input.action === 'pull') manyFilesChanged(workspaceRoot);
+      return result;
+    },
+  });
+}
+
+/** An empty root would stand for the folder that the application was started in. */
+function rootOf({ workspaceRoot }: { workspaceRoot?: unknown }): string {
+  if (typeof workspaceRoot !== 'string' || !workspaceRoot.trim())
+    throw new Error('Workspace root is required.');
+  return workspaceRoot;
+}
+
+function selectedFilesOf({ relativePaths }: { relativePaths?: unknown }): string[] {
+  if (!Array.isArray(relativePaths) || relativePaths.length > MAX_SELECTED_FILES) {
+    throw new Error('Invalid file selection.');
+  }
+  return relativePaths.filter(path => typeof path === 'string');
+}

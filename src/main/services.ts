@@ -1,0 +1,143 @@
+import { join } from 'node:path';
+import { ApprovalBroker } from '../core/chat/approvalBroker.ts';
+import { ChatEngine } from '../core/chat/chatEngine.ts';
+import { ChatRunState, type ChatHost } from '../core/chat/chatHost.ts';
+import { createRemoteHost } from '../core/chat/remoteHost.ts';
+import { SideChats } from '../core/chat/sideChats/sideChats.ts';
+import * as withoutNeighbours from '../core/chat/withoutNeighbours.ts';
+import { AuthNotices } from '../core/accounts/authNotices.ts';
+import { CodexRequests } from '../core/accounts/codexRequests.ts';
+import { CodexUsageReader } from '../core/accounts/codexUsage.ts';
+import { DesktopAuthManager } from '../core/accounts/desktopAuthManager.ts';
+import { DesktopCodexAccounts } from '../core/accounts/desktopCodexAccounts.ts';
+import { BootstrapBuilder } from '../core/service/desktopBootstrap.ts';
+import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
+import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
+import { noLibrary, noMcp, noPlugins } from '../core/settings/withoutNeighbours.ts';
+import { accountCredential, gatewayCredential } from '../core/storage/credentials.ts';
+import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
+import { agentTools } from '../core/tools/agentTools.ts';
+import { onBackgroundShellTasksChanged } from '../core/tools/backgroundShellManager.ts';
+import { rememberDesktopDirty } from '../core/tools/dirtyPaths.ts';
+import { createIgnoreMatcher } from '../core/tools/ignore.ts';
+import { listDir } from '../core/tools/listDir.ts';
+import {
+  createGeneratedGitWorktree,
+  listGitWorktrees,
+  removeUnusedManagedGitWorktree,
+} from '../core/workspace/gitWorktrees.ts';
+import { TerminalManager } from '../core/workspace/terminalManager.ts';
+import { readFilePreview, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
+import { WorkspaceFileSearch } from '../core/workspace/workspaceFileSearch.ts';
+import { WorkspaceWatcher } from '../core/workspace/workspaceWatcher.ts';
+import type { Platform } from '../platform/platform.ts';
+import type { MainWindow } from './mainWindow.ts';
+
+export type Services = ReturnType<typeof createServices>;
+
+/** Everything that lives as long as the process: once each, and known to each other. */
+export function createServices(platform: Platform, mainWindow: MainWindow, isQuitting: () => boolean) {
+  const { app, system } = platform;
+  const push = (channel: string, ...payload: unknown[]) => mainWindow.push(channel, ...payload);
+  const openExternal = (url: string) => system.openExternal(url);
+
+  const sessions = new DesktopSessionStore();
+  const repositories = new DesktopRepositoryStore();
+
+  const authNotices = new AuthNotices(() => mainWindow.current);
+  const credentialOptions = { host: 'desktop', report: authNotices.report } as const;
+  const signIn = new DesktopAuthManager(openExternal, accountCredential(credentialOptions));
+  const codexAccounts = new DesktopCodexAccounts(openExternal, gatewayCredential(credentialOptions));
+
+  const state = new ChatRunState();
+  const terminals = new TerminalManager();
+  const settings = new DesktopSettingsHost({
+    sessionStore: sessions,
+    repositoryStore: repositories,
+    listGitWorktrees,
+    authManager: signIn,
+    gatewayAuthManager: codexAccounts,
+    beforeAccountChange: () => remote.closeAll(),
+    openExternal,
+    openPath: path => system.openPath(path),
+    mcp: noMcp,
+    plugins: noPlugins,
+    library: noLibrary,
+  });
+  const getEnabledChatModels: DesktopSettingsHost['getEnabledChatModels'] = (models, workspaceRoot) =>
+    settings.getEnabledChatModels(models, workspaceRoot);
+
+  const fileSearch = new WorkspaceFileSearch(join(app.appDir, 'dist', 'main', 'fileSearchWorker.js'));
+  const workspaceWatcher = new WorkspaceWatcher(
+    event => push('desktop:workspace-changed', event),
+    (workspaceRoot, changedPath) => {
+      rememberDesktopDirty(workspaceRoot, changedPath);
+      fileSearch.invalidate(workspaceRoot);
+    },
+  );
+  onBackgroundShellTasksChanged(() => push('desktop:background-tasks-changed'));
+
+  const remote: DesktopRemote = new DesktopRemote(
+    createRemoteHost(() => ({ chat, engine, approvals, getEnabledChatModels })),
+  );
+  const approvals: ApprovalBroker = new ApprovalBroker({ send: push }, remote);
+  const chat: ChatHost = {
+    state,
+    sessions,
+    repositories,
+    signIn,
+    gatewayAccounts: codexAccounts,
+    approvals,
+    remote,
+    tools: agentTools,
+    libraries: {
+      ...withoutNeighbours.noPromptLibraries,
+      listManualSkills: workspaceRoot => settings.listManualSkills(workspaceRoot),
+    },
+    plugins: withoutNeighbours.noPlugins,
+    browser: withoutNeighbours.noBrowser,
+    workspace: {
+      resolveWorkspacePath,
+      createIgnoreMatcher,
+      listDir,
+      readFilePreview,
+      listGitWorktrees,
+      createGeneratedGitWorktree,
+      removeUnusedManagedGitWorktree,
+      terminals,
+    },
+    settings,
+    appVersion: app.version,
+    createMcpManager: withoutNeighbours.createEmptyMcpManager,
+    openExternal,
+    push,
+    isWindowOpen: () => mainWindow.current !== null,
+    isQuitting,
+  };
+  const engine = new ChatEngine(chat);
+  const sideChats = new SideChats(chat, engine);
+
+  return {
+    sessions,
+    repositories,
+    authNotices,
+    signIn,
+    terminals,
+    settings,
+    fileSearch,
+    workspaceWatcher,
+    remote,
+    approvals,
+    chat,
+    engine,
+    sideChats,
+    bootstrap: new BootstrapBuilder({ accounts: signIn, sessions, repositories, getEnabledChatModels }),
+    codex: new CodexRequests({
+      accounts: codexAccounts,
+      usage: new CodexUsageReader(codexAccounts),
+      sessions,
+      isReplying: sessionId => state.activeRuns.has(sessionId) || state.activeRunTasks.has(sessionId),
+    }),
+  };
+}

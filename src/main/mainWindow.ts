@@ -103,7 +103,8 @@ function titleBarOf(platform: NodeJS.Platform): WindowOptions['titleBar'] {
 function logConsole(page: AppPage) {
   page.onConsole(({ level, message, source, line }) => {
     if (level !== 'error' && level !== 'warning') return;
-    const text = `[renderer] ${message}${source ? ` (${source}:${line})` : ''}`;
+    const place = line === undefined ? source : `${source}:${line}`;
+    const text = `[renderer] ${message}${source ? ` (${place})` : ''}`;
     if (level === 'error') console.error(text);
     else console.warn(text);
   });

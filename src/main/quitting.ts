@@ -78,7 +78,7 @@ export async function prepareRestart(dialogs: Dialogs, services: Services): Prom
     cancelId: 1,
   });
   if (answer !== 0) return false;
-  await endRuns(services);
+  await Promise.race([endRuns(services), sleep(RUN_PATIENCE_MS)]);
   return true;
 }
 

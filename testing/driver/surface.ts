@@ -300,17 +300,25 @@ function pageError(details: any) {
 /** Runs on the element: the point to click once it rests there uncovered, else what is in the way. */
 const placeInPage = `async function () {
   const element = this.nodeType === Node.ELEMENT_NODE ? this : this.parentElement;
-  const frame = () => new Promise(resolve => { requestAnimationFrame(resolve); setTimeout(resolve, 100); });
+  // Things move from frame to frame, however long a busy computer takes for one.
+  const frame = () => new Promise(resolve => {
+    requestAnimationFrame(() => resolve(true));
+    setTimeout(resolve, 2000, false);
+  });
   const box = () => {
     const rects = [...element.getClientRects()].filter(rect => rect.width > 0 && rect.height > 0);
     return rects[0];
   };
   element.scrollIntoViewIfNeeded();
+  if (!(await frame())) return 'the page is not drawn';
   const before = box();
   if (!before) return 'it has no size';
-  await frame();
+  if (!(await frame())) return 'the page is not drawn';
   const now = box();
   if (!now) return 'it has no size';
+  // One that has not begun yet holds everything in its first place.
+  const begins = animation => animation.pending && animation.effect?.target?.contains(element);
+  if (element.getRootNode().getAnimations().some(begins)) return 'it is about to move';
   if (['x', 'y', 'width', 'height'].some(side => before[side] !== now[side])) return 'it is moving';
   const middle = (start, length, end) => (Math.max(start, 0) + Math.min(start + length, end)) / 2;
   const x = middle(now.x, now.width, innerWidth), y = middle(now.y, now.height, innerHeight);

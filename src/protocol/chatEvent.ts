@@ -1,9 +1,26 @@
 import type { CanonicalMessage } from './messages.ts';
 import type { ContextUsage, DesktopSession } from './conversation.ts';
-import type { FileEditPreview, FileEditProgress, ToolActivity } from './toolCalls.ts';
+import type { QuestionAnswers } from './prompts.ts';
+import type {
+  FileEditLine,
+  FileEditPreview,
+  FileEditProgress,
+  ToolActivity,
+  ToolResultEnvelope,
+} from './toolCalls.ts';
 
 /** How far a sign-in to an MCP server has come. */
 export type McpAuthPhase = 'opening' | 'waiting' | 'connected' | 'canceled' | 'failed';
+
+/** Why the service refuses a turn; kept as received, so any field may be missing. */
+export type LimitPayload = {
+  /** "manual_models_paid_only", "subscription_expired", "paid_limit" or another. */
+  kind?: string;
+  title?: string;
+  message?: string;
+  note?: string;
+  plans?: { id: string; name: string; priceUsd?: number }[];
+};
 
 /** What happens in a run, pushed to the page in order. */
 export type ChatEvent = { sessionId: string } & (
@@ -36,7 +53,7 @@ export type ChatEvent = { sessionId: string } & (
       toolCallId: string;
       tool: string;
       args: any;
-      result?: unknown;
+      result?: ToolResultEnvelope;
       error?: string;
     }
   | { type: 'tool_activity'; activity: ToolActivity }
@@ -46,7 +63,7 @@ export type ChatEvent = { sessionId: string } & (
       toolId: string;
       tool: string;
       preview: FileEditPreview;
-      lines: { sign: '+' | '-'; text: string }[];
+      lines: FileEditLine[];
     }
   | { type: 'context_usage'; requestId: string; usage: ContextUsage }
   | {
@@ -57,13 +74,13 @@ export type ChatEvent = { sessionId: string } & (
       model?: string;
       loading: boolean;
     }
-  | { type: 'limit'; payload: any; rollback: boolean }
+  | { type: 'limit'; payload: LimitPayload; rollback: boolean }
   | { type: 'error'; message: string; retryable?: boolean; statusCode?: number; rollback: boolean }
   | { type: 'assistant_message'; message: CanonicalMessage; usage?: unknown; model?: string }
   | { type: 'complete'; requestId?: string; session: DesktopSession; usage?: unknown; model?: string }
   | { type: 'session_meta'; meta: Record<string, unknown>; expectedTitle?: string }
   | { type: 'mcp_auth_progress'; approvalId: string; phase: McpAuthPhase }
   | { type: 'question_closed'; approvalId: string }
-  | { type: 'prompt_answered'; approvalId: string; answer: unknown }
+  | { type: 'prompt_answered'; approvalId: string; answer: { approved: boolean } | QuestionAnswers }
   | { type: 'plan_decided'; planId: string; approved: boolean }
 );

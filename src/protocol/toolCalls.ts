@@ -31,7 +31,12 @@ export interface FileEditProgress {
   label?: string;
   filePath?: string;
   receivedChars?: number;
-  lines: any[];
+  lines: FileEditLine[];
+}
+
+export interface FileEditLine {
+  sign: '+' | '-';
+  text: string;
 }
 
 /** What an edit by the agent did to a file. */

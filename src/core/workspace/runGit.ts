@@ -32,10 +32,12 @@ export async function runGit(folder: string, args: string[], network = false): P
   try {
     return await run(program, folder, args, network);
   } catch (error) {
-    // A missing folder is reported in the same way as a missing program.
+    const { code, message } = error as NodeJS.ErrnoException;
     const missing = !(await isExecutableFile(program));
     if (missing) found = undefined;
-    return { stdout: '', stderr: missing ? '' : (error as Error).message, code: 1, missing };
+    // A missing folder is reported in the same way as a missing program.
+    const reason = code === 'ENOENT' ? `There is no folder ${folder}.` : message;
+    return { stdout: '', stderr: missing ? '' : reason, code: 1, missing };
   }
 }
 

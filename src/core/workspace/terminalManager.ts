@@ -13,6 +13,7 @@ import {
 
 /** Characters of a terminal's output that are kept for views that open later. */
 const MAX_BUFFER = 1_000_000;
+const BLOCK_CHARS = 50_000;
 /** Characters that a listener may be behind before the program has to wait for it. */
 const MAX_WAITING = 1_000_000;
 
@@ -31,10 +32,10 @@ export type TerminalListener = (event: TerminalEvent) => void | Promise<void>;
 interface Terminal {
   record: TerminalRecord;
   pty: PseudoTerminal;
-  /** Up to twice as long as what is kept, so that it needn't be cut each time. */
-  output: string;
+  output: OutputEnd;
   /** Characters that the listeners have got, but aren't done with. */
   waiting: Map<TerminalListener, number>;
+  isHeldUp: boolean;
 }
 
 /** The users' shells, each owned by a conversation. */
@@ -64,7 +65,7 @@ export class TerminalManager {
       ownerSessionId: options.ownerSessionId,
       placement: options.placement ?? 'dock',
     };
-    const terminal: Terminal = { record, pty, output: '', waiting: new Map() };
+    const terminal: Terminal = { record, pty, output: new OutputEnd(), waiting: new Map(), isHeldUp: false };
     this.#terminalById.set(record.id, terminal);
     pty.onData(data => this.#onData(terminal, data));
     pty.onExit(({ exitCode, signal }) => {
@@ -84,7 +85,7 @@ export class TerminalManager {
   }
 
   getBuffer(id: string): string {
-    return this.#terminalById.get(id)?.output.slice(-MAX_BUFFER) ?? '';
+    return this.#terminalById.get(id)?.output.toString() ?? '';
   }
 
   write(id: string, data: string) {
@@ -132,14 +133,16 @@ export class TerminalManager {
   }
 
   #onData(terminal: Terminal, data: string) {
-    terminal.output += data;
-    if (terminal.output.length > 2 * MAX_BUFFER) terminal.output = terminal.output.slice(-MAX_BUFFER);
+    terminal.output.append(data);
     for (const listener of this.#listeners) {
       const done = listener({ type: 'data', id: terminal.record.id, data });
       if (!done) continue;
       const waiting = (terminal.waiting.get(listener) ?? 0) + data.length;
       terminal.waiting.set(listener, waiting);
-      if (waiting > MAX_WAITING) terminal.pty.pause();
+      if (waiting > MAX_WAITING && !terminal.isHeldUp) {
+        terminal.isHeldUp = true;
+        terminal.pty.pause();
+      }
       const takeOff = () => this.#takeOff(terminal, listener, data.length);
       done.then(takeOff, takeOff);
     }
@@ -149,8 +152,27 @@ export class TerminalManager {
     const waiting = (terminal.waiting.get(listener) ?? 0) - length;
     if (waiting > 0) terminal.waiting.set(listener, waiting);
     else terminal.waiting.delete(listener);
-    if ([...terminal.waiting.values()].every(each => each <= MAX_WAITING)) terminal.pty.resume();
+    if (terminal.isHeldUp && [...terminal.waiting.values()].every(each => each <= MAX_WAITING)) {
+      terminal.isHeldUp = false;
+      terminal.pty.resume();
+    }
   }
 }
 
-export const terminalManager = new TerminalManager();
+/** In blocks that are dropped as a whole: cutting one long text each time would hold up everything else. */
+class OutputEnd {
+  readonly #blocks: string[] = [];
+  #length = 0;
+
+  append(text: string) {
+    const last = this.#blocks.length - 1;
+    if (last >= 0 && this.#blocks[last]!.length < BLOCK_CHARS) this.#blocks[last] += text;
+    else this.#blocks.push(text);
+    this.#length += text.length;
+    while (this.#length - this.#blocks[0]!.length >= MAX_BUFFER) this.#length -= this.#blocks.shift()!.length;
+  }
+
+  toString(): string {
+    return this.#blocks.join('').slice(-MAX_BUFFER);
+  }
+}

@@ -1,0 +1,168 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { commitGitChanges, switchGitBranch, syncGitBranch, updateGitIndex } from './gitActions.ts';
+import { getGitChanges } from './gitChanges.ts';
+import { getGitFileDiff } from './gitFileDiff.ts';
+
+const summary = async (workspaceRoot: string) =>
+  (await getGitChanges(workspaceRoot)).entries.map(
+    ({ indexStatus, workTreeStatus, relativePath, status, stagedStats, unstagedStats }) =>
+      `${indexStatus}${workTreeStatus} ${relativePath}: ${status}, ` +
+      [stagedStats, unstagedStats]
+        .map(({ additions, deletions, binary }) => (binary ? 'binary' : `+${additions} -${deletions}`))
+        .join(', '),
+  );
+
+test('lists the changes below the workspace with their line counts', async () => {
+  const { root, sh } = await repositoryWith({
+    'sub/old.txt': 'a\nb\nc\nd\ne\nf\n',
+    'sub/both.txt': '1\n',
+    'sub/gone.txt': '1\n2\n',
+    'sub/odd\tname "é".txt': '1\n',
+    'sub/picture': '\0',
+    'moved in.txt': 'x\ny\nz\n',
+    'outside.txt': '1\n',
+  });
+  sh(`
+    echo more >> outside.txt
+    git mv "moved in.txt" sub/
+    cd sub
+    git mv old.txt new.txt && echo g >> new.txt && git add .
+    echo 2 >> both.txt && git add both.txt && echo 3 >> both.txt
+    rm gone.txt
+    echo 2 >> "$(printf 'odd\tname "é".txt')"
+    printf '\\0\\0' > picture
+    printf 'a\nb' > untracked.txt
+    : > empty.txt
+    ln -s both.txt link
+    git init -q nested && touch nested/file && git -C nested add . && git -C nested commit -qm x
+  `);
+  expect(await summary(join(root, 'sub'))).toEqual([
+    'MM both.txt: Modified, +1 -0, +1 -0',
+    '?? empty.txt: Untracked, +0 -0, +0 -0',
+    ' D gone.txt: Deleted, +0 -0, +0 -2',
+    '?? link: Untracked, +0 -0, +1 -0',
+    'A  moved in.txt: Added, +3 -0, +0 -0',
+    '?? nested/: Untracked, +0 -0, +0 -0',
+    'R  new.txt: Renamed, +7 -6, +0 -0',
+    ' M odd\tname "é".txt: Modified, +0 -0, +1 -0',
+    ' M picture: Modified, +0 -0, binary',
+    '?? untracked.txt: Untracked, +0 -0, +2 -0',
+  ]);
+  const { entries } = await getGitChanges(join(root, 'sub'));
+  expect(entries.flatMap(({ previousPath }) => previousPath ?? [])).toEqual(['old.txt']);
+});
+
+test('lists a conflict, and tells where there is no repository or no git', async () => {
+  const { home, root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  sh(`
+    git switch -qc other && echo 2 > a.txt && git commit -qam two
+    git switch -q main && echo 3 > a.txt && git commit -qam three
+    git merge -q other || true
+  `);
+  expect((await getGitChanges(root)).entries).toMatchObject([{ relativePath: 'a.txt', status: 'Conflict' }]);
+  expect(await getGitChanges(home)).toEqual({ isRepository: false, branches: [], entries: [] });
+  vi.stubEnv('PATH', 'relative/folder');
+  expect(await getGitChanges(root)).toMatchObject({ isRepository: false, error: 'Git is not installed.' });
+});
+
+test('shows the diff of each scope, and the text of a new file', async () => {
+  const { root, sh } = await repositoryWith({ 'sub/[a].txt': 'one\n', 'sub/a.txt': 'one\n' });
+  sh(
+    `cd sub; echo two >> a.txt; echo two >> "[a].txt"; git add .; echo three >> "[a].txt"; echo new > new.txt`,
+  );
+  const workspace = join(root, 'sub');
+  const changedLines = async (path: string, scope?: 'staged' | 'unstaged') =>
+    (await getGitFileDiff(workspace, path, scope)).diff.match(/^[+-]\w+$/gm);
+  expect(await changedLines('[a].txt')).toEqual(['+two', '+three']);
+  expect(await changedLines('[a].txt', 'staged')).toEqual(['+two']);
+  expect(await changedLines('[a].txt', 'unstaged')).toEqual(['+three']);
+  expect(await getGitFileDiff(workspace, './new.txt')).toEqual({
+    relativePath: 'new.txt',
+    diff: 'new\n',
+    kind: 'untracked',
+    scope: 'uncommitted',
+    truncated: false,
+  });
+  await expect(getGitFileDiff(workspace, '../outside.txt')).rejects.toThrow('Path is outside the workspace.');
+});
+
+test('commits what is staged, or everything in the workspace', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n', 'sub/b.txt': '1\n' });
+  const nothing = await commitGitChanges(root, { message: 'x', stageAll: false });
+  expect(nothing).toMatchObject({ ok: false, changes: { isRepository: true } });
+  expect(nothing.error).toContain('nothing to commit');
+  expect(await commitGitChanges(root, { message: '  ', stageAll: true })).toMatchObject({
+    ok: false,
+    error: 'Write a commit message first.',
+    changes: { isRepository: true },
+  });
+
+  sh('echo 2 >> a.txt; echo 2 >> sub/b.txt; echo new > sub/c.txt');
+  const committed = await commitGitChanges(join(root, 'sub'), { message: ' -m odd\n\nWhy ', stageAll: true });
+  expect(committed).toMatchObject({ ok: true, subject: '-m odd', changes: { entries: [] } });
+  expect(committed.hash).toBe(sh('git rev-parse --short HEAD').trim());
+  expect(await summary(root)).toEqual([' M a.txt: Modified, +0 -0, +1 -0']);
+});
+
+test('stages and unstages the selected files only, however many', async () => {
+  const { root, sh } = await repositoryWith({});
+  const paths = Array.from({ length: 900 }, (_, index) => `[ab] ${'long name '.repeat(6)}${index}.txt`);
+  await Promise.all(['a', 'b', ...paths].map(path => writeFile(join(root, path), '1\n')));
+  const staged = await updateGitIndex(root, 'stage', [...paths, paths[0]!, '']);
+  expect(staged.entries.filter(entry => !entry.staged).map(entry => entry.relativePath)).toEqual(['a', 'b']);
+
+  // One that was edited since it was staged, before there is any commit.
+  await writeFile(join(root, paths[0]!), '2\n');
+  const unstaged = await updateGitIndex(root, 'unstage', paths);
+  expect(unstaged.entries.some(entry => entry.staged)).toBe(false);
+  sh('git commit -q --allow-empty -m x');
+  await updateGitIndex(root, 'stage', ['a', 'b']);
+  expect((await updateGitIndex(root, 'unstage', ['a'])).entries.filter(entry => entry.staged)).toMatchObject([
+    { relativePath: 'b' },
+  ]);
+});
+
+test('switches branches only where no file would be lost', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  sh(`
+    git switch -qc other && echo shared > settings && git add . && git commit -qm settings
+    git switch -q main && echo settings > .git/info/exclude && echo mine > settings
+  `);
+  await expect(switchGitBranch(root, 'other')).rejects.toThrow('would be overwritten');
+  expect(sh('cat settings')).toBe('mine\n');
+  sh('rm settings; touch new');
+  await expect(switchGitBranch(root, 'other')).rejects.toThrow('Nothing was changed.');
+  await expect(switchGitBranch(root, 'none')).rejects.toThrow('does not exist locally');
+  sh('rm new');
+  expect(await switchGitBranch(root, 'other')).toMatchObject({ currentBranch: 'other', entries: [] });
+});
+
+test('publishes, pushes and pulls, and says why it could not', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  const refused = await syncGitBranch(root, 'push');
+  expect(refused).toMatchObject({ ok: false, changes: { currentBranch: 'main', ahead: 0, behind: 0 } });
+  expect(refused.error).toContain('No configured push destination');
+
+  sh(`git init -q --bare ../remote && git remote add origin ../remote`);
+  expect(await syncGitBranch(root, 'publish')).toMatchObject({
+    ok: true,
+    changes: { upstreamBranch: 'origin/main', defaultBranch: 'main' },
+  });
+  sh(`
+    git clone -q ../remote ../colleague && cd ../colleague
+    echo theirs > theirs && git add . && git commit -qm theirs && git push -q
+  `);
+  expect((await syncGitBranch(root, 'fetch')).changes).toMatchObject({ ahead: 0, behind: 1 });
+  expect((await syncGitBranch(root, 'pull')).changes).toMatchObject({ ahead: 0, behind: 0 });
+  sh('git commit -q --allow-empty -m ours');
+  expect((await getGitChanges(root)).ahead).toBe(1);
+  expect(await syncGitBranch(root, 'push')).toMatchObject({ ok: true, changes: { ahead: 0 } });
+  sh('git switch -q --detach');
+  expect(await syncGitBranch(root, 'publish')).toMatchObject({
+    ok: false,
+    error: 'Detached HEAD has no branch to publish.',
+  });
+});

@@ -1,0 +1,79 @@
+import { chmod, mkdir, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { repositoryWith } from '../../../testing/gitRepository.ts';
+import {
+  createGeneratedGitWorktree,
+  createGitWorktreeAt,
+  listGitWorktrees,
+  removeUnusedManagedGitWorktree,
+} from './gitWorktrees.ts';
+
+test('makes a worktree on a new branch, and removes it only when nothing is lost', async () => {
+  const { home, root, sh } = await repositoryWith({ 'sub/a.txt': '1\n' });
+  const created = await createGeneratedGitWorktree(root, 'main');
+  const { workspaceRoot, workspaceName, branch } = created;
+  expect(workspaceRoot).toBe(join(home, '.orvanteel/desktop/worktrees', workspaceName));
+  expect(branch).toMatch(/^orvanteel\/[0-9a-f]{7}$/);
+  expect(await listGitWorktrees(join(workspaceRoot, 'sub'))).toMatchObject([
+    { path: root, branch: 'main', current: false },
+    { path: workspaceRoot, branch, current: true, detached: false, locked: false },
+  ]);
+
+  const remove = (folder = workspaceRoot) => removeUnusedManagedGitWorktree(root, folder);
+  const own = join(home, 'own');
+  sh(`git worktree add -q -b own ${own}`);
+  expect(await remove(root)).toBe(false);
+  expect(await remove(own)).toBe(false);
+  for (const [use, undo] of [
+    ['touch new', 'rm new'],
+    ['git switch -q --detach', `git switch -q ${branch}`],
+    ['git worktree lock .', 'git worktree unlock .'],
+  ]) {
+    sh(`cd ${workspaceRoot}; ${use}`);
+    expect(await remove(), use).toBe(false);
+    sh(`cd ${workspaceRoot}; ${undo}`);
+  }
+  expect(await remove()).toBe(true);
+  expect((await listGitWorktrees(root)).map(worktree => worktree.path)).toEqual([root, own]);
+  expect(sh('git branch --list "orvanteel/*"')).toContain(branch);
+  expect(await listGitWorktrees(home)).toEqual([]);
+});
+
+test('refuses a branch that cannot be made or started from', async () => {
+  const { root } = await repositoryWith({});
+  const create = (name: string, base: string) => createGitWorktreeAt(root, name, base, 'folder');
+  await expect(create('-f', 'main')).rejects.toThrow('Enter a valid new branch name.');
+  await expect(create('a..b', 'main')).rejects.toThrow('Enter a valid new branch name.');
+  await expect(create('new', 'main')).rejects.toThrow('Select an existing local starting branch.');
+});
+
+test.runIf(process.platform !== 'win32')('lists worktrees with a git that knows no -z', async () => {
+  const { home, root } = await repositoryWith({ a: '1\n' });
+  const programs = join(home, 'programs');
+  await mkdir(programs);
+  await writeFile(
+    join(programs, 'git'),
+    `#!/bin/sh
+case "$*" in
+  *-z*) echo "error: unknown switch \\\`z'" >&2; exit 129;;
+  *worktree*) cat "$0.output";;
+  *) echo ${root};;
+esac`,
+  );
+  await chmod(join(programs, 'git'), 0o755);
+  await writeFile(
+    join(programs, 'git.output'),
+    [
+      'worktree /bare\nbare',
+      `worktree ${root}\nHEAD 12\nbranch refs/heads/main`,
+      'worktree "/caf\\303\\251 \\"x\\"\\t"\nHEAD 34\ndetached\nlocked why',
+      'worktree /gone\nHEAD 56\ndetached\nprunable gitdir file points to non-existent location',
+    ].join('\n\n') + '\n\n',
+  );
+  vi.stubEnv('PATH', [programs, process.env.PATH].join(delimiter));
+  expect(await listGitWorktrees(root)).toEqual([
+    { path: root, branch: 'main', head: '12', detached: false, current: true, locked: false },
+    { path: '/café "x"\t', branch: '', head: '34', detached: true, current: false, locked: true },
+  ]);
+});

@@ -1,0 +1,129 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { TerminalEvent } from '../../protocol/terminals.ts';
+import { TerminalManager, type CreateTerminalOptions } from './terminalManager.ts';
+
+const MEGABYTE = 1_000_000;
+
+test('keeps the end of the output and tells of start, output and end', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const { id, ...record } = open({ title: 'Mine' });
+  expect(record).toMatchObject({
+    title: 'Mine',
+    cwd: process.env.HOME,
+    shell: '/bin/sh',
+    placement: 'dock',
+    ownerSessionId: 'one',
+  });
+  terminals.write(id, `head -c 3000000 /dev/zero | tr '\\0' x; echo; echo END$TERM\n`);
+  await until(() => terminals.getBuffer(id).includes('ENDxterm-256color'));
+  expect(terminals.getBuffer(id)).toHaveLength(MEGABYTE);
+  expect(terminals.getBuffer(id).slice(0, 900_000)).toBe('x'.repeat(900_000));
+
+  terminals.resize(id, 0, 0);
+  terminals.write(id, 'stty size; exit 3\n');
+  await until(() => events.at(-1)?.type === 'exit');
+  expect(events.at(-1)).toEqual({ type: 'exit', id, exitCode: 3 });
+  expect(outputOf(events)).toContain('\n1 1\r\n');
+  expect(events[0]).toMatchObject({ type: 'created', terminal: { id } });
+  expect(terminals.getBuffer(id)).toBe('');
+});
+
+test('lists and ends the terminals of a conversation', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const dock = open({});
+  const tab = open({ placement: 'workbench' });
+  const other = open({ ownerSessionId: 'two' });
+  expect(terminals.list('one')).toEqual([dock, tab]);
+  expect(terminals.list('one', 'workbench')).toEqual([tab]);
+  terminals.killForSession('one');
+  expect(terminals.list()).toEqual([other]);
+  await until(() => events.filter(event => event.type === 'exit').length === 2);
+  terminals.write(dock.id, 'x');
+  terminals.resize(dock.id, 1, 1);
+  terminals.kill(dock.id);
+});
+
+test('holds up a program that prints faster than a listener takes it', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const { id } = open({});
+  const pending: (() => void)[] = [];
+  let received = 0;
+  const leave = terminals.subscribe(event => {
+    if (event.type !== 'data') return;
+    received += event.data.length;
+    return new Promise<void>(resolve => pending.push(resolve));
+  });
+  terminals.write(id, 'yes\n');
+  await until(() => received > MEGABYTE);
+  // What still comes was under way.
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(received).toBeLessThan(1.2 * MEGABYTE);
+
+  // Ctrl+C gets through all the same.
+  terminals.write(id, '\x03');
+  received = 0;
+  for (const resolve of pending.splice(0)) resolve();
+  terminals.write(id, "echo 'STOP''PED'; yes\n");
+  await until(() => outputOf(events).includes('STOPPED'));
+
+  await until(() => received > MEGABYTE);
+  // A listener that leaves holds nobody up any more.
+  leave();
+  const { length } = outputOf(events);
+  await until(() => outputOf(events).length > length + 2 * MEGABYTE);
+});
+
+test('loses no output of a shell that ends while it is held up', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  terminals.subscribe(() => new Promise(() => {}));
+  const { id } = open({});
+  terminals.write(id, "head -c 1003000 /dev/zero | tr '\\0' x; echo 'EN''D'; exit\n");
+  await until(() => events.at(-1)?.type === 'exit');
+  expect(outputOf(events)).toContain('xEND\r\n');
+});
+
+test('does not wait for a program that reads nothing', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const { id } = open({});
+  terminals.write(id, 'stty raw -echo; echo READY; sleep 1; head -c 300000 | wc -c; exit\n');
+  await until(() => /READY\s*$/.test(outputOf(events)));
+  const start = performance.now();
+  terminals.write(id, 'é'.repeat(150_000));
+  expect(performance.now() - start).toBeLessThan(500);
+  await until(() => events.at(-1)?.type === 'exit');
+  expect(outputOf(events)).toMatch(/\b300000\b/);
+});
+
+test('fails when the shell cannot be started', async () => {
+  const { terminals, events, open } = await startedManager();
+  const home = process.env.HOME!;
+  await writeFile(join(home, 'file'), '');
+  expect(() => terminals.create(join(home, 'gone'), { ownerSessionId: 'one' })).toThrow('ENOENT');
+  expect(() => terminals.create(join(home, 'file'), { ownerSessionId: 'one' })).toThrow('not a folder');
+  vi.stubEnv('SHELL', join(home, 'file'));
+  expect(() => open({})).toThrow('EACCES');
+  expect([terminals.list(), events]).toEqual([[], []]);
+});
+
+async function startedManager() {
+  const home = await scratchHome();
+  vi.stubEnv('SHELL', '/bin/sh');
+  const terminals = new TerminalManager();
+  onTestFinished(() => terminals.killAll());
+  const events: TerminalEvent[] = [];
+  terminals.subscribe(event => void events.push(event));
+  return {
+    terminals,
+    events,
+    open: (options: Partial<CreateTerminalOptions>) =>
+      terminals.create(home, { ownerSessionId: 'one', ...options }),
+    until: (condition: () => boolean) => vi.waitUntil(condition, { timeout: 20_000, interval: 20 }),
+  };
+}
+
+function outputOf(events: TerminalEvent[]) {
+  return events.map(event => (event.type === 'data' ? event.data : '')).join('');
+}

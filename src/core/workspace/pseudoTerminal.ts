@@ -54,7 +54,7 @@ class UnixPseudoTerminal implements PseudoTerminal {
     this.onData = pty.onData;
     this.onExit = pty.onExit;
     // While somebody has the program's end open, there is no end that the stream could notice too early.
-    const programEnd = openSync(pty.ptsName, constants.O_RDWR | constants.O_NOCTTY);
+    const programEnd = openProgramEnd(pty);
     pty.onExit(() => {
       closeSync(programEnd);
       clearTimeout(this.#retry);
@@ -115,5 +115,15 @@ class UnixPseudoTerminal implements PseudoTerminal {
       // It may run as another user by now.
       return (error as NodeJS.ErrnoException).code === 'EPERM';
     }
+  }
+}
+
+function openProgramEnd(pty: UnixPty): number {
+  try {
+    return openSync(pty.ptsName, constants.O_RDWR | constants.O_NOCTTY);
+  } catch (error) {
+    // Nobody will know of the program that was started.
+    pty.kill();
+    throw error;
   }
 }

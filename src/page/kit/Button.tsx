@@ -1,18 +1,55 @@
 import type { ComponentProps, ReactNode } from 'react';
+import { classNames } from './classNames.ts';
+import { Spinner } from './Spinner.tsx';
 import './Button.css';
 
-export function Button({ primary, ...props }: ComponentProps<'button'> & { primary?: boolean }) {
-  return <button type="button" {...props} className="button" data-primary={primary || undefined} />;
+interface ButtonProps extends ComponentProps<'button'> {
+  /** The one thing to do next. */
+  primary?: boolean;
+  /** What it does can't be undone. */
+  danger?: boolean;
+  /** Its action is running: it keeps its size and the focus, and takes no further press. */
+  pending?: boolean;
 }
 
-/** A button that shows only an icon; its name is its tooltip too. */
-export function IconButton({
-  name,
-  children,
-  ...props
-}: ComponentProps<'button'> & { name: string; children: ReactNode }) {
+export function Button({ primary, danger, pending, className, children, onClick, ...props }: ButtonProps) {
   return (
-    <button type="button" {...props} className="icon-button" aria-label={name} title={name}>
+    <button
+      type="button"
+      {...props}
+      className={classNames('button', className)}
+      data-primary={primary || undefined}
+      data-danger={danger || undefined}
+      aria-disabled={pending || undefined}
+      aria-busy={pending || undefined}
+      onClick={event => {
+        if (pending) event.preventDefault();
+        else onClick?.(event);
+      }}
+    >
+      {children}
+      {pending && <Spinner />}
+    </button>
+  );
+}
+
+interface IconButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
+  /** What assistive technology calls it; its tooltip too, unless that says more. */
+  name: string;
+  tooltip?: string;
+  children: ReactNode;
+}
+
+/** A button that shows only an icon. */
+export function IconButton({ name, tooltip = name, className, children, ...props }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      {...props}
+      className={classNames('icon-button', className)}
+      aria-label={name}
+      title={tooltip}
+    >
       {children}
     </button>
   );

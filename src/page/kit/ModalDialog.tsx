@@ -1,0 +1,56 @@
+import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 'react';
+import { createPortal } from 'react-dom';
+import { classNames } from './classNames.ts';
+import './ModalDialog.css';
+
+interface ModalDialogProps extends Omit<ComponentProps<'dialog'>, 'open' | 'onCancel' | 'title'> {
+  title: string;
+  /** Escape, or a press beside it. */
+  onCancel: () => void;
+  children: ReactNode;
+}
+
+/** Holds the keyboard while it is shown, and gives the focus back afterwards. The element covers the whole window; what
+ *  is seen of it is the panel in the middle. Whatever has `data-autofocus` gets the focus first. */
+export function ModalDialog({ title, onCancel, className, children, ...props }: ModalDialogProps) {
+  const dialogRef = useRef<HTMLDialogElement>(null);
+
+  useLayoutEffect(() => {
+    const dialog = dialogRef.current!;
+    dialog.showModal();
+    dialog.querySelector<HTMLElement>('[data-autofocus]')?.focus();
+    return () => dialog.close();
+  }, []);
+
+  return createPortal(
+    <dialog
+      aria-label={title}
+      {...props}
+      ref={dialogRef}
+      className={classNames('modal-backdrop', className)}
+      onKeyDown={event => {
+        event.stopPropagation();
+        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        // The browser would close it by itself; its owner takes it away, or doesn't.
+        event.preventDefault();
+        onCancel();
+      }}
+      onPointerDown={event => {
+        event.stopPropagation();
+        if (event.target === event.currentTarget && event.button === 0) onCancel();
+      }}
+      onClick={event => event.stopPropagation()}
+    >
+      <div className="modal-panel">
+        <h2>{title}</h2>
+        {children}
+      </div>
+    </dialog>,
+    document.body,
+  );
+}
+
+/** The row of buttons at a dialog's end. */
+export function ModalActions({ children }: { children: ReactNode }) {
+  return <div className="modal-actions">{children}</div>;
+}

@@ -1,0 +1,46 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { RotateCcw } from 'lucide-react';
+import { Button } from './Button.tsx';
+import { Icon } from './Icon.tsx';
+import './PanelErrorBoundary.css';
+
+interface PanelErrorBoundaryProps {
+  /** Names the panel to its user. */
+  label: string;
+  children: ReactNode;
+}
+
+/** Keeps the rest of the window working when one panel can't be drawn. */
+export class PanelErrorBoundary extends Component<
+  PanelErrorBoundaryProps,
+  { failure: { error: unknown } | null }
+> {
+  override state = { failure: null as { error: unknown } | null };
+
+  static getDerivedStateFromError(error: unknown) {
+    return { failure: { error } };
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error(`[${this.props.label}] ${messageOf(error)}${componentStack ?? ''}`);
+  }
+
+  override render() {
+    const { failure } = this.state;
+    if (!failure) return this.props.children;
+    return (
+      <div className="panel-error" role="alert">
+        <strong>{this.props.label} stopped responding</strong>
+        <p>{messageOf(failure.error) || 'An unexpected error occurred.'}</p>
+        <Button onClick={() => this.setState({ failure: null })}>
+          <Icon of={RotateCcw} />
+          Try again
+        </Button>
+      </div>
+    );
+  }
+}
+
+function messageOf(error: unknown) {
+  return error instanceof Error ? error.message : String(error ?? '');
+}

@@ -1,0 +1,232 @@
+import {
+  useLayoutEffect,
+  useRef,
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { Check } from 'lucide-react';
+import { placeMenu, type Point } from '../app/placement.ts';
+import { classNames } from './classNames.ts';
+import { Icon } from './Icon.tsx';
+import { useLatest } from './useLatest.ts';
+import { useWindowSize } from './useWindowSize.ts';
+import './PopupMenu.css';
+
+interface PopupMenuProps {
+  /** The top left corner, as far as the window has room. */
+  position: Point;
+  width?: number;
+  /** Keeps the menu inside the window. */
+  estimatedHeight?: number;
+  /** "above" stands on the trigger. */
+  placement?: 'below' | 'above';
+  /** What assistive technology calls the menu. */
+  label: string;
+  /** What opened it: a press there is left to its own click, and it gets the focus back. */
+  trigger?: HTMLElement | null;
+  onDismiss: () => void;
+  children: ReactNode;
+}
+
+export function PopupMenu({
+  position,
+  width = 232,
+  estimatedHeight = 260,
+  placement = 'below',
+  label,
+  trigger = null,
+  onDismiss,
+  children,
+}: PopupMenuProps) {
+  const frameRef = useRef<HTMLDivElement>(null);
+  const latestTrigger = useLatest(trigger);
+  const dismiss = useLatest(onDismiss);
+  const window = useWindowSize();
+
+  useLayoutEffect(() => {
+    const frame = frameRef.current!;
+    const focusedBefore = document.activeElement;
+    // A search field in the menu may have taken it already.
+    if (!frame.contains(focusedBefore)) frame.focus({ preventScroll: true });
+    return () => {
+      const { activeElement } = document;
+      const hasMovedOn = activeElement && activeElement !== document.body && !frame.contains(activeElement);
+      if (!hasMovedOn) returnFocus(latestTrigger.current, focusedBefore);
+    };
+  }, [latestTrigger]);
+
+  useLayoutEffect(() => {
+    const onPress = ({ target }: PointerEvent) => {
+      const own = [frameRef.current, latestTrigger.current];
+      if (!own.some(element => target instanceof Node && element?.contains(target))) dismiss.current();
+    };
+    const onKey = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.isComposing) return;
+      // Taken: whatever lies below the menu stays open.
+      event.preventDefault();
+      event.stopPropagation();
+      dismiss.current();
+    };
+    const onBlur = (event: FocusEvent) => {
+      if (event.target === globalThis.window) dismiss.current();
+    };
+    addEventListener('pointerdown', onPress);
+    addEventListener('keydown', onKey, true);
+    addEventListener('blur', onBlur);
+    return () => {
+      removeEventListener('pointerdown', onPress);
+      removeEventListener('keydown', onKey, true);
+      removeEventListener('blur', onBlur);
+    };
+  }, [dismiss, latestTrigger]);
+
+  const above = placement === 'above' && trigger ? trigger.getBoundingClientRect().top : undefined;
+  const place = placeMenu(position, { width, height: estimatedHeight }, window, above);
+  return createPortal(
+    <MenuFrame
+      ref={frameRef}
+      aria-label={label}
+      style={{ ...place, width }}
+      onKeyDown={event => moveFocus(event, frameRef.current)}
+      onBlur={({ relatedTarget }) => {
+        // Tab leads out of the menu.
+        const isInside = [frameRef.current, trigger].some(element => element?.contains(relatedTarget));
+        if (relatedTarget && !isInside) onDismiss();
+      }}
+    >
+      {children}
+    </MenuFrame>,
+    // What is outside of an open dialog can't be reached.
+    trigger?.closest('dialog') ?? document.body,
+  );
+}
+
+/** The look of a menu, for owners that place and close it themselves. Nothing that happens inside reaches the
+ *  component that draws it: a click on an entry is none on the row behind. */
+export function MenuFrame({ className, ...props }: ComponentProps<'div'>) {
+  return (
+    <div
+      tabIndex={-1}
+      onPointerDown={stop}
+      onMouseDown={stop}
+      onClick={stop}
+      onDoubleClick={stop}
+      onContextMenu={event => {
+        event.preventDefault();
+        stop(event);
+      }}
+      {...props}
+      role="menu"
+      className={classNames('app-menu', className)}
+    />
+  );
+}
+
+interface MenuItemProps extends ItemContent {
+  danger?: boolean;
+  disabled?: boolean;
+  /** Makes it a checkbox, also when false. */
+  checked?: boolean;
+  title?: string;
+  onClick: () => void;
+}
+
+export function MenuItem({ danger, disabled, checked, title, onClick, ...content }: MenuItemProps) {
+  return (
+    <button
+      type="button"
+      role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+      aria-checked={checked}
+      className="menu-item"
+      data-danger={danger || undefined}
+      disabled={disabled}
+      title={title}
+      onClick={onClick}
+    >
+      <ItemContent {...content} marked={checked} />
+    </button>
+  );
+}
+
+interface MenuRadioItemProps extends ItemContent {
+  selected: boolean;
+  disabled?: boolean;
+  title?: string;
+  onClick: () => void;
+}
+
+export function MenuRadioItem({ selected, disabled, title, onClick, ...content }: MenuRadioItemProps) {
+  return (
+    <button
+      type="button"
+      role="menuitemradio"
+      aria-checked={selected}
+      className="menu-item"
+      disabled={disabled}
+      title={title}
+      onClick={onClick}
+    >
+      <ItemContent {...content} marked={selected} />
+    </button>
+  );
+}
+
+export function MenuGroupLabel({ children }: { children: ReactNode }) {
+  return <div className="menu-group-label">{children}</div>;
+}
+
+export function MenuSeparator() {
+  return <div role="separator" className="menu-separator" />;
+}
+
+interface ItemContent {
+  icon?: ReactNode;
+  label: ReactNode;
+  /** Such as "Ctrl+C". */
+  shortcut?: string;
+}
+
+function ItemContent({ icon, label, shortcut, marked }: ItemContent & { marked?: boolean }) {
+  return (
+    <>
+      {icon}
+      <span className="menu-item-label">{label}</span>
+      {shortcut && <kbd>{shortcut}</kbd>}
+      {marked && <Icon of={Check} />}
+    </>
+  );
+}
+
+export function enabledMenuButtons(menu: Element | null): HTMLButtonElement[] {
+  return [...(menu?.querySelectorAll<HTMLButtonElement>('button:not(:disabled)') ?? [])];
+}
+
+function moveFocus(event: KeyboardEvent, menu: Element | null) {
+  const buttons = enabledMenuButtons(menu);
+  const current = buttons.findIndex(button => button === document.activeElement);
+  const next = {
+    ArrowDown: current + 1,
+    ArrowUp: current < 0 ? -1 : current - 1,
+    Home: 0,
+    End: -1,
+  }[event.key];
+  event.stopPropagation();
+  if (next === undefined || buttons.length === 0) return;
+  event.preventDefault();
+  buttons.at(next % buttons.length)?.focus();
+}
+
+function returnFocus(...elements: (Element | null)[]) {
+  for (const element of elements) {
+    // A row that can't take the focus leaves it to what had it before.
+    if (element instanceof HTMLElement && element !== document.body) element.focus({ preventScroll: true });
+    if (element && element === document.activeElement) return;
+  }
+}
+
+function stop(event: SyntheticEvent) {
+  event.stopPropagation();
+}

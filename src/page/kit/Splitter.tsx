@@ -1,0 +1,94 @@
+import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
+import { classNames } from './classNames.ts';
+import { useLatest } from './useLatest.ts';
+import './Splitter.css';
+
+interface SplitterProps {
+  /** "vertical" is a bar between panes side by side. */
+  orientation?: 'vertical' | 'horizontal';
+  /** So many pixels since the last time, to the right or downwards. */
+  onResize: (delta: number) => void;
+  /** The size will stay for now: the time to store it. */
+  onResizeEnd?: () => void;
+  className?: string;
+  /** What assistive technology calls it, such as "Resize sidebar". */
+  label?: string;
+  /** The size of the pane that it resizes, for assistive technology. */
+  value?: number;
+}
+
+const KEY_STEP = 16;
+
+/** The handle between two panes. It tells how far it was moved; its owner decides what that changes. While it is
+ *  dragged, the body has the class `splitter-dragging`. */
+export function Splitter({
+  orientation = 'vertical',
+  onResize,
+  onResizeEnd,
+  className,
+  label = 'Resize',
+  value,
+}: SplitterProps) {
+  const callbacks = useLatest({ onResize, onResizeEnd });
+  const endDrag = useRef<(() => void) | null>(null);
+  useEffect(() => () => endDrag.current?.(), []);
+
+  const startDrag = (event: MouseEvent) => {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    endDrag.current?.();
+    const axis = orientation === 'vertical' ? 'clientX' : 'clientY';
+    let last = event[axis];
+    const { body } = document;
+    body.style.cursor = orientation === 'vertical' ? 'col-resize' : 'row-resize';
+    body.style.userSelect = 'none';
+    body.classList.add('splitter-dragging');
+    body.dataset.splitterOrientation = orientation;
+
+    const onMove = (event: globalThis.MouseEvent) => {
+      const delta = event[axis] - last;
+      if (delta === 0) return;
+      last = event[axis];
+      callbacks.current.onResize(delta);
+    };
+    const end = () => {
+      endDrag.current = null;
+      body.style.cursor = '';
+      body.style.userSelect = '';
+      body.classList.remove('splitter-dragging');
+      delete body.dataset.splitterOrientation;
+      removeEventListener('mousemove', onMove);
+      removeEventListener('mouseup', end);
+      removeEventListener('blur', end);
+      callbacks.current.onResizeEnd?.();
+    };
+    addEventListener('mousemove', onMove);
+    addEventListener('mouseup', end);
+    // The button may be let go where the window can't see it.
+    addEventListener('blur', end);
+    endDrag.current = end;
+  };
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const [back, forth] = orientation === 'vertical' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown'];
+    if (event.key !== back && event.key !== forth) return;
+    event.preventDefault();
+    onResize(event.key === back ? -KEY_STEP : KEY_STEP);
+  };
+
+  return (
+    <div
+      role="separator"
+      tabIndex={0}
+      aria-orientation={orientation}
+      aria-label={label}
+      aria-valuenow={value === undefined ? undefined : Math.round(value)}
+      className={classNames('splitter', `splitter-${orientation}`, className)}
+      onMouseDown={startDrag}
+      onKeyDown={onKeyDown}
+      onKeyUp={event => {
+        if (event.key.startsWith('Arrow')) onResizeEnd?.();
+      }}
+    />
+  );
+}

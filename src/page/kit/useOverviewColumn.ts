@@ -1,0 +1,63 @@
+import { useState } from 'react';
+import { classNames } from './classNames.ts';
+import { useDelayedMount } from './useDelayedMount.ts';
+import { useLatest } from './useLatest.ts';
+import { useOverviewFit } from './useOverviewFit.ts';
+
+interface OverviewColumnOptions {
+  centrePane: HTMLElement | null;
+  /** The user wants to see it; survives restarts. */
+  wanted: boolean;
+  setWanted: (wanted: boolean) => void;
+  workspaceSelected: boolean;
+}
+
+/** Whether the overview stands beside the chat, lies over it, or is hidden. */
+export function useOverviewColumn({
+  centrePane,
+  wanted,
+  setWanted,
+  workspaceSelected,
+}: OverviewColumnOptions) {
+  const { fits, peek, setPeek } = useOverviewFit(centrePane, wanted && workspaceSelected);
+  const docked = wanted && workspaceSelected && fits;
+  const shown = docked || (workspaceSelected && peek);
+  // On its way out it keeps the look that it had.
+  const [mode, setMode] = useState<'docked' | 'floating'>('docked');
+  const newMode = docked ? 'docked' : shown ? 'floating' : mode;
+  if (newMode !== mode) setMode(newMode);
+  const { mounted, open } = useDelayedMount(shown);
+  const isPresent = mounted && workspaceSelected;
+
+  const show = () => {
+    setWanted(true);
+    setPeek(!fits);
+  };
+  const actions = useLatest({
+    show,
+    toggle: () => {
+      if (!shown) return show();
+      setWanted(false);
+      setPeek(false);
+    },
+  });
+  // The same two functions for good, so that whoever gets them isn't drawn again for them.
+  const [stable] = useState(() => ({
+    show: () => actions.current.show(),
+    toggle: () => actions.current.toggle(),
+  }));
+
+  return {
+    shown,
+    /** Draw the column; while not `shown` it must be inert. */
+    mounted: isPresent,
+    columnClass: classNames(
+      'overview-column',
+      open && shown && 'is-open',
+      newMode === 'floating' && 'is-floating',
+    ),
+    /** The chat keeps clear of the column: the centre pane has the class `with-overview`. */
+    reservesRoom: isPresent && newMode === 'docked',
+    ...stable,
+  };
+}

@@ -1,0 +1,39 @@
+import { useEffect, useState } from 'react';
+import { overviewFits } from '../app/overviewFit.ts';
+
+/** Presses here don't end a peek. The overview's toggle button carries `data-overview-toggle`. */
+const BELONGS_TO_OVERVIEW = '.overview-column, [data-overview-toggle], .app-menu';
+
+/** Whether the overview has room beside the chat, and whether it lies over the chat for a moment. */
+export function useOverviewFit(centrePane: HTMLElement | null, active: boolean) {
+  const [fits, setFits] = useState(false);
+  const [peek, setPeek] = useState(false);
+  if (peek && (fits || !active)) setPeek(false);
+
+  useEffect(() => {
+    if (!centrePane) return;
+    const measure = (width: number) => setFits(didFit => overviewFits(width, didFit));
+    measure(centrePane.clientWidth);
+    const observer = new ResizeObserver(entries => measure(entries.at(-1)!.contentRect.width));
+    observer.observe(centrePane);
+    return () => observer.disconnect();
+  }, [centrePane]);
+
+  useEffect(() => {
+    if (!peek) return;
+    const onPress = ({ target }: PointerEvent) => {
+      if (!(target instanceof Element && target.closest(BELONGS_TO_OVERVIEW))) setPeek(false);
+    };
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented) setPeek(false);
+    };
+    document.addEventListener('pointerdown', onPress, true);
+    addEventListener('keydown', onKey);
+    return () => {
+      document.removeEventListener('pointerdown', onPress, true);
+      removeEventListener('keydown', onKey);
+    };
+  }, [peek]);
+
+  return { fits, peek, setPeek };
+}

@@ -72,3 +72,18 @@ export interface TabMention {
   /** "<start>-<end>": the lines that the user attached. */
   range?: string;
 }
+
+/** Whether the message stands for all that came before it. */
+export function isSummaryMessage({ role, meta }: CanonicalMessage): boolean {
+  return role === 'system' && meta?.kind === 'conversation_summary';
+}
+
+export function findLastSummaryMessageIndex(messages: CanonicalMessage[]): number {
+  return messages.findLastIndex(isSummaryMessage);
+}
+
+/** The ISO 8601 text of when the message came, or an empty text. */
+export function getMessageTime(message: CanonicalMessage | undefined): string {
+  const at = message?.localMeta?.at;
+  return typeof at === 'string' && !Number.isNaN(Date.parse(at)) ? at : '';
+}

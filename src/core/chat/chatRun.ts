@@ -2,7 +2,7 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { resolveDesktopContextUsageMetadata } from '../../protocol/contextWindow.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '../service/backendErrors.ts';
@@ -24,7 +24,7 @@ import { personalChatGptPlan } from './gatewayAuth.ts';
 import { RunHistory } from './runHistory.ts';
 import { chooseGoogleApproval, RunTools } from './runTools.ts';
 import { emitChat, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
-import { buildCompactedMessages, isSummaryMessage } from './summaryCompaction.ts';
+import { buildCompactedMessages } from './summaryCompaction.ts';
 import { sanitizeGeneratedTitle } from './titles.ts';
 import { prepareTurn, type PreparedTurn } from './turnInput.ts';
 import {

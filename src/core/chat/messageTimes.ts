@@ -1,10 +1,4 @@
-import type { CanonicalMessage, MessageLocalMeta } from '../../protocol/messages.ts';
-
-/** The ISO 8601 text of when the message came, or an empty text. */
-export function getMessageTime(message: CanonicalMessage | undefined): string {
-  const at = message?.localMeta?.at;
-  return typeof at === 'string' && !Number.isNaN(Date.parse(at)) ? at : '';
-}
+import { getMessageTime, type CanonicalMessage, type MessageLocalMeta } from '../../protocol/messages.ts';
 
 export function withMessageTime(localMeta: MessageLocalMeta | undefined, at: string): MessageLocalMeta {
   return { ...localMeta, at };

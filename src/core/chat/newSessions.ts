@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { normalizeMode, type DesktopSession } from '../../protocol/conversation.ts';
 import type { CreateSessionInput, CreateWorktreeSessionInput } from '../../protocol/desktopApi.ts';
+import { isSummaryMessage } from '../../protocol/messages.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
@@ -12,7 +13,6 @@ import { sameWorkspacePath } from '../storage/identity.ts';
 import { modelsOf, type ChatHost } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree, whileNoRunIsActive } from './managedWorktrees.ts';
 import { persistSession, requireSession } from './sessionWrites.ts';
-import { isSummaryMessage } from './summaryCompaction.ts';
 
 type NewSessionHost = Pick<
   ChatHost,

@@ -1,13 +1,17 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import type { CanonicalMessage, MessageLocalMeta } from '../../protocol/messages.ts';
+import {
+  findLastSummaryMessageIndex,
+  isSummaryMessage,
+  type CanonicalMessage,
+  type MessageLocalMeta,
+} from '../../protocol/messages.ts';
 import type { FileEditPreview } from '../../protocol/toolCalls.ts';
 import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
 import type { SessionFields } from '../storage/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from './chatHost.ts';
 import { stampAssistantMessageTime } from './messageTimes.ts';
 import { stampPersistedSession } from './sessionWrites.ts';
-import { isSummaryMessage } from './summaryCompaction.ts';
 
 export interface TurnStart {
   /** The conversation with the user message at the end of its messages. */
@@ -217,10 +221,6 @@ export function truncateMessagesForEditedUserTurn(
     throw new Error('This session has been summarized. Only messages after the summary can be edited.');
   }
   return messages.slice(0, index);
-}
-
-export function findLastSummaryMessageIndex(messages: CanonicalMessage[]): number {
-  return messages.findLastIndex(isSummaryMessage);
 }
 
 /** The position of the message that this one repeats, or -1. */

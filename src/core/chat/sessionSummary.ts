@@ -1,5 +1,5 @@
 import { normalizeMode, type DesktopSession } from '../../protocol/conversation.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
@@ -9,7 +9,7 @@ import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from '.
 import type { ChatHost } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { emitChat, persistSession, requireSession } from './sessionWrites.ts';
-import { buildCompactedMessages, isSummaryMessage } from './summaryCompaction.ts';
+import { buildCompactedMessages } from './summaryCompaction.ts';
 
 type SummaryHost = Pick<
   ChatHost,

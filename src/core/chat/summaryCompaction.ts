@@ -39,10 +39,6 @@ export function buildCompactedMessages(messages: CanonicalMessage[], summary: st
   return [summaryMessage, ...stripReasoningFromMessages(recent)];
 }
 
-export function isSummaryMessage({ role, meta }: CanonicalMessage): boolean {
-  return role === 'system' && meta?.kind === 'conversation_summary';
-}
-
 /** Copies. Reasoning only makes sense to the service behind the exact messages that led to it. */
 export function stripReasoningFromMessages(messages: CanonicalMessage[]): CanonicalMessage[] {
   return messages.map(message => {

@@ -1,9 +1,8 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
 import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
 import type { SideChatEdit } from '../../../protocol/sideChats.ts';
 import { sanitizeProtocolHistory } from '../../storage/historyLog.ts';
 import { sanitizeMessagesForBackend } from '../chatContext.ts';
-import { isSummaryMessage } from '../summaryCompaction.ts';
 import type { SideHistory } from './sideHistory.ts';
 
 // Where the conversation ends and the side chat begins, the model reads a block of instructions. Once this was a

@@ -1,5 +1,5 @@
 import type { GatewayAuth } from '../service/chatRequest.ts';
-import { getGatewayIdForModelValue } from '../service/modelValues.ts';
+import { getGatewayIdForModelValue } from '../../protocol/modelValues.ts';
 import { gatewayCredential, type StoredCredential } from '../storage/credentials.ts';
 import { refreshCodexSession, runCodexBrowserLogin, type CodexSignInOptions } from './codexSignIn.ts';
 import type { StoredGatewaySession } from './codexTokens.ts';

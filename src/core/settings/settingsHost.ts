@@ -19,7 +19,7 @@ import type { PushTarget } from '../pushTarget.ts';
 import { clearBackendCache } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import { getLoginBootstrap } from '../service/backendState.ts';
-import { resolveDesktopNewSessionModel } from '../service/modelValues.ts';
+import { resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { CodexSignIns } from './codexSignIns.ts';
 import { loadConfig } from './config.ts';
 import { LibraryRequests } from './libraryRequests.ts';

@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path';
 import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
 import { storedHistoryIndex } from './historyLog.ts';
@@ -16,7 +17,7 @@ import {
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 import type { SessionFields } from './sessionRecord.ts';
 import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
-import { sortSummaries, toSummary } from './sessionSummaries.ts';
+import { toSummary } from './sessionSummaries.ts';
 import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 
 export const DESKTOP_STATE_FILE_NAME = 'desktop.json';
@@ -249,7 +250,7 @@ export class DesktopSessionStore {
     const { workspaceRoot, store, summaryIndex } = await this.storeForWorkspace(projectRoot);
     const summaries = await summaryIndex.list(workspaceRoot);
     for (const { id } of summaries) this.#storeBySessionId.set(id, store);
-    return sortSummaries(summaries.filter(summary => !isOfOtherProject(summary, workspaceRoot)));
+    return sortSessionSummaries(summaries.filter(summary => !isOfOtherProject(summary, workspaceRoot)));
   }
 
   /** Whether a conversation besides the given one, and not archived, works in this folder. */

@@ -1,6 +1,7 @@
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { normalizeStoredWorkbenchState } from '../../protocol/workbench.ts';
 import type { StoredSessionRecord } from './projectSessionFileStore.ts';
 
@@ -150,10 +151,6 @@ export function withStoredTimes(
 
 export function messageCountOf(record: StoredSessionRecord): number {
   return typeof record.messageCount === 'number' ? record.messageCount : 0;
-}
-
-export function isPlaceholderTitle(title: unknown): boolean {
-  return ['', 'New chat', 'New Session', 'General chat'].includes(textOr(title, '').trim());
 }
 
 export function toIsoTimestamp(milliseconds: unknown): string {

@@ -1,17 +1,10 @@
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
-import { onOneLine } from '../../protocol/values.ts';
+import { isNeverSubmittedSummary, previewOf } from '../../protocol/sessionSummaries.ts';
 import { sameWorkspacePath } from './identity.ts';
 import type { StoredSessionRecord } from './projectSessionFileStore.ts';
-import {
-  isPlaceholderTitle,
-  messageCountOf,
-  normalizeOptionalTimestamp,
-  toIsoTimestamp,
-} from './sessionRecord.ts';
-
-const DRAFT_PREVIEW_LENGTH = 60;
+import { messageCountOf, normalizeOptionalTimestamp, toIsoTimestamp } from './sessionRecord.ts';
 
 /** The sidebar entry of a conversation. `projectRoot` stands in where an old record names no folder. */
 export function toSummary(record: StoredSessionRecord, projectRoot: string): DesktopSessionSummary {
@@ -50,33 +43,10 @@ export function toSummary(record: StoredSessionRecord, projectRoot: string): Des
   };
   if (isNeverSubmittedSummary(summary) && hasMeaningfulDraft(record)) {
     summary.draft = true;
-    const preview = onOneLine(text(record.composerDraftText)).slice(0, DRAFT_PREVIEW_LENGTH);
+    const preview = previewOf(record.composerDraftText);
     if (preview) summary.draftPreview = preview;
   }
   return summary;
-}
-
-/** Pinned conversations first, then those still waiting for their first message, then the latest. */
-export function sortSummaries(summaries: DesktopSessionSummary[]): DesktopSessionSummary[] {
-  const entries = summaries.map(summary => {
-    const isNew = isNeverSubmittedSummary(summary);
-    const recency = isNew
-      ? summary.createdAt
-      : (summary.lastSubmittedAt ?? summary.legacyRecencyAt ?? summary.updatedAt);
-    return { summary, isNew, time: Date.parse(recency) };
-  });
-  entries.sort(
-    (left, right) =>
-      Number(right.summary.pinned) - Number(left.summary.pinned) ||
-      Number(right.isNew) - Number(left.isNew) ||
-      right.time - left.time ||
-      0,
-  );
-  return entries.map(entry => entry.summary);
-}
-
-function isNeverSubmittedSummary(summary: DesktopSessionSummary) {
-  return summary.messageCount === 0 && !summary.lastSubmittedAt && isPlaceholderTitle(summary.title);
 }
 
 function hasMeaningfulDraft(record: StoredSessionRecord) {

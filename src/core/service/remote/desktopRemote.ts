@@ -12,7 +12,7 @@ import {
   type QuestionPrompt,
 } from '../../../protocol/prompts.ts';
 import type { RemoteState } from '../../../protocol/remote.ts';
-import { getBaseModelValue } from '../modelValues.ts';
+import { getBaseModelValue } from '../../../protocol/modelValues.ts';
 import { describeForDashboard, describePlan, describePrompt } from './dashboardEvents.ts';
 import type { DashboardConfigChange, DashboardMessage, DashboardPromptResponse } from './dashboardFrames.ts';
 import { normalizeRemoteQuestionAnswers } from './remoteAnswers.ts';

@@ -1,6 +1,14 @@
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { MessageReference } from '../../protocol/messages.ts';
+import {
+  MAX_COMMANDS_PER_MESSAGE,
+  MAX_SKILLS_PER_MESSAGE,
+  MAX_SKILL_ATTACHMENT_BYTES,
+  SKILLS_TOO_LARGE,
+  TOO_MANY_COMMANDS,
+  TOO_MANY_SKILLS,
+} from '../../protocol/referenceLimits.ts';
 import { normalizeCommandSlug, occurrenceOf, referenceStartsAt } from '../../protocol/referenceMarkers.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import type {
@@ -10,10 +18,6 @@ import type {
   ResolvedCommand,
   ResolvedSkill,
 } from './chatHost.ts';
-
-const MAX_COMMANDS_PER_MESSAGE = 16;
-const MAX_SKILLS_PER_MESSAGE = 8;
-const MAX_SKILL_ATTACHMENT_BYTES = 200_000;
 
 export interface CommandReference extends MessageReference {
   kind: 'command';
@@ -76,7 +80,7 @@ async function resolveCommandReferences(
     ({ slug }) => slug,
   );
   if (placed.length > MAX_COMMANDS_PER_MESSAGE) {
-    return refusal(`Use up to ${MAX_COMMANDS_PER_MESSAGE} commands in one message.`);
+    return refusal(TOO_MANY_COMMANDS);
   }
   const available = await libraries.listScopedCommands(workspaceRoot);
   const commandBySlug = new Map(available.map(command => [command.slug, command]));
@@ -102,7 +106,7 @@ async function resolveSkillReferences(
 ): Promise<{ ok: true; skills: ResolvedSkill[] } | Refusal> {
   const attached = firstOfEach(references, ({ id }) => id);
   if (attached.length > MAX_SKILLS_PER_MESSAGE) {
-    return refusal(`Attach up to ${MAX_SKILLS_PER_MESSAGE} skills in one message.`);
+    return refusal(TOO_MANY_SKILLS);
   }
   const skillById = new Map(catalogue.map(skill => [skill.id, skill]));
   const skills: ResolvedSkill[] = [];
@@ -115,9 +119,7 @@ async function resolveSkillReferences(
     if (!bytes) return refusal(`"${name}" couldn't be read. Remove it and send again.`);
     totalBytes += bytes.length;
     if (totalBytes > MAX_SKILL_ATTACHMENT_BYTES) {
-      return refusal(
-        'Attached skills are too large to send together (limit 200 KB). Remove a skill and send again.',
-      );
+      return refusal(SKILLS_TOO_LARGE);
     }
     const content = decodeUtf8(bytes);
     if (content === undefined) {

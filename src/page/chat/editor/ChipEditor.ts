@@ -1,0 +1,486 @@
+import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
+import {
+  chipText,
+  createMentionChip,
+  createReferenceChip,
+  isChip,
+  isReferenceChip,
+  openReference,
+  readMentionChip,
+  readReferenceChip,
+  type ChipReference,
+} from './chips.ts';
+import { findSlugPositions, splitMessageText } from './messageText.ts';
+import { normalizeReferences } from './references.ts';
+import { trustHtml } from './trustHtml.ts';
+
+export interface ChipEditorEvents {
+  /** The user has changed the content, or one of the methods has, except `fill` and `clear`. */
+  onChange(): void;
+  /** Never while an input method composes: its keys are not the editor's. What is left to the editor gets its usual
+   *  effect there, such as Backspace behind a chip. */
+  onKeyDown(event: KeyboardEvent): void;
+  /** Pictures were pasted or dropped. */
+  onImages(files: File[]): void;
+}
+
+export interface EditorContent {
+  text: string;
+  mentions?: TabMention[];
+  references?: MessageReference[];
+}
+
+type Position = [node: Node, offset: number];
+
+/** A stretch of the text and the node that stands for it. */
+interface Piece {
+  /** A text, a chip or a line break. */
+  node: Node;
+  text: string;
+  /** The line break between this node and a line before it that has an element of its own. */
+  isLineStart?: true;
+}
+
+/**
+ * The field in which a message is written: text, with chips for references and mentioned files. Its content is all its
+ * state. Every offset counts in `text`, where a chip is as long as what it stands for.
+ *
+ * Whatever happens while the user writes goes through the browser's own editing commands, because its undo garbles a
+ * text that anything else has changed. `fill` and `clear` begin a new history with a new element.
+ */
+export class ChipEditor {
+  /** The field itself; a new one after `fill` and `clear`. */
+  element: HTMLElement;
+  events: Partial<ChipEditorEvents> = {};
+  #changing = false;
+
+  constructor() {
+    this.element = this.#createElement();
+  }
+
+  get text(): string {
+    const [first, ...others] = this.element.childNodes;
+    // The browser leaves a line break where everything was deleted.
+    if (first instanceof HTMLBRElement && others.length === 0) return '';
+    return piecesOf(this.element)
+      .map(piece => piece.text)
+      .join('');
+  }
+
+  /** The commands, skills, quotes and picked elements, each with its place in `text`. */
+  get references(): MessageReference[] {
+    const { text } = this;
+    const references = this.#chips()
+      .filter(isReferenceChip)
+      .map(chip => {
+        const reference = readReferenceChip(chip);
+        const start = this.#offsetOf(chip);
+        const occurrence = findSlugPositions(text, reference.slug).filter(
+          position => position < start,
+        ).length;
+        return { ...reference, occurrence };
+      });
+    // Actions are none.
+    return normalizeReferences(references);
+  }
+
+  get hasReferenceChip(): boolean {
+    return this.#chips().some(isReferenceChip);
+  }
+
+  get hasActionChip(): boolean {
+    return this.#chips().some(chip => chip.dataset.referenceKind === 'action');
+  }
+
+  /** The files and folders that have a chip. Undo can bring back one that the message no longer mentions. */
+  get mentions(): TabMention[] {
+    return this.#chips()
+      .filter(chip => !isReferenceChip(chip))
+      .map(readMentionChip);
+  }
+
+  /** Where the caret stands, or the end of the selection; null when it is elsewhere. */
+  get caret(): number | null {
+    return this.#selection()?.caret ?? null;
+  }
+
+  get selectedText(): string {
+    const selection = this.#selection();
+    return selection ? this.text.slice(selection.start, selection.end) : '';
+  }
+
+  /** The text in front of the caret that belongs to no chip. */
+  get typedBeforeCaret(): string {
+    const selection = this.#selection();
+    if (!selection) return '';
+    let typed = '';
+    let position = 0;
+    for (const { node, text } of piecesOf(this.element)) {
+      if (position >= selection.caret) break;
+      typed = isChip(node) ? '' : typed + text.slice(0, selection.caret - position);
+      position += text.length;
+    }
+    return typed;
+  }
+
+  /** Replaces the content, puts the caret at its end and takes the focus. Mentioned files that the text doesn't name
+   *  are added behind it. */
+  fill({ text, mentions = [], references = [] }: EditorContent): void {
+    const nodes: (Node | string)[] = [];
+    const placed = new Set<TabMention>();
+    const segments = splitMessageText(text, references, mentions, { mentionsByPath: false });
+    for (const segment of segments) {
+      if (segment.type === 'text') nodes.push(segment.value);
+      else if (segment.type === 'reference') nodes.push(createReferenceChip(segment.reference));
+      else {
+        placed.add(segment.mention);
+        nodes.push(createMentionChip(segment.mention));
+      }
+    }
+    for (const mention of mentions) {
+      if (placed.has(mention) || !mention.fileName.trim()) continue;
+      const before = nodes.at(-1);
+      if (typeof before === 'string' ? /\S$/.test(before) : before) nodes.push(' ');
+      nodes.push(createMentionChip(mention));
+    }
+    // Room for the caret.
+    if (nodes.at(-1) instanceof Node) nodes.push(' ');
+    this.#replaceElement(nodes.filter(node => node !== ''));
+    this.focus();
+  }
+
+  clear(): void {
+    this.fill({ text: '' });
+  }
+
+  /** With the caret at the end. */
+  focus(): void {
+    this.element.focus();
+    this.#select(this.text.length);
+  }
+
+  /** Puts a chip and a blank in place of this part of the text. */
+  insertReference(start: number, end: number, reference: ChipReference): void {
+    this.#change(() => this.#insertChip(start, end, createReferenceChip(reference)));
+  }
+
+  insertMention(start: number, end: number, mention: TabMention): void {
+    this.#change(() => this.#insertChip(start, end, createMentionChip(mention)));
+  }
+
+  /** Adds a quote or a picked element at the end, and what was written about it. */
+  append(reference: ChipReference | undefined, text = ''): void {
+    this.#change(() => {
+      this.focus();
+      if (/\S$/.test(this.text)) this.#type(' ');
+      const end = this.text.length;
+      if (reference) this.#insertChip(end, end, createReferenceChip(reference));
+      for (const [index, line] of text
+        .trim()
+        .split(/\r\n|\r|\n/)
+        .entries()) {
+        if (index > 0) document.execCommand('insertLineBreak');
+        if (line) this.#type(line);
+      }
+    });
+  }
+
+  /** Dims the chips of commands and skills that are no longer among these, and answers what they are called. A list that
+   *  is not given rules nothing out. */
+  markUnavailable(commandSlugs: string[] | null, skillIds: string[] | null): string[] {
+    const labels = new Set<string>();
+    for (const chip of this.#chips()) {
+      const { referenceKind, referenceSlug = '', skillId = '', referenceLabel = '' } = chip.dataset;
+      if (referenceKind !== 'command' && referenceKind !== 'skill') continue;
+      const isSkill = referenceKind === 'skill';
+      const available = isSkill ? skillIds?.includes(skillId) : commandSlugs?.includes(referenceSlug);
+      chip.classList.toggle('is-unavailable', available === false);
+      if (available === false) labels.add(isSkill ? referenceLabel : `/${referenceSlug}`);
+    }
+    return [...labels];
+  }
+
+  #createElement() {
+    const element = document.createElement('div');
+    element.className = 'chat-input';
+    element.contentEditable = 'true';
+    element.role = 'textbox';
+    element.ariaMultiLine = 'true';
+    element.spellcheck = false;
+    element.toggleAttribute('data-empty', true);
+    element.addEventListener('beforeinput', event => this.#onBeforeInput(event));
+    element.addEventListener('input', event => this.#onInput(event as InputEvent));
+    element.addEventListener('keydown', event => this.#onKeyDown(event));
+    element.addEventListener('mousedown', event => this.#onMouseDown(event));
+    element.addEventListener('click', event => this.#onClick(event));
+    element.addEventListener('copy', event => void this.#copy(event));
+    element.addEventListener('cut', event => {
+      if (this.#copy(event)) document.execCommand('delete');
+    });
+    element.addEventListener('paste', event => this.#onPaste(event));
+    element.addEventListener('dragover', event => this.#onDragOver(event));
+    element.addEventListener('drop', event => this.#onDrop(event));
+    return element;
+  }
+
+  #replaceElement(nodes: (Node | string)[]) {
+    const old = this.element;
+    this.element = this.#createElement();
+    for (const { name, value } of old.attributes) {
+      if (name.startsWith('aria-')) this.element.setAttribute(name, value);
+    }
+    this.element.append(...nodes);
+    this.#showPlaceholder();
+    old.replaceWith(this.element);
+  }
+
+  #showPlaceholder() {
+    this.element.toggleAttribute('data-empty', this.text === '');
+  }
+
+  #onBeforeInput(event: InputEvent) {
+    // Bold and the like have no place in a message; text is not dragged into it.
+    if (event.inputType.startsWith('format') || event.inputType === 'insertFromDrop') event.preventDefault();
+    if (event.inputType === 'insertParagraph') {
+      event.preventDefault();
+      document.execCommand('insertLineBreak');
+    }
+  }
+
+  #onInput({ inputType, isComposing }: InputEvent) {
+    if (this.#changing) return;
+    const onlyBlanksLeft = this.text !== '' && this.text.trim() === '';
+    this.#change(() => {
+      if (!onlyBlanksLeft || !inputType.startsWith('delete') || isComposing) return;
+      document.execCommand('selectAll');
+      document.execCommand('delete');
+    });
+  }
+
+  #onKeyDown(event: KeyboardEvent) {
+    if (event.isComposing || event.keyCode === 229) return;
+    this.events.onKeyDown?.(event);
+    if (event.defaultPrevented || event.key !== 'Backspace') return;
+    const chip = this.#chipBeforeCaret();
+    if (!chip) return;
+    event.preventDefault();
+    this.#removeChip(chip);
+  }
+
+  /** Pressing a chip moves neither the caret nor the focus. */
+  #onMouseDown(event: MouseEvent) {
+    const chip = chipAt(event.target);
+    if (chip && (isReferenceChip(chip) || actionAt(event.target) === 'remove')) event.preventDefault();
+  }
+
+  #onClick(event: MouseEvent) {
+    const chip = chipAt(event.target);
+    if (!chip) return;
+    const action = actionAt(event.target);
+    if (action === 'remove') this.#removeChip(chip);
+    if (action === 'open') openReference(readReferenceChip(chip));
+  }
+
+  /** Chips are copied as their text. */
+  #copy(event: ClipboardEvent): boolean {
+    const text = this.selectedText;
+    if (!text || !event.clipboardData) return false;
+    event.clipboardData.setData('text/plain', text);
+    event.preventDefault();
+    return true;
+  }
+
+  #onPaste(event: ClipboardEvent) {
+    const items = [...(event.clipboardData?.items ?? [])];
+    const images = items.filter(item => item.kind === 'file' && item.type.startsWith('image/'));
+    if (images.length > 0) {
+      event.preventDefault();
+      this.events.onImages?.(images.map(item => item.getAsFile()).filter(file => file !== null));
+    } else if (event.clipboardData?.types.includes('text/plain')) {
+      // The browser then pastes without any formatting, and in a way that it can undo.
+      const { element } = this;
+      element.contentEditable = 'plaintext-only';
+      setTimeout(() => (element.contentEditable = 'true'));
+    } else event.preventDefault();
+  }
+
+  #onDragOver(event: DragEvent) {
+    event.preventDefault();
+    if (event.dataTransfer) event.dataTransfer.dropEffect = carriesFiles(event) ? 'copy' : 'none';
+  }
+
+  #onDrop(event: DragEvent) {
+    event.preventDefault();
+    const images = [...(event.dataTransfer?.files ?? [])].filter(file => file.type.startsWith('image/'));
+    if (images.length > 0) this.events.onImages?.(images);
+  }
+
+  /** Tells of all that happens inside once. */
+  #change(change: () => void) {
+    this.#changing = true;
+    try {
+      change();
+    } finally {
+      this.#changing = false;
+    }
+    this.#showPlaceholder();
+    this.events.onChange?.();
+  }
+
+  #insertChip(start: number, end: number, chip: HTMLElement) {
+    this.element.focus();
+    this.#select(start, end);
+    chip.dataset.chipInserting = '';
+    document.execCommand('insertHTML', false, trustHtml(chip.outerHTML));
+    const inserted = this.element.querySelector<HTMLElement>('[data-chip-inserting]');
+    if (inserted) {
+      delete inserted.dataset.chipInserting;
+      getSelection()!.collapse(inserted.parentNode, indexOf(inserted) + 1);
+      this.#type(' ');
+      return;
+    }
+    // Editing commands do nothing while the field can't be seen.
+    delete chip.dataset.chipInserting;
+    const range = document.createRange();
+    range.setStart(...this.#positionOf(start));
+    range.setEnd(...this.#positionOf(end));
+    range.deleteContents();
+    const blank = document.createTextNode(' ');
+    range.insertNode(blank);
+    range.insertNode(chip);
+    this.#replaceElement([...this.element.childNodes]);
+    this.element.focus();
+    getSelection()!.collapse(blank, 1);
+  }
+
+  #removeChip(chip: HTMLElement) {
+    const next = chip.nextSibling;
+    const withBlank = next instanceof Text && /^\s/.test(next.data);
+    this.#change(() => {
+      this.element.focus();
+      const range = document.createRange();
+      range.setStartBefore(chip);
+      if (withBlank) range.setEnd(next, 1);
+      else range.setEndAfter(chip);
+      getSelection()!.setBaseAndExtent(
+        range.startContainer,
+        range.startOffset,
+        range.endContainer,
+        range.endOffset,
+      );
+      document.execCommand('delete');
+    });
+  }
+
+  #chipBeforeCaret() {
+    const selection = this.#selection();
+    if (!selection || selection.start !== selection.end || selection.caret === 0) return null;
+    return (
+      this.#chips().find(chip => this.#offsetOf(chip) + chipText(chip).length === selection.caret) ?? null
+    );
+  }
+
+  #type(text: string) {
+    document.execCommand('insertText', false, text);
+  }
+
+  #chips() {
+    return [...this.element.querySelectorAll('.mention-chip')].filter(isChip);
+  }
+
+  /** Null unless the whole selection lies in the field. */
+  #selection() {
+    const selection = getSelection();
+    const { anchorNode, focusNode } = selection ?? {};
+    if (!selection || !this.element.contains(anchorNode!) || !this.element.contains(focusNode!)) return null;
+    const anchor = this.#offsetOf(anchorNode!, selection.anchorOffset);
+    const caret = this.#offsetOf(focusNode!, selection.focusOffset);
+    return { start: Math.min(anchor, caret), end: Math.max(anchor, caret), caret };
+  }
+
+  #select(start: number, end = start) {
+    getSelection()!.setBaseAndExtent(...this.#positionOf(start), ...this.#positionOf(end));
+  }
+
+  /** The place in the text of a node's start, or of a position in it. In a chip it counts as behind the chip. */
+  #offsetOf(node: Node, offset?: number): number {
+    let position = 0;
+    for (const { node: leaf, text, isLineStart } of piecesOf(this.element)) {
+      if (!isLineStart) {
+        if (leaf === node) return position + (leaf instanceof Text ? (offset ?? 0) : 0);
+        if (leaf.contains(node)) return position + text.length;
+        if (offset !== undefined && isAtOrBehind(leaf, node, offset)) return position;
+      }
+      position += text.length;
+    }
+    return position;
+  }
+
+  #positionOf(offset: number): Position {
+    let left = Math.max(offset, 0);
+    for (const { node, text, isLineStart } of piecesOf(this.element)) {
+      if (text.length >= left && !isLineStart) {
+        if (node instanceof Text) return [node, left];
+        return [node.parentNode!, indexOf(node) + (left === 0 ? 0 : 1)];
+      }
+      left -= text.length;
+    }
+    return [this.element, this.element.childNodes.length];
+  }
+}
+
+function piecesOf(editor: HTMLElement): Piece[] {
+  const pieces: Piece[] = [];
+  let startsLine = false;
+  const add = (node: Node, text: string) => {
+    if (startsLine && pieces.length > 0) pieces.push({ node, text: '\n', isLineStart: true });
+    startsLine = false;
+    pieces.push({ node, text });
+  };
+  const visit = (parent: Node) => {
+    for (const node of parent.childNodes) {
+      if (node instanceof Text) add(node, node.data);
+      else if (isChip(node)) add(node, chipText(node));
+      // Alone in its line, it only keeps the line open.
+      else if (node instanceof HTMLBRElement)
+        add(node, parent !== editor && parent.childNodes.length === 1 ? '' : '\n');
+      else {
+        // Dictation and the like can bring several lines at once; the browser wraps each in an element.
+        const isLine = node instanceof HTMLDivElement || node instanceof HTMLParagraphElement;
+        startsLine ||= isLine;
+        visit(node);
+        startsLine ||= isLine;
+      }
+    }
+  };
+  visit(editor);
+  return pieces;
+}
+
+function isAtOrBehind(leaf: Node, container: Node, offset: number) {
+  const child = container.childNodes[offset];
+  const follows =
+    ((child ?? container).compareDocumentPosition(leaf) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+  return child ? child === leaf || follows : follows && !container.contains(leaf);
+}
+
+function indexOf(node: Node) {
+  return Array.prototype.indexOf.call(node.parentNode!.childNodes, node);
+}
+
+function chipAt(target: EventTarget | null): HTMLElement | null {
+  const chip = elementAt(target)?.closest('.mention-chip');
+  return isChip(chip) ? chip : null;
+}
+
+function actionAt(target: EventTarget | null) {
+  return elementAt(target)?.closest<HTMLElement>('[data-chip-action]')?.dataset.chipAction;
+}
+
+function elementAt(target: EventTarget | null) {
+  return target instanceof Element ? target : target instanceof Node ? target.parentElement : null;
+}
+
+function carriesFiles({ dataTransfer }: DragEvent) {
+  return dataTransfer?.types.includes('Files') ?? false;
+}

@@ -1,6 +1,6 @@
 // Builds everything into dist/: the page with Vite, the rest with esbuild. Does nothing when dist/ is current.
 //   node tools/build.mjs
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';
@@ -16,6 +16,7 @@ const unfinished = join(root, 'dist-unfinished');
 /** Programs of the main process: entry file (without .ts) by name below dist/. */
 const programs = {
   'main/index': 'src/main/index',
+  'main/fileSearchWorker': 'src/core/workspace/fileSearchWorker',
   // Also used on its own, before the first start.
   'platform/findChromium': 'src/platform/findChromium',
   'testing/service': 'testing/service/main',
@@ -43,6 +44,7 @@ await withLock('build', async () => {
     return;
   }
   const files = await moveIntoPlace(readStamp()?.files ?? []);
+  await writeSearchLauncher();
   await writeFile(stampPath, JSON.stringify({ sources, files }));
 });
 
@@ -60,6 +62,16 @@ async function buildInto(outdir) {
       splitting: true,
       sourcemap: true,
       chunkNames: 'chunks/[name]-[hash]',
+    }),
+    // A single script without modules of its own starts soonest, and could be packed into one file with Node.js.
+    bundle({
+      ...common,
+      entryPoints: entries({ 'search/ovsearch': 'src/search/main' }),
+      platform: 'node',
+      format: 'cjs',
+      target: 'node20',
+      packages: 'external',
+      outExtension: { '.js': '.cjs' },
     }),
     bundle({ ...common, entryPoints: entries(pageScripts), format: 'iife', target: 'chrome130' }),
     buildPage({
@@ -83,6 +95,28 @@ async function moveIntoPlace(filesBefore) {
   const kept = new Set([...files, ...filesBefore]);
   for (const file of await filesIn(dist)) if (!kept.has(file)) await rm(join(dist, file));
   return files;
+}
+
+/** The application starts its search program as one file in its resources. Windows can't start scripts that way, so
+ *  there ripgrep does all searches until the program is packed as an .exe. */
+async function writeSearchLauncher() {
+  if (process.platform === 'win32') return;
+  const launcher = join(root, 'resources', 'ovsearch');
+  const node = process.execPath.replaceAll("'", "'\\''");
+  await mkdir(dirname(launcher), { recursive: true });
+  // The application may be starting the old one this moment.
+  const unfinished = `${launcher}.new`;
+  await writeFile(
+    unfinished,
+    `#!/bin/sh
+# Written by tools/build.mjs.
+node='${node}'
+[ -x "$node" ] || node=node
+exec "$node" "\${0%/*}/../dist/search/ovsearch.cjs" "$@"
+`,
+  );
+  await chmod(unfinished, 0o755);
+  await rename(unfinished, launcher);
 }
 
 async function filesIn(folder) {

@@ -1,0 +1,110 @@
+import { mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import * as programs from '../programs.ts';
+import { WorkspaceFileSearch } from './workspaceFileSearch.ts';
+
+vi.mock('../programs.ts', { spy: true });
+
+let builds: string;
+beforeAll(async () => {
+  builds = await mkdtemp(join(tmpdir(), 'file-search-'));
+  await build({
+    entryPoints: [join(import.meta.dirname, 'fileSearchWorker.ts')],
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: join(builds, 'worker.mjs'),
+  });
+  await writeFile(join(builds, 'failing.mjs'), 'throw new Error("No threads today.");');
+  await writeFile(join(builds, 'silent.mjs'), 'setInterval(() => {}, 1000);');
+});
+afterAll(() => rm(builds, { recursive: true }));
+
+test.each(['worker.mjs', 'failing.mjs', 'missing.mjs'])('finds and lists files with %s', async script => {
+  const root = await workspaceWith(['src/b.ts', 'a.txt', '.hidden/b.ts', 'node_modules/b.ts', 'x/.git/b.ts']);
+  await writeFile(join(root, '.gitignore'), 'ignored.ts');
+  await writeFile(join(root, 'ignored.ts'), '');
+  const search = startSearch(script);
+  expect(await search.search({ workspaceRoot: root, query: 'b', limit: 1 })).toEqual([
+    { relativePath: 'src/b.ts', name: 'b.ts', directory: 'src' },
+  ]);
+  expect(await search.listPaths(root)).toEqual(['.gitignore', '.hidden/b.ts', 'a.txt', 'src/b.ts']);
+  expect(await search.search({ workspaceRoot: root, recentPaths: ['src/b.ts', 3], limit: 2 })).toMatchObject([
+    { relativePath: 'src/b.ts' },
+    { relativePath: '.gitignore', directory: '' },
+  ]);
+});
+
+test('lists again only after an invalidation, also one that came during the listing', async () => {
+  const root = await workspaceWith(['a.txt']);
+  const link = `${root}-link`;
+  await symlink(root, link);
+  onTestFinished(() => rm(link));
+  const search = startSearch();
+  expect(await search.listPaths(link)).toEqual(['a.txt']);
+  await writeFile(join(root, 'b.txt'), '');
+  expect(await search.listPaths(root)).toEqual(['a.txt']);
+  search.invalidate(link);
+  const [first, second] = await Promise.all([search.listPaths(root), search.listPaths(link)]);
+  expect([first, second]).toEqual([
+    ['a.txt', 'b.txt'],
+    ['a.txt', 'b.txt'],
+  ]);
+
+  search.invalidate(root);
+  const { startRipgrep } = await vi.importActual<typeof programs>('../programs.ts');
+  vi.mocked(programs.startRipgrep).mockImplementationOnce((...args) => {
+    search.invalidate(root);
+    return startRipgrep(...args);
+  });
+  await search.listPaths(root);
+  await writeFile(join(root, 'c.txt'), '');
+  expect(await search.listPaths(root)).toContain('c.txt');
+});
+
+test('answers what waits when it is disposed of, and works again afterwards', async () => {
+  const root = await workspaceWith(['a.txt']);
+  const search = startSearch('silent.mjs');
+  const disposing = setInterval(() => search.dispose(), 50);
+  onTestFinished(() => clearInterval(disposing));
+  expect(await search.listPaths(root)).toEqual(['a.txt']);
+  await writeFile(join(root, 'b.txt'), '');
+  search.dispose();
+  expect(await search.listPaths(root)).toEqual(['a.txt', 'b.txt']);
+});
+
+test('keeps the four workspaces used last', async () => {
+  const search = startSearch();
+  const roots = await Promise.all(Array.from({ length: 5 }, () => workspaceWith(['a.txt'])));
+  for (const root of roots) await search.listPaths(root);
+  for (const root of roots) await writeFile(join(root, 'b.txt'), '');
+  expect(await search.listPaths(roots[1]!)).toEqual(['a.txt']);
+  expect(await search.listPaths(roots[0]!)).toEqual(['a.txt', 'b.txt']);
+  expect(await search.listPaths(roots[2]!)).toEqual(['a.txt', 'b.txt']);
+});
+
+test('says why it cannot search', async () => {
+  const root = await workspaceWith(['a.txt']);
+  const search = startSearch();
+  await expect(search.listPaths(join(root, 'gone'))).rejects.toThrow('ENOENT');
+  await expect(search.listPaths(join(root, 'a.txt'))).rejects.toThrow('Workspace root is not a directory.');
+});
+
+function startSearch(script = 'worker.mjs') {
+  const search = new WorkspaceFileSearch(join(builds, script));
+  onTestFinished(() => search.dispose());
+  return search;
+}
+
+async function workspaceWith(paths: string[]) {
+  const root = await mkdtemp(join(tmpdir(), 'workspace-'));
+  onTestFinished(() => rm(root, { recursive: true }));
+  for (const path of paths) {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), '');
+  }
+  return root;
+}

@@ -270,10 +270,11 @@ export type QueuedMessage = {
   references: MessageReference[];
   model: ModelValue;
   agent: ChatMode;
-  /** Times are ISO 8601. */
+  /** ISO 8601. */
   submittedAt: string;
-  createdAt: string;
-  updatedAt: string;
+  /** Milliseconds, like the next. */
+  createdAt: number;
+  updatedAt: number;
 };
 
 /** Replaces what stands in the composer. */

@@ -1,0 +1,252 @@
+import type { DesktopBootstrap } from '../../protocol/backend.ts';
+import type { ContextUsage, DesktopSession } from '../../protocol/conversation.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import type { ApprovalPrompt } from '../../protocol/prompts.ts';
+import type { SlashCatalog } from '../../protocol/settingsRequests.ts';
+import type { SideChatListEntry } from '../../protocol/sideChats.ts';
+import type { WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
+import type {
+  AskRow,
+  ComposerInsertRequest,
+  ComposerRestoreRequest,
+  ModelValue,
+  QueuedMessage,
+  TranscriptRow,
+} from '../chat/types.ts';
+import type { PluginPageRequest } from '../plugins/pluginCommands.ts';
+import type { ReadingPosition } from './readingPosition.ts';
+
+/** A loaded conversation. What the main process keeps for the page without looking into it has its types here. */
+export type Conversation = Omit<DesktopSession, 'chat' | 'messageQueue'> & {
+  chat: TranscriptRow[];
+  messageQueue: QueuedMessage[];
+};
+
+export type ThemePreference = 'slate' | 'ocean' | 'light' | 'auto';
+export type ChatTheme = Exclude<ThemePreference, 'auto'>;
+export type TextSize = 'small' | 'medium' | 'large';
+
+/** A message that has been sent, as long as it may have to go back where the user wrote it. */
+export interface RestorablePayload {
+  /** The same as that of the queued message it was. */
+  id: string;
+  text: string;
+  images: InlineImage[];
+  tabs: TabMention[];
+  references: MessageReference[];
+  model: ModelValue;
+  mode: DesktopSession['mode'];
+  /** Set when it takes the place of an earlier message. */
+  replaceFromMessageIndex?: number;
+}
+
+/** Why a conversation's last run failed. */
+export interface ConversationError {
+  message: string;
+  retryable: boolean;
+  statusCode?: number;
+  /** What "Retry" does: send the message anew, or let the service answer the stored one. */
+  retry?: { kind: 'submission'; payload: RestorablePayload } | { kind: 'turn' };
+}
+
+/** Tells of one click. The nonce makes a second click on the same thing another request. */
+type PanelRequest<Fields = object> = Fields & { sessionId: string; nonce: number };
+
+export type OpenRequest = PanelRequest<{
+  workspaceRoot: string;
+  workspaceName: string;
+  /** Empty for a file outside the workspace. */
+  relativePath: string;
+  externalPath?: string;
+  line?: number;
+}>;
+
+export type OutputRequest = PanelRequest<{ taskId: string; command: string; description?: string }>;
+
+export interface TranscriptSelection {
+  text: string;
+  /** Of the one message that it lies in. */
+  messageId: string;
+  role: 'user' | 'assistant';
+  /** In the window. */
+  rect: { left: number; top: number; width: number; height: number };
+  /** How far the transcript was scrolled. */
+  scrollTop: number;
+}
+
+/**
+ * All that the window shows. Every change makes a new record, in which whatever didn't change is the same object.
+ * Maps have conversation ids as their keys, and hold conversations in the background too.
+ */
+export interface AppShellState {
+  /** Null until the main process has answered for the first time. */
+  appState: DesktopBootstrap | null;
+  bootstrapping: boolean;
+  /** What went wrong, unless it belongs to a conversation. */
+  errorText: string;
+
+  // ------------------------------------------------------------ selection
+  selectedRepositoryId: string;
+  selectedConversationId: string;
+  expandedRepositoryIds: ReadonlySet<string>;
+  loadingSessionId: string;
+  /** The selected conversation, once it is loaded. */
+  currentConversation: Conversation | null;
+  addingRepository: boolean;
+  creatingWorktree: boolean;
+  /** The next message begins a conversation in a new worktree. */
+  newWorktreeChoice: { repositoryId: string; baseBranch: string } | null;
+  readingPositions: ReadonlyMap<string, ReadingPosition>;
+
+  // ------------------------------------------------------------ what belongs to the selection
+  /** The top folder's. */
+  workspaceEntries: WorkspaceEntry[];
+  workspaceFilePaths: string[];
+  slashCatalog: SlashCatalog;
+  sideChatList: { parent: string; entries: SideChatListEntry[] };
+
+  // ------------------------------------------------------------ runs
+  runningConversations: ReadonlySet<string>;
+  /** Those in which a message has been sent since the page began, even if it was refused. */
+  startedConversations: ReadonlySet<string>;
+  conversationErrors: ReadonlyMap<string, ConversationError>;
+  /** The rows of running turns and open prompts. Side chats have theirs under the id of their run. */
+  liveRows: ReadonlyMap<string, TranscriptRow[]>;
+  liveContextUsage: ReadonlyMap<string, ContextUsage>;
+  /** A message that is on its way, until the main process has taken it. */
+  optimisticAsks: ReadonlyMap<string, AskRow>;
+  /** The rows that stood when a finished background task began the present run. */
+  continuationBases: ReadonlyMap<string, TranscriptRow[]>;
+  /** Open questions for consent, by approval id. */
+  openApprovals: ReadonlyMap<string, ApprovalPrompt>;
+  /** In new forks: the message before which the fork is pointed out; null for the end. */
+  forkBanners: ReadonlyMap<string, string | null>;
+  editingMessage: { sessionId: string; messageId: string } | null;
+
+  // ------------------------------------------------------------ composer
+  composerImages: InlineImage[];
+  composerRestoreRequest: ComposerRestoreRequest | null;
+  composerInsertRequest: ComposerInsertRequest | null;
+  /** The queued message that goes next, whatever its place. */
+  queueSendNowPendingId: string;
+  transcriptSelection: TranscriptSelection | null;
+
+  // ------------------------------------------------------------ panels and dialogs
+  openRequest: OpenRequest | null;
+  changesRequest: PanelRequest | null;
+  outputRequest: OutputRequest | null;
+  searchRequest: PanelRequest<{ query: string }> | null;
+  sideChatOpenRequest: { parent: string; chat: SideChatListEntry } | null;
+  /** Moves when the files of the workspace may all have changed. */
+  refreshToken: number;
+  /** Moves when the agent has edited a file. */
+  editRefreshToken: number;
+  /** The workbench holds unsaved edits. */
+  workbenchDirty: boolean;
+  rightMaximized: boolean;
+  overviewWanted: boolean;
+  bottomPanelMounted: boolean;
+  pluginsOpen: boolean;
+  pluginsRequest: PluginPageRequest | null;
+  settingsOpen: boolean;
+  settingsMounted: boolean;
+  settingsTabRequest: { nonce: number; tab: string } | null;
+  quickOpenOpen: boolean;
+  sideChatToDelete: { parent: string; id: string; title: string; pending?: boolean } | null;
+  /** The conversation whose remote control waits for the user's word. */
+  remoteControlPrompt: { id: string; title: string; pending?: boolean } | null;
+
+  // ------------------------------------------------------------ preferences
+  /** The model last chosen in any composer. */
+  preferredModel: ModelValue;
+  /** By a model's id, the value last chosen for it, with its options. */
+  modelConfigsByBase: Readonly<Record<string, ModelValue>>;
+  themePreference: ThemePreference;
+  systemPrefersDark: boolean;
+  textSize: TextSize;
+}
+
+export const initialState: AppShellState = {
+  appState: null,
+  bootstrapping: false,
+  errorText: '',
+  selectedRepositoryId: '',
+  selectedConversationId: '',
+  expandedRepositoryIds: new Set(),
+  loadingSessionId: '',
+  currentConversation: null,
+  addingRepository: false,
+  creatingWorktree: false,
+  newWorktreeChoice: null,
+  readingPositions: new Map(),
+  workspaceEntries: [],
+  workspaceFilePaths: [],
+  slashCatalog: { commands: [], skills: [] },
+  sideChatList: { parent: '', entries: [] },
+  runningConversations: new Set(),
+  startedConversations: new Set(),
+  conversationErrors: new Map(),
+  liveRows: new Map(),
+  liveContextUsage: new Map(),
+  optimisticAsks: new Map(),
+  continuationBases: new Map(),
+  openApprovals: new Map(),
+  forkBanners: new Map(),
+  editingMessage: null,
+  composerImages: [],
+  composerRestoreRequest: null,
+  composerInsertRequest: null,
+  queueSendNowPendingId: '',
+  transcriptSelection: null,
+  openRequest: null,
+  changesRequest: null,
+  outputRequest: null,
+  searchRequest: null,
+  sideChatOpenRequest: null,
+  refreshToken: 0,
+  editRefreshToken: 0,
+  workbenchDirty: false,
+  rightMaximized: false,
+  overviewWanted: false,
+  bottomPanelMounted: false,
+  pluginsOpen: false,
+  pluginsRequest: null,
+  settingsOpen: false,
+  settingsMounted: false,
+  settingsTabRequest: null,
+  quickOpenOpen: false,
+  sideChatToDelete: null,
+  remoteControlPrompt: null,
+  preferredModel: '',
+  modelConfigsByBase: {},
+  themePreference: 'auto',
+  systemPrefersDark: true,
+  textSize: 'medium',
+};
+
+// Changes to sets and maps, which give back the same object when there is nothing to change.
+
+export function withMember<Member>(
+  set: ReadonlySet<Member>,
+  member: Member,
+  isMember = true,
+): ReadonlySet<Member> {
+  if (set.has(member) === isMember) return set;
+  const changed = new Set(set);
+  if (isMember) changed.add(member);
+  else changed.delete(member);
+  return changed;
+}
+
+/** Without a value, the entry goes. */
+export function withEntry<Key, Value>(
+  map: ReadonlyMap<Key, Value>,
+  key: Key,
+  value: Value | undefined,
+): ReadonlyMap<Key, Value> {
+  if (map.get(key) === value && map.has(key) === (value !== undefined)) return map;
+  const changed = new Map(map);
+  if (value === undefined) changed.delete(key);
+  else changed.set(key, value);
+  return changed;
+}

@@ -1,0 +1,105 @@
+import { useEffect, useRef, type ReactNode } from 'react';
+import { classNames } from '../../kit/classNames.ts';
+import { useLatest } from '../../kit/useLatest.ts';
+import './EditorMenu.css';
+
+export interface EditorMenuItem {
+  key: string;
+  name: string;
+  description?: string;
+  /** Shown at the end, in small letters. */
+  meta?: string;
+}
+
+interface EditorMenuProps<Item extends EditorMenuItem> {
+  /** The menu's accessible name. */
+  label: string;
+  groups: { id: string; label: string; items: Item[] }[];
+  activeKey: string | undefined;
+  iconOf(item: Item): ReactNode;
+  onPick(item: Item): void;
+  /** The mouse was pressed elsewhere. */
+  onDismiss(): void;
+  className?: string;
+}
+
+/** A list of what can be put into the text at the caret. The editor keeps the focus and hands the keys on. */
+export function EditorMenu<Item extends EditorMenuItem>({
+  label,
+  groups,
+  activeKey,
+  iconOf,
+  onPick,
+  onDismiss,
+  className,
+}: EditorMenuProps<Item>) {
+  const list = useRef<HTMLDivElement>(null);
+  const active = useRef<HTMLDivElement>(null);
+  const dismiss = useLatest(onDismiss);
+
+  useEffect(() => active.current?.scrollIntoView({ block: 'nearest' }), [activeKey]);
+  useEffect(() => {
+    const onMouseDown = (event: MouseEvent) => {
+      if (!list.current!.contains(event.target as Node)) dismiss.current();
+    };
+    window.addEventListener('mousedown', onMouseDown, true);
+    return () => window.removeEventListener('mousedown', onMouseDown, true);
+  }, [dismiss]);
+
+  return (
+    <div
+      ref={list}
+      role="listbox"
+      aria-label={label}
+      className={classNames('editor-menu', className)}
+      onMouseDown={event => event.preventDefault()}
+    >
+      {groups.map(group => (
+        <div key={group.id} role="group" aria-label={group.label}>
+          <div className="editor-menu-heading" aria-hidden>
+            {group.label}
+          </div>
+          {group.items.map(item => (
+            <div
+              key={item.key}
+              ref={item.key === activeKey ? active : undefined}
+              role="option"
+              aria-selected={item.key === activeKey}
+              className="editor-menu-item"
+              onClick={() => onPick(item)}
+            >
+              <span className="editor-menu-icon">{iconOf(item)}</span>
+              <span className="editor-menu-text">
+                <span className="editor-menu-name">{item.name}</span>
+                {item.description && <span className="editor-menu-description">{item.description}</span>}
+              </span>
+              {item.meta && <span className="editor-menu-meta">{item.meta}</span>}
+            </div>
+          ))}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+export interface EditorMenuKeys {
+  count: number;
+  activeIndex: number;
+  onMove(index: number): void;
+  onPick(index: number): void;
+  onClose(): void;
+}
+
+/** Lets a key of the editor act on the menu; false when it means nothing there. */
+export function pressInMenu(event: KeyboardEvent, keys: EditorMenuKeys): boolean {
+  const { count, activeIndex, onMove, onPick, onClose } = keys;
+  if (count === 0) return false;
+  if (event.key === 'ArrowDown') onMove((activeIndex + 1) % count);
+  else if (event.key === 'ArrowUp') onMove((activeIndex - 1 + count) % count);
+  else if (event.key === 'Enter' && !event.shiftKey) onPick(activeIndex);
+  else if (event.key === 'Escape') onClose();
+  else return false;
+  event.preventDefault();
+  event.stopPropagation();
+  return true;
+}

@@ -51,11 +51,12 @@ export function PopupMenu({
     const focusedBefore = document.activeElement;
     // A search field in the menu may have taken it already.
     if (!frame.contains(focusedBefore)) frame.focus({ preventScroll: true });
-    return () => {
+    const giveFocusBack = () => {
       const { activeElement } = document;
       const hasMovedOn = activeElement && activeElement !== document.body && !frame.contains(activeElement);
       if (!hasMovedOn) returnFocus(latestTrigger.current, focusedBefore);
     };
+    return giveFocusBack;
   }, [latestTrigger]);
 
   useLayoutEffect(() => {

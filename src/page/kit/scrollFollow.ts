@@ -1,0 +1,335 @@
+import type { ReadingPosition } from '../app/readingPosition.ts';
+
+/** So near to the end, the view follows again, and the way down needs no button. */
+export const FOLLOW_THRESHOLD_PX = 80;
+/** So far from the end, it offers the button. */
+export const JUMP_BUTTON_THRESHOLD_PX = 200;
+
+/** At the end, or at the place to return to. */
+const TOLERANCE = 1;
+const RESTORE_ATTEMPTS = 12;
+const RESTORE_IDLE_FRAMES = 3;
+/** Scrolling by key or scroll bar is animated; until it has rested this long, nobody knows where it leads. */
+const REST_MS = 150;
+
+const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Spacebar'];
+const INTERACTIVE =
+  'a, button, input, select, textarea, [contenteditable="true"], [role="button"], [role="textbox"]';
+const INTENT_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown'] as const;
+
+type Settling = { movedUp: boolean; until: number };
+type Restore = { position: ReadingPosition; attempts: number; idleFrames: number };
+
+/** Keeps a transcript at its end while it grows, lets go when its reader scrolls away, and brings the reader back to
+ *  where they were in another conversation. */
+export class ScrollFollow {
+  readonly #container: () => HTMLElement | null;
+  readonly #onAwayChange: (away: boolean) => void;
+  #following = true;
+  /** After wheeling up, only the very end is taken as the wish to follow again. */
+  #intent: 'none' | 'up' | 'returning' = 'none';
+  #firstPaint = true;
+  /** The height that a smooth scroll leads to, while it is under way. */
+  #smoothTo: number | null = null;
+  #restore: Restore | null = null;
+  #away = false;
+
+  /** The reader was following and has just pressed a key or the scroll bar. */
+  #settling: Settling | null = null;
+  #pointerIsDown = false;
+  #lastTop = 0;
+
+  #checkFrame = 0;
+  #resizeFrame = 0;
+  #contentFrame = 0;
+  #restTimer: ReturnType<typeof setTimeout> | undefined;
+  #stopWatching = () => {};
+  #observeRows = () => {};
+
+  constructor(container: () => HTMLElement | null, onAwayChange: (away: boolean) => void) {
+    this.#container = container;
+    this.#onAwayChange = onAwayChange;
+  }
+
+  /** Another conversation is about to be drawn. */
+  begin(position: ReadingPosition | null) {
+    this.#cancelFrames();
+    const restores = position !== null && !position.followBottom;
+    this.#restore = restores ? { position, attempts: 0, idleFrames: 0 } : null;
+    this.#following = !restores;
+    this.#intent = restores ? 'returning' : 'none';
+    this.#firstPaint = !restores;
+    this.#smoothTo = null;
+    this.#settling = null;
+    this.#setAway(false);
+  }
+
+  /** Listens to the container until `unwatch`. */
+  watch() {
+    const container = this.#container();
+    if (!container) return;
+    const check = () => this.#scheduleCheck();
+    const onIntent = (event: Event) => this.#onIntent(event, container);
+    const onRelease = () => (this.#pointerIsDown = false);
+    const observer = new ResizeObserver(() => this.#onResize());
+    let rows: Element | null = null;
+    this.#observeRows = () => {
+      if (rows === container.firstElementChild) return;
+      if (rows) observer.unobserve(rows);
+      rows = container.firstElementChild;
+      if (rows) observer.observe(rows);
+    };
+    observer.observe(container);
+    this.#observeRows();
+    container.addEventListener('scroll', check, { passive: true });
+    for (const type of INTENT_EVENTS) container.addEventListener(type, onIntent, { passive: true });
+    addEventListener('pointerup', onRelease, true);
+    addEventListener('pointercancel', onRelease, true);
+    this.#lastTop = container.scrollTop;
+    this.#check();
+
+    this.#stopWatching = () => {
+      observer.disconnect();
+      container.removeEventListener('scroll', check);
+      for (const type of INTENT_EVENTS) container.removeEventListener(type, onIntent);
+      removeEventListener('pointerup', onRelease, true);
+      removeEventListener('pointercancel', onRelease, true);
+    };
+  }
+
+  unwatch() {
+    this.#stopWatching();
+    this.#stopWatching = this.#observeRows = () => {};
+    this.#pointerIsDown = false;
+    this.#cancelFrames();
+  }
+
+  /** New rows are in the page but not painted yet. */
+  contentChanged({ instant }: { instant: boolean }) {
+    cancelAnimationFrame(this.#contentFrame);
+    const container = this.#container();
+    if (!container) return;
+    this.#observeRows();
+    if (this.#restore) return this.#continueRestore(container);
+    if (!this.#following) return;
+    const jumps = this.#firstPaint || instant || matchMedia('(prefers-reduced-motion: reduce)').matches;
+    this.#toBottom(container, jumps ? 'instant' : 'smooth');
+    // Also tells the list of rows, which draws only those in view.
+    container.dispatchEvent(new Event('scroll'));
+    if (this.#firstPaint) this.#repeatFirstJump(container, 2);
+  }
+
+  scrollToBottom() {
+    const container = this.#container();
+    if (!container) return;
+    this.#cancelRestore();
+    this.#intent = 'none';
+    this.#settling = null;
+    this.#following = true;
+    this.#setAway(false);
+    this.#toBottom(container, 'instant');
+  }
+
+  capture(): ReadingPosition | null {
+    const container = this.#container();
+    if (!container) return null;
+    const { scrollTop } = container;
+    if (this.#following) return { followBottom: true, anchorKey: '', anchorOffset: 0, scrollTop };
+    const edge = container.getBoundingClientRect().top;
+    for (const row of container.querySelectorAll<HTMLElement>('[data-message-key]')) {
+      const { top, bottom } = row.getBoundingClientRect();
+      if (bottom > edge) {
+        const anchorKey = row.dataset.messageKey!;
+        return { followBottom: false, anchorKey, anchorOffset: top - edge, scrollTop };
+      }
+    }
+    return { followBottom: false, anchorKey: '', anchorOffset: 0, scrollTop };
+  }
+
+  // ------------------------------------------------------------ following
+
+  #scheduleCheck() {
+    if (this.#checkFrame) return;
+    this.#checkFrame = requestAnimationFrame(() => {
+      this.#checkFrame = 0;
+      this.#check();
+    });
+  }
+
+  #check() {
+    const container = this.#container();
+    if (!container || this.#restore) return;
+    const distance = distanceFromBottom(container);
+    const movedUp = container.scrollTop < this.#lastTop - TOLERANCE;
+    this.#lastTop = container.scrollTop;
+
+    if (this.#smoothTo !== null) {
+      if (distance > TOLERANCE) return;
+      this.#smoothTo = null;
+    }
+    // The scroll bar was held for a while before it was moved.
+    if (this.#following && this.#pointerIsDown && movedUp && distance > TOLERANCE) this.#letGo();
+    if (this.#settling && !this.#hasSettled(container, this.#settling, movedUp)) {
+      this.#updateAway(distance);
+      return;
+    }
+    // Only the content has grown; the next update brings the view down again.
+    if (this.#following && distance >= FOLLOW_THRESHOLD_PX) return;
+    if (this.#intent === 'returning' && distance <= TOLERANCE) this.#intent = 'none';
+    this.#following = this.#intent === 'none' && distance < FOLLOW_THRESHOLD_PX;
+    this.#updateAway(distance);
+  }
+
+  /** Whether it is clear by now where the reader's last key press or drag has led. */
+  #hasSettled(container: HTMLElement, settling: Settling, movedUp: boolean) {
+    const now = performance.now();
+    if (movedUp) {
+      settling.movedUp = true;
+      settling.until = now + REST_MS;
+    }
+    if (now < settling.until) {
+      clearTimeout(this.#restTimer);
+      this.#restTimer = setTimeout(() => this.#check(), settling.until - now + 1);
+      return false;
+    }
+    this.#settling = null;
+    // It led nowhere: a click, or a key at the end. What has arrived meanwhile is caught up with.
+    if (!settling.movedUp) {
+      this.#following = true;
+      this.#toBottom(container, 'instant');
+    }
+    return true;
+  }
+
+  #onIntent(event: Event, container: HTMLElement) {
+    if (!isUserScrollIntent(event)) return;
+    if (event instanceof WheelEvent) {
+      const overflows = container.scrollHeight > container.clientHeight;
+      if (event.ctrlKey || event.deltaY === 0 || !overflows) return;
+    }
+    if (event.type === 'pointerdown') this.#pointerIsDown = true;
+    const wheeledUp = event instanceof WheelEvent && event.deltaY < 0;
+    if (wheeledUp) this.#intent = 'up';
+    else if (this.#intent !== 'none') this.#intent = 'returning';
+
+    if (this.#smoothTo !== null || this.#restore) {
+      // Stops the animation where it is.
+      container.scrollTo({ top: container.scrollTop, behavior: 'instant' });
+    }
+    this.#smoothTo = null;
+    this.#cancelRestore();
+    this.#letGo();
+    this.#scheduleCheck();
+  }
+
+  #letGo() {
+    const wasFollowing = this.#following || this.#settling !== null;
+    this.#following = false;
+    const movedUp = this.#settling?.movedUp ?? false;
+    this.#settling =
+      wasFollowing && this.#intent === 'none' ? { movedUp, until: performance.now() + REST_MS } : null;
+  }
+
+  #onResize() {
+    if (this.#resizeFrame) return;
+    this.#resizeFrame = requestAnimationFrame(() => {
+      this.#resizeFrame = 0;
+      const container = this.#container();
+      if (!container) return;
+      if (this.#following && !this.#restore) {
+        // A smooth scroll under way goes on, to the new end.
+        if (this.#smoothTo === null) this.#toBottom(container, 'instant');
+        else if (this.#smoothTo !== container.scrollHeight) this.#toBottom(container, 'smooth');
+      }
+      this.#check();
+    });
+  }
+
+  #toBottom(container: HTMLElement, behavior: 'instant' | 'smooth') {
+    this.#smoothTo = behavior === 'smooth' ? container.scrollHeight : null;
+    container.scrollTo({ top: container.scrollHeight, behavior });
+    this.#lastTop = container.scrollTop;
+  }
+
+  /** Rows that have just appeared find their height over the next frames. */
+  #repeatFirstJump(container: HTMLElement, times: number) {
+    this.#contentFrame = requestAnimationFrame(() => {
+      if (this.#following) this.#toBottom(container, 'instant');
+      if (times > 1) this.#repeatFirstJump(container, times - 1);
+      else this.#firstPaint = false;
+    });
+  }
+
+  #updateAway(distance: number) {
+    this.#setAway(distance > (this.#away ? FOLLOW_THRESHOLD_PX : JUMP_BUTTON_THRESHOLD_PX));
+  }
+
+  #setAway(away: boolean) {
+    if (away === this.#away) return;
+    this.#away = away;
+    this.#onAwayChange(away);
+  }
+
+  // ------------------------------------------------------------ returning to a place
+
+  #continueRestore(container: HTMLElement) {
+    const restore = this.#restore;
+    if (!restore) return;
+    restore.attempts++;
+    const { landed, anchored, moved } = applyReadingPosition(container, restore.position);
+    restore.idleFrames = anchored || moved ? 0 : restore.idleFrames + 1;
+    if (landed || restore.attempts >= RESTORE_ATTEMPTS || restore.idleFrames >= RESTORE_IDLE_FRAMES) {
+      this.#restore = null;
+      this.#scheduleCheck();
+      return;
+    }
+    this.#contentFrame = requestAnimationFrame(() => this.#continueRestore(container));
+  }
+
+  #cancelRestore() {
+    if (!this.#restore) return;
+    this.#restore = null;
+    cancelAnimationFrame(this.#contentFrame);
+  }
+
+  #cancelFrames() {
+    for (const frame of [this.#checkFrame, this.#resizeFrame, this.#contentFrame])
+      cancelAnimationFrame(frame);
+    this.#checkFrame = this.#resizeFrame = this.#contentFrame = 0;
+    clearTimeout(this.#restTimer);
+  }
+}
+
+function isUserScrollIntent(event: Event) {
+  const pressesKeyOrPointer = event.type === 'keydown' || event.type === 'pointerdown';
+  if (pressesKeyOrPointer && event.target instanceof Element && event.target.closest(INTERACTIVE))
+    return false;
+  if (!(event instanceof KeyboardEvent)) return true;
+  return SCROLL_KEYS.includes(event.key) && !event.metaKey && !event.ctrlKey && !event.altKey;
+}
+
+function distanceFromBottom({ scrollHeight, scrollTop, clientHeight }: HTMLElement) {
+  return scrollHeight - scrollTop - clientHeight;
+}
+
+/** One step towards the place. Rows out of view may not be in the page yet, so it can take several. */
+function applyReadingPosition(
+  container: HTMLElement,
+  { anchorKey, anchorOffset, scrollTop }: ReadingPosition,
+) {
+  const anchor = anchorKey && container.querySelector(`[data-message-key="${CSS.escape(anchorKey)}"]`);
+  const max = Math.max(container.scrollHeight - container.clientHeight, 0);
+  if (!anchor) {
+    const wanted = Math.min(scrollTop, max);
+    const moved = Math.abs(container.scrollTop - wanted) > TOLERANCE;
+    if (moved) container.scrollTo({ top: wanted, behavior: 'instant' });
+    return { landed: false, anchored: false, moved };
+  }
+  const difference =
+    anchor.getBoundingClientRect().top - container.getBoundingClientRect().top - anchorOffset;
+  const wanted = Math.min(Math.max(container.scrollTop + difference, 0), max);
+  // Already there, or as near as it gets.
+  const moved = Math.abs(difference) >= TOLERANCE && Math.abs(wanted - container.scrollTop) >= TOLERANCE / 2;
+  if (moved) container.scrollTo({ top: wanted, behavior: 'instant' });
+  return { landed: !moved, anchored: true, moved };
+}

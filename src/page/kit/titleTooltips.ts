@@ -1,0 +1,98 @@
+import type { Edges } from '../app/placement.ts';
+
+export const TOOLTIP_DELAY_MS = 500;
+
+export interface ShownTooltip {
+  text: string;
+  /** Of the element that it belongs to. */
+  anchor: Edges;
+}
+
+/** Takes over from the browser's own tooltips: the `title` of the element under the pointer is kept aside, and shown
+ *  after a while unless it can be read there anyway. */
+export class TitleTooltips {
+  readonly #show: (tooltip: ShownTooltip | null) => void;
+  #anchor: HTMLElement | null = null;
+  /** The mouse still rests on it after a press. */
+  #pressed: HTMLElement | null = null;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  readonly #listening = new AbortController();
+
+  constructor(show: (tooltip: ShownTooltip | null) => void) {
+    this.#show = show;
+    const { signal } = this.#listening;
+    const options = { capture: true, passive: true, signal };
+    addEventListener('pointerover', ({ target }) => this.#enter(target), options);
+    addEventListener('pointermove', ({ target }) => this.#stay(target), options);
+    addEventListener('pointerdown', this.#onPress, options);
+    addEventListener('wheel', this.#hide, options);
+    addEventListener('scroll', this.#hide, options);
+    addEventListener('blur', ({ target }) => target === window && this.#hide(), options);
+  }
+
+  dispose() {
+    this.#listening.abort();
+    this.#hide();
+  }
+
+  #enter(target: EventTarget | null) {
+    if (!(target instanceof Element) || this.#anchor?.contains(target)) return;
+    this.#hide();
+    const candidate = target.closest<HTMLElement>('[title]');
+    if (!candidate?.title.trim()) return;
+    this.#anchor = candidate;
+    const text = park(candidate);
+    if (titleFullyVisible(candidate, text)) return;
+    this.#timer = setTimeout(() => {
+      if (!candidate.isConnected) return this.#hide();
+      const { top, bottom, left, right } = candidate.getBoundingClientRect();
+      this.#show({ text: candidate.dataset.parkedTitle ?? text, anchor: { top, bottom, left, right } });
+    }, TOOLTIP_DELAY_MS);
+  }
+
+  /** Whoever has pressed a button and leaves the mouse there must not get the browser's tooltip now. */
+  #stay(target: EventTarget | null) {
+    if (!this.#anchor && target instanceof Node && this.#pressed?.contains(target))
+      this.#anchor = this.#pressed;
+    this.#pressed = null;
+    if (this.#anchor?.title.trim()) park(this.#anchor);
+  }
+
+  readonly #onPress = () => {
+    const pressed = this.#anchor;
+    this.#hide();
+    this.#pressed = pressed;
+  };
+
+  readonly #hide = () => {
+    clearTimeout(this.#timer);
+    this.#pressed = null;
+    const anchor = this.#anchor;
+    if (!anchor) return;
+    this.#anchor = null;
+    const { parkedTitle } = anchor.dataset;
+    delete anchor.dataset.parkedTitle;
+    // It may have got a newer one meanwhile.
+    if (parkedTitle && !anchor.hasAttribute('title')) anchor.title = parkedTitle;
+    this.#show(null);
+  };
+}
+
+function park(element: HTMLElement): string {
+  const text = element.title.trim();
+  element.dataset.parkedTitle = text;
+  element.removeAttribute('title');
+  return text;
+}
+
+function titleFullyVisible(element: HTMLElement, title: string): boolean {
+  const shown = onOneLine(element.innerText);
+  if (!shown.includes(onOneLine(title))) return false;
+  return [element, ...element.querySelectorAll('*')].every(
+    ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth <= 1,
+  );
+}
+
+function onOneLine(text: string) {
+  return text.replace(/\s+/g, ' ').trim();
+}

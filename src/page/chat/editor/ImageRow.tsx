@@ -1,0 +1,71 @@
+import { X } from 'lucide-react';
+import type { InlineImage } from '../../../protocol/messages.ts';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import type { PendingImage } from './PendingImages.ts';
+import './ImageRow.css';
+
+interface ImageRowProps {
+  images: InlineImage[];
+  pendingImages: PendingImage[];
+  onRemove(index: number): void;
+  onRemovePending(id: string): void;
+  /** With it the pictures can be clicked. */
+  onPreview?(image: InlineImage): void;
+}
+
+/** The pictures of a message that is being written. Nothing while it has none. */
+export function ImageRow({ images, pendingImages, onRemove, onRemovePending, onPreview }: ImageRowProps) {
+  if (images.length + pendingImages.length === 0) return null;
+  return (
+    <div className="image-row">
+      {images.map((image, index) => (
+        <div key={index} className="image-thumb" title={image.name || 'image'}>
+          {onPreview ? (
+            <button
+              type="button"
+              aria-label={image.name ? `Preview ${image.name}` : 'Preview attached image'}
+              onClick={() => onPreview(image)}
+            >
+              <img src={image.data} alt={image.name || 'attachment'} />
+            </button>
+          ) : (
+            <img src={image.data} alt={image.name || 'attachment'} />
+          )}
+          <RemoveButton onClick={() => onRemove(index)} />
+        </div>
+      ))}
+      {pendingImages.map(image => (
+        <PendingImageThumb key={image.id} image={image} onRemove={() => onRemovePending(image.id)} />
+      ))}
+    </div>
+  );
+}
+
+export function PendingImageThumb({ image, onRemove }: { image: PendingImage; onRemove(): void }) {
+  const { attachment, name } = image;
+  return (
+    <div className="image-thumb" title={name || 'image'} aria-busy={!attachment}>
+      {attachment ? (
+        <img src={attachment.data} alt={name || 'attachment'} />
+      ) : (
+        <Spinner label="Processing image" />
+      )}
+      <RemoveButton onClick={onRemove} />
+    </div>
+  );
+}
+
+function RemoveButton({ onClick }: { onClick(): void }) {
+  return (
+    <button
+      type="button"
+      className="image-remove"
+      aria-label="Remove image"
+      title="Remove image"
+      onClick={onClick}
+    >
+      <Icon of={X} size={12} />
+    </button>
+  );
+}

@@ -1,0 +1,144 @@
+import type { InlineImage } from '../../../protocol/messages.ts';
+
+const MAX_SIDE = 2000;
+const MAX_FILE_BYTES = 3_932_160;
+const MAX_BASE64_LENGTH = 5_242_880;
+const JPEG_QUALITIES = [0.92, 0.86, 0.8, 0.72, 0.64, 0.56, 0.48, 0.4];
+const TRANSPARENT_TYPES = ['image/png', 'image/webp', 'image/gif'];
+const TOO_LARGE = 'Image was too large. Try a smaller image.';
+const ENCODING_FAILED = 'Failed to encode image.';
+
+/** The picture as it can be sent: unchanged when it is small enough, else scaled down and encoded anew. */
+export async function prepareImageAttachment(file: File): Promise<InlineImage> {
+  if (!(file instanceof Blob) || !file.type.startsWith('image/')) throw new Error('Unsupported image file.');
+  const name = file.name || undefined;
+  const address = URL.createObjectURL(file);
+  try {
+    const image = await decodeImage(address, 'Failed to decode image.');
+    const { width, height } = sizeOf(image);
+    if (!width || !height) throw new Error(`Couldn't read ${name ?? 'image'} dimensions.`);
+    const isSmall = width <= MAX_SIDE && height <= MAX_SIDE;
+    if (isSmall && file.size <= MAX_FILE_BYTES && Math.ceil(file.size / 3) * 4 <= MAX_BASE64_LENGTH) {
+      const data = await readDataUrl(file, `Failed to read ${name ?? 'image'}.`);
+      return { data, mimeType: file.type, ...(name ? { name } : {}) };
+    }
+
+    const scale = Math.min(1, MAX_SIDE / width, MAX_SIDE / height);
+    const canvas = document.createElement('canvas');
+    canvas.width = Math.max(1, Math.round(width * scale));
+    canvas.height = Math.max(1, Math.round(height * scale));
+    const context = canvas.getContext('2d');
+    if (!context) throw new Error('Image compression is not supported in this browser.');
+    context.imageSmoothingQuality = 'high';
+    context.drawImage(image, 0, 0, canvas.width, canvas.height);
+    // A JPEG would lose the transparency.
+    if (TRANSPARENT_TYPES.includes(file.type.toLowerCase()) && hasTransparency(context)) {
+      const data = await encode(canvas, 'image/png');
+      if (data) return withName(data, 'image/png', name, 'png');
+      throw new Error(TOO_LARGE);
+    }
+    for (const quality of JPEG_QUALITIES) {
+      const data = await encode(canvas, 'image/jpeg', quality);
+      if (data) return withName(data, 'image/jpeg', name, 'jpg');
+    }
+    throw new Error(TOO_LARGE);
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+/** Why the model can't take this many pictures, or an empty text. A maximum below 0 is none. */
+export function imageLimitMessage(count: number, imageSupport: boolean, maxImages: number): string {
+  if (count === 0) return '';
+  if (!imageSupport || maxImages === 0) return 'Selected model does not support images.';
+  return maxImages > 0 && count > maxImages ? `Selected model allows up to ${maxImages} images.` : '';
+}
+
+/** Which of the files can still be added to a message, or why none can. */
+export function chooseImages(
+  files: File[],
+  { count, imageSupport, maxImages }: { count: number; imageSupport: boolean; maxImages: number },
+): { files: File[]; error: string } {
+  if (files.length === 0) return { files, error: '' };
+  const limit = imageLimitMessage(count + 1, imageSupport, maxImages);
+  if (limit) return { files: [], error: limit };
+  const room = maxImages > 0 ? maxImages - count : files.length;
+  const images = files.filter(file => file.type.startsWith('image/')).slice(0, room);
+  return { files: images, error: images.length > 0 ? '' : 'No valid images were added.' };
+}
+
+export function withImageExtension(name: string, extension: string): string {
+  const dot = name.lastIndexOf('.');
+  return `${dot > 0 ? name.slice(0, dot) : name}.${extension.replace(/^\.+/, '')}`;
+}
+
+export async function dataUrlToPngBlob(dataUrl: string): Promise<Blob> {
+  const [, base64] = /^data:image\/png;base64,(.*)$/is.exec(dataUrl) ?? [];
+  if (base64 !== undefined) {
+    return new Blob([Uint8Array.from(atob(base64), character => character.charCodeAt(0))], {
+      type: 'image/png',
+    });
+  }
+  const image = await decodeImage(dataUrl, 'Failed to decode image.');
+  const canvas = document.createElement('canvas');
+  canvas.width = image.naturalWidth;
+  canvas.height = image.naturalHeight;
+  canvas.getContext('2d')?.drawImage(image, 0, 0);
+  const blob = await toBlob(canvas, 'image/png');
+  if (!blob) throw new Error('Could not encode image.');
+  return blob;
+}
+
+/** What a downloaded picture is called. */
+export function downloadName(dataUrl: string, name = ''): string {
+  const base = name.split(/[/\\]/).at(-1);
+  if (base) return base;
+  const [, type = 'png'] = /^data:image\/([a-z0-9.-]+)/i.exec(dataUrl) ?? [];
+  return `attachment.${type.toLowerCase() === 'jpeg' ? 'jpg' : type}`;
+}
+
+async function decodeImage(address: string, failure: string) {
+  const image = new Image();
+  image.src = address;
+  await new Promise((resolve, reject) => {
+    image.onload = resolve;
+    image.onerror = () => reject(new Error(failure));
+  });
+  return image;
+}
+
+function sizeOf(image: HTMLImageElement) {
+  return { width: image.naturalWidth || image.width, height: image.naturalHeight || image.height };
+}
+
+function hasTransparency(context: CanvasRenderingContext2D) {
+  const { data } = context.getImageData(0, 0, context.canvas.width, context.canvas.height);
+  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha]! < 255) return true;
+  return false;
+}
+
+/** Null when it is too large to be sent. */
+async function encode(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<string | null> {
+  const blob = await toBlob(canvas, type, quality);
+  if (!blob) throw new Error(ENCODING_FAILED);
+  if (blob.size > MAX_FILE_BYTES) return null;
+  const data = await readDataUrl(blob, ENCODING_FAILED);
+  return data.length - data.indexOf(',') - 1 > MAX_BASE64_LENGTH ? null : data;
+}
+
+function toBlob(canvas: HTMLCanvasElement, type: string, quality?: number) {
+  return new Promise<Blob | null>(resolve => canvas.toBlob(resolve, type, quality));
+}
+
+function readDataUrl(blob: Blob, failure: string) {
+  return new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(new Error(failure));
+    reader.readAsDataURL(blob);
+  });
+}
+
+function withName(data: string, mimeType: string, name: string | undefined, extension: string): InlineImage {
+  return { data, mimeType, ...(name ? { name: withImageExtension(name, extension) } : {}) };
+}

@@ -27,7 +27,11 @@ interface PopupMenuProps {
   label: string;
   /** What opened it: a press there is left to its own click, and it gets the focus back. */
   trigger?: HTMLElement | null;
+  /** "dialog" for what is more than a list of entries. */
+  role?: 'menu' | 'dialog';
   onDismiss: () => void;
+  /** In place of `onDismiss`, for a menu that has something to leave first. */
+  onEscape?: () => void;
   children: ReactNode;
 }
 
@@ -38,12 +42,15 @@ export function PopupMenu({
   placement = 'below',
   label,
   trigger = null,
+  role,
   onDismiss,
+  onEscape = onDismiss,
   children,
 }: PopupMenuProps) {
   const frameRef = useRef<HTMLDivElement>(null);
   const latestTrigger = useLatest(trigger);
   const dismiss = useLatest(onDismiss);
+  const escape = useLatest(onEscape);
   const window = useWindowSize();
 
   useLayoutEffect(() => {
@@ -69,7 +76,7 @@ export function PopupMenu({
       // Taken: whatever lies below the menu stays open.
       event.preventDefault();
       event.stopPropagation();
-      dismiss.current();
+      escape.current();
     };
     const onBlur = (event: FocusEvent) => {
       if (event.target === globalThis.window) dismiss.current();
@@ -82,13 +89,14 @@ export function PopupMenu({
       removeEventListener('keydown', onKey, true);
       removeEventListener('blur', onBlur);
     };
-  }, [dismiss, latestTrigger]);
+  }, [dismiss, escape, latestTrigger]);
 
   const above = placement === 'above' && trigger ? trigger.getBoundingClientRect().top : undefined;
   const place = placeMenu(position, { width, height: estimatedHeight }, window, above);
   return createPortal(
     <MenuFrame
       ref={frameRef}
+      role={role}
       aria-label={label}
       style={{ ...place, width }}
       onKeyDown={event => moveFocus(event, frameRef.current)}
@@ -107,7 +115,7 @@ export function PopupMenu({
 
 /** The look of a menu, for owners that place and close it themselves. Nothing that happens inside reaches the
  *  component that draws it: a click on an entry is none on the row behind. */
-export function MenuFrame({ className, ...props }: ComponentProps<'div'>) {
+export function MenuFrame({ className, role = 'menu', ...props }: ComponentProps<'div'>) {
   return (
     <div
       tabIndex={-1}
@@ -120,7 +128,7 @@ export function MenuFrame({ className, ...props }: ComponentProps<'div'>) {
         stop(event);
       }}
       {...props}
-      role="menu"
+      role={role}
       className={classNames('app-menu', className)}
     />
   );

@@ -1,12 +1,41 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import react from '@vitejs/plugin-react';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 
 export default defineConfig({
   root: 'src/page',
   base: './',
-  plugins: [react()],
+  plugins: [react(), fileIcons()],
   // As a development server it serves the application's window, which reaches it through the window's own address.
   server: { hmr: { protocol: 'ws', host: 'app.localhost', clientPort: 47123 } },
   // The window's policy allows no inline scripts and no data: fonts.
   build: { outDir: '../../dist/renderer', emptyOutDir: true, target: 'chrome130', assetsInlineLimit: 0 },
 });
+
+/** Puts the pictures for kinds of files beside the page, so that it loads only those that it shows. */
+function fileIcons(): Plugin {
+  const theme = createRequire(import.meta.url)('material-icon-theme/dist/material-icons.json');
+  const names = new Set<string>([
+    theme.file,
+    ...Object.values(theme.fileNames),
+    ...Object.values(theme.fileExtensions),
+  ]);
+  const dist = new URL('node_modules/material-icon-theme/dist/', import.meta.url);
+  const read = (name: string) => readFileSync(new URL(theme.iconDefinitions[name].iconPath, dist));
+  return {
+    name: 'file-icons',
+    generateBundle() {
+      for (const name of names) {
+        this.emitFile({ type: 'asset', fileName: `file-icons/${name}.svg`, source: read(name) });
+      }
+    },
+    configureServer({ middlewares }) {
+      middlewares.use('/file-icons', (request, response, next) => {
+        const name = /^\/([^/]+)\.svg$/.exec(request.url ?? '')?.[1];
+        if (!name || !names.has(name)) return next();
+        response.setHeader('content-type', 'image/svg+xml').end(read(name));
+      });
+    },
+  };
+}

@@ -37,7 +37,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
   const active = useRef<HTMLDivElement>(null);
   const dismiss = useLatest(onDismiss);
 
-  useEffect(() => active.current?.scrollIntoView({ block: 'nearest' }), [activeKey]);
+  useEffect(() => void active.current?.scrollIntoView({ block: 'nearest' }), [activeKey]);
   useEffect(() => {
     const onMouseDown = (event: MouseEvent) => {
       if (!list.current!.contains(event.target as Node)) dismiss.current();

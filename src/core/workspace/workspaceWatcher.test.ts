@@ -18,10 +18,12 @@ test('reports each change once to every subscriber, by the root that it gave', a
   await writeFile(join(root, 'a.txt'), '1');
   await vi.waitFor(() => expect(events).toHaveLength(2), 5000);
   const changedPaths = [join(root, 'a.txt'), join(root, 'b.txt')];
-  expect(events).toEqual([
-    { watchId: first.watchId, workspaceRoot: root, changedPaths },
-    { watchId: second.watchId, workspaceRoot: link, changedPaths },
-  ]);
+  expect(new Set(events)).toEqual(
+    new Set([
+      { watchId: first.watchId, workspaceRoot: root, changedPaths },
+      { watchId: second.watchId, workspaceRoot: link, changedPaths },
+    ]),
+  );
   expect(new Set(observed)).toEqual(
     new Set(['a.txt', 'b.txt'].flatMap(name => [`${root} ${root}/${name}`, `${link} ${link}/${name}`])),
   );

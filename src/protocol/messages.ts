@@ -87,3 +87,22 @@ export function getMessageTime(message: CanonicalMessage | undefined): string {
   const at = message?.localMeta?.at;
   return typeof at === 'string' && !Number.isNaN(Date.parse(at)) ? at : '';
 }
+
+/** The position of the message that this one repeats, or -1. */
+export function findCanonicalHistoryMessageIndex(
+  history: CanonicalMessage[],
+  message: CanonicalMessage,
+): number {
+  if (message.role === 'tool' && message.toolCallId) {
+    return history.findIndex(({ role, toolCallId }) => role === 'tool' && toolCallId === message.toolCallId);
+  }
+  const callIds = callIdsOf(message);
+  if (message.role !== 'assistant' || callIds.length === 0) return -1;
+  return history.findIndex(
+    earlier => earlier.role === 'assistant' && callIdsOf(earlier).some(id => callIds.includes(id)),
+  );
+}
+
+function callIdsOf(message: CanonicalMessage): string[] {
+  return Array.isArray(message.toolCalls) ? message.toolCalls.map(call => call?.id).filter(Boolean) : [];
+}

@@ -1,6 +1,7 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import {
+  findCanonicalHistoryMessageIndex,
   findLastSummaryMessageIndex,
   isSummaryMessage,
   type CanonicalMessage,
@@ -223,21 +224,6 @@ export function truncateMessagesForEditedUserTurn(
   return messages.slice(0, index);
 }
 
-/** The position of the message that this one repeats, or -1. */
-export function findCanonicalHistoryMessageIndex(
-  history: CanonicalMessage[],
-  message: CanonicalMessage,
-): number {
-  if (message.role === 'tool' && message.toolCallId) {
-    return history.findIndex(({ role, toolCallId }) => role === 'tool' && toolCallId === message.toolCallId);
-  }
-  const callIds = callIdsOf(message);
-  if (message.role !== 'assistant' || callIds.length === 0) return -1;
-  return history.findIndex(
-    earlier => earlier.role === 'assistant' && callIdsOf(earlier).some(id => callIds.includes(id)),
-  );
-}
-
 export function normalizeCanonicalHistoryMessage(message: CanonicalMessage): CanonicalMessage {
   const copy = structuredClone(message);
   return copy.role === 'user' ? { ...copy, input: true } : copy;
@@ -278,8 +264,4 @@ function withLocalMetaOf(messages: CanonicalMessage[], earlier: CanonicalMessage
 
 function keyOf({ role, text, toolCallId, toolCalls }: CanonicalMessage) {
   return JSON.stringify(toolCallId ? [role, toolCallId] : [role, text, toolCalls?.map(call => call.id)]);
-}
-
-function callIdsOf(message: CanonicalMessage): string[] {
-  return Array.isArray(message.toolCalls) ? message.toolCalls.map(call => call?.id).filter(Boolean) : [];
 }

@@ -1,10 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import type { SideRunHooks } from '../chatHost.ts';
-import { findCanonicalHistoryMessageIndex } from '../runHistory.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
 

@@ -3,6 +3,7 @@
 import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
+import react from '@vitejs/plugin-react';
 import { build as bundle } from 'esbuild';
 import { build as buildPage } from 'vite';
 import { isBuilt, readStamp, sourcesDigest, stampPath } from './freshness.mjs';
@@ -21,6 +22,7 @@ const programs = {
   'platform/findChromium': 'src/platform/findChromium',
   'testing/service': 'testing/service/main',
   'testing/drawn': 'testing/drawnProgram',
+  'testing/gallery': 'testing/gallery/program',
 };
 
 /** Scripts that run inside pages; each becomes one self-contained file that needs no loader. */
@@ -78,6 +80,14 @@ async function buildInto(outdir) {
       configFile: join(root, 'vite.config.ts'),
       logLevel: 'warn',
       build: { outDir: join(outdir, 'renderer') },
+    }),
+    buildPage({
+      configFile: false,
+      root: join(root, 'testing/gallery'),
+      base: './',
+      plugins: [react()],
+      logLevel: 'warn',
+      build: { outDir: join(outdir, 'testing/gallery'), target: 'chrome130', assetsInlineLimit: 0 },
     }),
   ]);
 }

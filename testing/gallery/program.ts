@@ -1,0 +1,30 @@
+// The page's controls in a window of their own, for looking at them and for tests.
+//   npm run build && node dist/testing/gallery.js
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createPlatform } from '../../src/platform/index.ts';
+
+const { app, channels, openWindow } = createPlatform();
+app.setName('Gallery');
+app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR ?? mkdtempSync(join(tmpdir(), 'gallery-'));
+app.onAllWindowsClosed(() => app.quit());
+
+channels.handle('desktop:edit-command', ({ page }, command: 'cut' | 'copy' | 'paste') => {
+  page.edit(command);
+  return { ok: true };
+});
+channels.handle('desktop:open-external', () => ({ ok: false, error: 'Nothing is opened from here.' }));
+
+await app.whenReady();
+const window = openWindow({
+  width: 1440,
+  height: 940,
+  minWidth: 480,
+  minHeight: 320,
+  title: 'Gallery',
+  backgroundColor: '#16191f',
+  titleBar: 'system',
+  bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
+});
+await window.load({ file: join(app.appDir, 'dist', 'testing', 'gallery', 'index.html') });

@@ -59,9 +59,6 @@ export class ChipEditor {
   }
 
   get text(): string {
-    const [first, ...others] = this.element.childNodes;
-    // The browser leaves a line break where everything was deleted.
-    if (first instanceof HTMLBRElement && others.length === 0) return '';
     return piecesOf(this.element)
       .map(piece => piece.text)
       .join('');
@@ -143,8 +140,10 @@ export class ChipEditor {
       if (typeof before === 'string' ? /\S$/.test(before) : before) nodes.push(' ');
       nodes.push(createMentionChip(mention));
     }
+    const last = nodes.at(-1);
     // Room for the caret.
-    if (nodes.at(-1) instanceof Node) nodes.push(' ');
+    if (last instanceof Node) nodes.push(' ');
+    else if (last?.endsWith('\n')) nodes.push('\n');
     this.#replaceElement(nodes.filter(node => node !== ''));
     this.focus();
   }
@@ -454,6 +453,9 @@ function piecesOf(editor: HTMLElement): Piece[] {
     }
   };
   visit(editor);
+  // The last line break is never seen: the browser keeps one behind an empty line and where everything was deleted.
+  const last = pieces.at(-1);
+  if (last && !isChip(last.node)) last.text = last.text.replace(/\n$/, '');
   return pieces;
 }
 

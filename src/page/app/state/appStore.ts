@@ -1,0 +1,234 @@
+import type { BackendStateUpdate, DesktopBootstrap } from '../../../protocol/backend.ts';
+import type { OrvanteelDesktop, OrvanteelHost } from '../../../protocol/desktopApi.ts';
+import type { Off } from '../../../protocol/off.ts';
+import { isObject } from '../../../protocol/values.ts';
+import { lastPathSegment } from '../../../protocol/workbench.ts';
+import {
+  applySettingsToAppState,
+  isCurrentModelsReply,
+  isPayloadForWorkspace,
+} from '../../chat/modelValues.ts';
+import type { TranscriptRow } from '../../chat/types.ts';
+import { initialState, withEntry, withMember, type AppShellState, type Conversation } from './appState.ts';
+import { ChatEvents } from './chatEvents.ts';
+import { ComposerDraft } from './composerDraft.ts';
+import { ConversationActions } from './conversationActions.ts';
+import { ConversationList } from './conversationList.ts';
+import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import { MessageQueue } from './messageQueue.ts';
+import type { PageWindow } from './pageWindow.ts';
+import { Panels } from './panels.ts';
+import { Preferences, readStoredState } from './preferences.ts';
+import { Prompts } from './prompts.ts';
+import type { ReadingPosition } from '../readingPosition.ts';
+import { References } from './references.ts';
+import { Runs } from './runs.ts';
+import { Selection } from './selection.ts';
+import { findRepositoryOfSession, repositoriesOf, workspaceName, workspaceRoot } from './selectors.ts';
+import { shareUnchanged } from './shareUnchanged.ts';
+import { Store, type Drawing } from './store.ts';
+import { Submissions } from './submissions.ts';
+import { TurnRecords } from './turnRecords.ts';
+import { UiStateSaver } from './uiStateSaver.ts';
+
+/** What only the mounted page can tell or do. */
+export interface ShellView {
+  /** Null while there is no transcript. */
+  captureReadingPosition(): ReadingPosition | null;
+  setRightPaneWanted(wanted: boolean): void;
+  /** Also where there is no room for it beside the chat. */
+  showOverview(): void;
+}
+
+const NO_VIEW: ShellView = {
+  captureReadingPosition: () => null,
+  setRightPaneWanted: () => {},
+  showOverview: () => {},
+};
+
+/**
+ * The state of the whole window, and everything that can be done to it. Each subject has a part of its own; functions
+ * that components hand on are fields there, so that they can be passed around alone and stay the same.
+ */
+export class AppStore extends Store<AppShellState> {
+  readonly desktop: OrvanteelDesktop;
+  readonly host: OrvanteelHost;
+  readonly window: PageWindow;
+  view: ShellView = NO_VIEW;
+
+  readonly turns = new TurnRecords();
+  readonly saver: UiStateSaver;
+  readonly preferences: Preferences;
+  readonly conversations: ConversationList;
+  readonly submissions: Submissions;
+  readonly selection: Selection;
+  readonly composer: ComposerDraft;
+  readonly runs: Runs;
+  readonly queue: MessageQueue;
+  readonly prompts: Prompts;
+  readonly references: References;
+  readonly actions: ConversationActions;
+  readonly panels: Panels;
+  readonly events: ChatEvents;
+  readonly #stops: Off[];
+
+  constructor(desktop: OrvanteelDesktop, host: OrvanteelHost, window: PageWindow) {
+    super(
+      { ...initialState, ...readStoredState(window.storage), systemPrefersDark: window.prefersDark() },
+      window,
+    );
+    this.desktop = desktop;
+    this.host = host;
+    this.window = window;
+    this.preferences = new Preferences(this);
+    this.conversations = new ConversationList(this);
+    this.submissions = new Submissions(this);
+    this.selection = new Selection(this);
+    this.saver = new UiStateSaver(this);
+    this.composer = new ComposerDraft(this);
+    this.runs = new Runs(this);
+    this.queue = new MessageQueue(this);
+    this.prompts = new Prompts(this);
+    this.references = new References(this);
+    this.actions = new ConversationActions(this);
+    this.panels = new Panels(this);
+    this.events = new ChatEvents(this);
+
+    this.#stops = [
+      window.onPrefersDark(systemPrefersDark => this.set({ systemPrefersDark })),
+      window.onMessage(message => this.#onWindowMessage(message)),
+      desktop.onBackendStateUpdate(update => this.#onBackendStateUpdate(update)),
+      desktop.onAuthNotice(notice => this.#onAuthNotice(notice)),
+    ];
+    void this.refreshBootstrap();
+    this.#stops.push(
+      desktop.onChatEvent(this.events.handleChatEvent),
+      desktop.onApprovalRequest(this.prompts.showApprovalRequest),
+      desktop.onQuestionRequest(this.prompts.showQuestionRequest),
+      desktop.onMenuAction(this.panels.runMenuAction),
+    );
+    // Sends events and prompts, so whoever listens to these has to be there before.
+    desktop.restoreRuns().catch(error => console.warn('[Desktop] Failed to restore runs:', error));
+  }
+
+  dispose() {
+    for (const stop of this.#stops) stop();
+    this.selection.dispose();
+    this.saver.dispose();
+  }
+
+  // ------------------------------------------------------------ what all parts share
+
+  showError(error: unknown, fallback: string) {
+    this.set({ errorText: invokeErrorMessage(error, fallback) });
+  }
+
+  /** Makes it the shown conversation. */
+  showConversation(conversation: Conversation | null) {
+    const { currentConversation, loadingSessionId } = this.get();
+    if (conversation?.id === currentConversation?.id) {
+      this.#setConversation(conversation);
+      return;
+    }
+    // While the next one is on its way, the panel beside the chat stays as it is.
+    if (conversation || !loadingSessionId) {
+      this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
+    }
+    this.set({ composerImages: conversation?.images ?? [], transcriptSelection: null });
+    this.#setConversation(conversation);
+  }
+
+  /** Does nothing when another one is shown. */
+  changeConversation(id: string, change: (conversation: Conversation) => Partial<Conversation>) {
+    const current = this.get().currentConversation;
+    if (current?.id !== id) return;
+    const changes = change(current);
+    const names = Object.keys(changes) as (keyof Conversation)[];
+    if (names.some(name => changes[name] !== current[name]))
+      this.#setConversation({ ...current, ...changes });
+  }
+
+  setRunning(id: string, isRunning: boolean) {
+    this.set({ runningConversations: withMember(this.get().runningConversations, id, isRunning) });
+  }
+
+  changeLiveRows(id: string, change: (rows: TranscriptRow[]) => TranscriptRow[], drawing?: Drawing) {
+    const { liveRows } = this.get();
+    const rows = change(liveRows.get(id) ?? []);
+    this.set({ liveRows: withEntry(liveRows, id, rows.length > 0 ? rows : undefined) }, drawing);
+  }
+
+  /** The name of the folder that a conversation works in, as the user knows it. */
+  workspaceNameOf(id: string): string {
+    const state = this.get();
+    if (state.currentConversation?.id === id) return workspaceName(state);
+    const repository = findRepositoryOfSession(repositoriesOf(state), id);
+    const summary = repository?.sessions.find(session => session.id === id);
+    const folder = lastPathSegment(summary?.workspaceRoot ?? '');
+    if (summary?.workspaceKind === 'worktree') return summary.workspaceName || folder || 'worktree';
+    return repository?.name || folder || 'workspace';
+  }
+
+  // ------------------------------------------------------------ what the main process knows
+
+  /** Runs that end read the list anew as well, but then what the user is being told stays. */
+  readonly refreshBootstrap = async ({ keepsError = false } = {}) => {
+    this.set({ bootstrapping: true, ...(!keepsError && { errorText: '' }) });
+    try {
+      await this.saver.flushUiState();
+      this.takeBootstrap(await this.desktop.bootstrap());
+    } catch (error) {
+      this.showError(error, 'Failed to load desktop state.');
+    } finally {
+      this.set({ bootstrapping: false });
+    }
+  };
+
+  takeBootstrap(bootstrap: DesktopBootstrap) {
+    const appState = this.submissions.applyOverrides(bootstrap);
+    this.set({ appState: shareUnchanged(this.get().appState, appState) });
+  }
+
+  signOut() {
+    const { appState } = this.get();
+    if (appState) this.set({ appState: { ...appState, auth: { signedIn: false } } });
+  }
+
+  #setConversation(conversation: Conversation | null) {
+    if (conversation) {
+      const { id, chat } = conversation;
+      const { activeTurns, committedRows } = this.turns;
+      // The turn's own events keep them while it goes on.
+      if (!activeTurns.has(id) || !committedRows.has(id)) committedRows.set(id, chat);
+    }
+    this.set({ currentConversation: conversation });
+  }
+
+  #onBackendStateUpdate({ backendUrl, auth, backend }: BackendStateUpdate) {
+    const { appState } = this.get();
+    if (!appState || appState.config.backendUrl !== backendUrl) return;
+    // The update lists all models; the page keeps to those that the settings enable.
+    const models = appState.backend.models;
+    this.set({ appState: shareUnchanged(appState, { ...appState, auth, backend: { ...backend, models } }) });
+  }
+
+  #onAuthNotice(notice: string) {
+    const { errorText } = this.get();
+    if (!errorText.includes(notice)) this.set({ errorText: [errorText, notice].filter(Boolean).join(' ') });
+  }
+
+  /** The settings screens and the main process talk in window messages; here the page learns from their answers. */
+  #onWindowMessage(message: unknown) {
+    if (!isObject(message)) return;
+    const { type, requestId, ok, data } = message;
+    const isAnswer = type === 'settings:response' && ok === true;
+    if (!isAnswer && type !== 'settings:remoteRefresh') return;
+    const state = this.get();
+    if (!isObject(data) || !isCurrentModelsReply(requestId, this.selection.settingsRequestId)) return;
+    if (!isPayloadForWorkspace(data, workspaceRoot(state))) return;
+    const chosen = (name: string) =>
+      data.effectiveSettings?.general?.[name] ?? data.globalSettings?.general?.[name];
+    this.preferences.applyAppearance(chosen('chatTheme'), chosen('textSize'));
+    if (state.appState) this.set({ appState: applySettingsToAppState(state.appState, data) });
+  }
+}

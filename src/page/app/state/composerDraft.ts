@@ -1,0 +1,210 @@
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
+import type { ModelValue, QueuedMessage } from '../../chat/types.ts';
+import { withEntry, type Conversation, type RestorablePayload } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+
+/** What stands in a composer. */
+type Draft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references' | 'model' | 'mode'>;
+
+export const EMPTY_DRAFT = {
+  composerDraftText: '',
+  composerDraftReferences: [],
+  images: [],
+  tabs: [],
+} satisfies Partial<Conversation>;
+
+/** The message that the user is writing in the shown conversation, and messages that come back to be written again. */
+export class ComposerDraft {
+  readonly #app: AppStore;
+
+  constructor(app: AppStore) {
+    this.#app = app;
+  }
+
+  // ------------------------------------------------------------ what the composer reports
+  // Each says which conversation it means: the user may have left it meanwhile.
+
+  readonly onDraftChange = (text: string, references: MessageReference[], sessionId: string) => {
+    this.#app.conversations.updateDraftMarker(sessionId, text, this.#app.get().composerImages, references);
+    this.#app.changeConversation(sessionId, () => ({
+      composerDraftText: text,
+      composerDraftReferences: references,
+    }));
+  };
+
+  /** Answers the name that the mention is shown by. */
+  readonly onAddMention = (path: string, sessionId: string): string => {
+    const fullPath = path.replaceAll('\\', '/');
+    const isFolder = fullPath.endsWith('/');
+    const fileName = (fullPath.split('/').findLast(Boolean) ?? '') + (isFolder ? '/' : '');
+    this.#app.changeConversation(sessionId, ({ tabs }) =>
+      tabs.some(tab => tab.fullPath === fullPath) ? {} : { tabs: [...tabs, { fileName, fullPath }] },
+    );
+    return fileName;
+  };
+
+  /** The path tells files of one name apart. */
+  readonly onRemoveMention = (fileName: string, sessionId: string, fullPath?: string) => {
+    const isRemoved = (tab: TabMention) => (fullPath ? tab.fullPath === fullPath : tab.fileName === fileName);
+    this.#app.changeConversation(sessionId, ({ tabs }) => ({ tabs: tabs.filter(tab => !isRemoved(tab)) }));
+  };
+
+  readonly onAddImage = (image: InlineImage, sessionId: string) => {
+    const { composerImages } = this.#app.get();
+    if (composerImages.some(({ data }) => data === image.data)) return;
+    this.setImages(sessionId, [...composerImages, image]);
+  };
+
+  readonly onRemoveImage = (index: number, sessionId: string) => {
+    this.setImages(
+      sessionId,
+      this.#app.get().composerImages.filter((_, position) => position !== index),
+    );
+  };
+
+  setImages(sessionId: string, images: InlineImage[]) {
+    const conversation = this.#app.get().currentConversation;
+    if (conversation?.id !== sessionId) return;
+    this.#app.set({ composerImages: images });
+    const { composerDraftText, composerDraftReferences } = conversation;
+    this.#app.conversations.updateDraftMarker(sessionId, composerDraftText, images, composerDraftReferences);
+  }
+
+  readonly onComposerRestoreHandled = (requestId: string) => {
+    const { composerRestoreRequest: request, currentConversation } = this.#app.get();
+    if (request?.id === requestId && request.sessionId === currentConversation?.id) {
+      this.#app.set({ composerRestoreRequest: null });
+    }
+  };
+
+  readonly onComposerInsertHandled = (requestId: string) => {
+    const { composerInsertRequest: request, currentConversation } = this.#app.get();
+    if (request?.id === requestId && request.sessionId === currentConversation?.id) {
+      this.#app.set({ composerInsertRequest: null });
+    }
+  };
+
+  // ------------------------------------------------------------ what is done to the composer
+
+  /** Puts this into the editor, which doesn't follow the state by itself. */
+  fillEditor(sessionId: string, { text, tabs, references }: Pick<Draft, 'text' | 'tabs' | 'references'>) {
+    this.#app.set({
+      composerRestoreRequest: { id: crypto.randomUUID(), sessionId, text, tabs, references },
+    });
+  }
+
+  insertReference(sessionId: string, reference: MessageReference, text = '') {
+    this.#app.set({ composerInsertRequest: { id: crypto.randomUUID(), sessionId, reference, text } });
+  }
+
+  clear(sessionId: string) {
+    if (this.#app.get().currentConversation?.id === sessionId) this.#app.set({ composerImages: [] });
+    this.#app.changeConversation(sessionId, () => EMPTY_DRAFT);
+  }
+
+  /** Whether the composer of the shown conversation holds exactly this message. */
+  holds(payload: RestorablePayload): boolean {
+    const { currentConversation, composerImages } = this.#app.get();
+    return (
+      currentConversation !== null &&
+      isSameSubmission(this.#draftOf(currentConversation, composerImages), payload)
+    );
+  }
+
+  /**
+   * Gives a message that wasn't sent back to the user: into the composer, or, where something else is being written,
+   * to the front of the queue, which then waits. Answers whether there was a message.
+   */
+  restoreFailedSubmission(id: string, payload: RestorablePayload | undefined): boolean {
+    this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, undefined) });
+    this.#app.queue.pause(id);
+    if (!payload) return false;
+    this.#app.turns.pendingPayloads.delete(id);
+    const { currentConversation } = this.#app.get();
+    if (currentConversation?.id === id) this.#giveBack(currentConversation, payload);
+    else void this.#giveBackInBackground(id, payload);
+    return true;
+  }
+
+  async #giveBackInBackground(id: string, payload: RestorablePayload) {
+    try {
+      await this.#app.saver.flushUiState();
+      const stored = await this.#app.desktop.loadSession(id);
+      const { currentConversation } = this.#app.get();
+      const conversation =
+        currentConversation?.id === id ? currentConversation : (stored as unknown as Conversation | null);
+      if (conversation) this.#giveBack(conversation, payload);
+    } catch (error) {
+      console.warn('[Desktop] Failed to inspect draft recovery:', error);
+    }
+  }
+
+  #giveBack(conversation: Conversation, payload: RestorablePayload) {
+    const { id } = conversation;
+    const { currentConversation, composerImages } = this.#app.get();
+    const isShown = currentConversation?.id === id;
+    const draft = this.#draftOf(conversation, isShown ? composerImages : conversation.images);
+    if (!canRestoreIntoDraft(draft, payload)) {
+      this.#app.queue.putFirst(conversation, payload);
+      return;
+    }
+    const { text, images, tabs, references, model, mode } = payload;
+    const fields = {
+      composerDraftText: text,
+      composerDraftReferences: references,
+      images,
+      tabs,
+      model,
+      mode,
+    };
+    if (isShown) {
+      this.#app.set({ composerImages: images });
+      this.fillEditor(id, payload);
+      this.#app.changeConversation(id, () => fields);
+    }
+    this.#app.saver
+      .saveUiState({ sessionId: id, patch: fields })
+      .catch(error => console.warn('[Desktop] Failed to restore draft:', error));
+  }
+
+  #draftOf(conversation: Conversation, images: InlineImage[]): Draft {
+    const { composerDraftText, composerDraftReferences, tabs } = conversation;
+    const { model, mode } = this.#app.preferences.modelModeMemory.get(conversation.id) ?? conversation;
+    return { text: composerDraftText, images, tabs, references: composerDraftReferences, model, mode };
+  }
+}
+
+/** A message as it waits to be sent. */
+export function makeQueuedMessage(
+  message: Pick<QueuedMessage, 'text' | 'images' | 'tabs' | 'references' | 'agent'> & {
+    id?: string;
+    model: ModelValue;
+  },
+): QueuedMessage {
+  const now = Date.now();
+  return {
+    id: crypto.randomUUID(),
+    ...message,
+    submittedAt: new Date(now).toISOString(),
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+function canRestoreIntoDraft(draft: Draft, payload: RestorablePayload) {
+  const isFree =
+    draft.text.trim() === '' &&
+    draft.images.length === 0 &&
+    draft.references.length === 0 &&
+    (draft.tabs.length === 0 || isSameData(draft.tabs, payload.tabs));
+  return isFree || isSameSubmission(draft, payload);
+}
+
+function isSameSubmission(draft: Draft, payload: RestorablePayload) {
+  return (['text', 'model', 'mode', 'images', 'tabs', 'references'] as const).every(name =>
+    isSameData(draft[name], payload[name]),
+  );
+}
+
+const isSameData = (left: unknown, right: unknown) =>
+  left === right || JSON.stringify(left) === JSON.stringify(right);

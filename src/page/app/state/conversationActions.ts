@@ -1,0 +1,250 @@
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { CreateSessionInput } from '../../../protocol/desktopApi.ts';
+import type { DesktopSession } from '../../../protocol/conversation.ts';
+import { isUntouchedBlankSummary, NEW_CHAT_TITLE } from '../../../protocol/sessionSummaries.ts';
+import { isUserMessageAfterSummary } from '../../chat/rows/canonicalMessages.ts';
+import { userIndexFromRowId } from '../../chat/rows/rowIds.ts';
+import { withEntry } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import type { SessionTarget } from './conversationList.ts';
+import { findRepositoryOfSession, isCurrentRunning, selectedRepository } from './selectors.ts';
+
+/** Makes conversations, copies them and takes them away. */
+export class ConversationActions {
+  readonly #app: AppStore;
+
+  constructor(app: AppStore) {
+    this.#app = app;
+  }
+
+  // ------------------------------------------------------------ new ones
+
+  /** Opens a new conversation, or the one that is still as good as new. */
+  readonly createConversation = async (repository?: RepositoryGroup | null) => {
+    this.#app.set({ pluginsOpen: false, newWorktreeChoice: null });
+    if (!repository) {
+      await this.#app.selection.addRepository();
+      return;
+    }
+    const blank = findUntouchedBlank(repository, repository.workspaceRoot);
+    if (blank) {
+      this.#app.selection.select(repository.id, blank.id);
+      return;
+    }
+    try {
+      await this.#app.saver.flushUiState();
+      const session = await this.#app.desktop.createSession(
+        this.#newSession({ workspaceRoot: repository.workspaceRoot }),
+      );
+      await this.#app.refreshBootstrap();
+      this.#app.selection.select(repository.id, session.id);
+    } catch (error) {
+      this.#app.showError(error, 'Failed to create conversation.');
+    }
+  };
+
+  /** Rejects when it failed; the list of worktrees shows why. */
+  readonly openWorktreeConversation = async (workspaceRoot: string, workspaceName: string) => {
+    const repository = selectedRepository(this.#app.get());
+    if (!repository) throw new Error('Select a project before opening a worktree.');
+    this.#app.set({ newWorktreeChoice: null });
+    const blank = findUntouchedBlank(repository, workspaceRoot);
+    if (blank) {
+      await this.#openBlank(repository, blank.id);
+      return;
+    }
+    await this.#app.saver.flushUiState();
+    const session = await this.#app.desktop.createSession(
+      this.#newSession({ workspaceRoot, projectRoot: repository.workspaceRoot, workspaceName }),
+    );
+    const bootstrap = await this.#app.desktop.bootstrap();
+    const owner = findRepositoryOfSession(bootstrap.repositories, session.id);
+    if (!owner) {
+      throw new Error(
+        'The worktree was opened, but its conversation could not be found. Refresh the project list.',
+      );
+    }
+    this.#app.takeBootstrap(bootstrap);
+    this.#app.selection.openSession(owner.id, session);
+  };
+
+  async #openBlank(repository: RepositoryGroup, id: string) {
+    const { currentConversation, loadingSessionId } = this.#app.get();
+    if (currentConversation?.id === id) {
+      this.#app.selection.select(repository.id, id);
+      return;
+    }
+    this.#app.set({ loadingSessionId: id });
+    try {
+      await this.#app.saver.flushUiState();
+      const session = await this.#app.desktop.loadSession(id);
+      if (!session) throw new Error('The worktree conversation could not be loaded.');
+      this.#app.selection.openSession(repository.id, session);
+    } catch (error) {
+      this.#app.set({ loadingSessionId });
+      throw error;
+    }
+  }
+
+  #newSession(place: CreateSessionInput): CreateSessionInput {
+    const { preferredModel, appState } = this.#app.get();
+    return {
+      ...place,
+      title: NEW_CHAT_TITLE,
+      ...(preferredModel && { model: preferredModel }),
+      mode: appState?.config.defaultMode,
+    };
+  }
+
+  // ------------------------------------------------------------ forks
+
+  /** Copies the whole conversation. */
+  readonly forkConversationFromSidebar = async ({ repository, session: { id } }: SessionTarget) => {
+    const { runningConversations, currentConversation } = this.#app.get();
+    if (runningConversations.has(id)) return;
+    this.#app.set({ newWorktreeChoice: null, errorText: '' });
+    try {
+      await this.#app.saver.flushUiState();
+      const source =
+        currentConversation?.id === id ? currentConversation : await this.#app.desktop.loadSession(id);
+      if (!source) throw new Error('Conversation could not be loaded.');
+      const index = source.messages.findLastIndex(({ role }) => role === 'user');
+      if (index === -1) throw new Error('There is no user message to fork from.');
+      await this.#fork(repository.id, id, index);
+    } catch (error) {
+      this.#app.showError(error, 'Failed to fork conversation.');
+    }
+  };
+
+  /** Copies the conversation up to the reply to this message. */
+  readonly forkFromMessage = async (rowId: string) => {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    const repository = selectedRepository(state);
+    if (!conversation || !repository || isCurrentRunning(state)) return;
+    const index = userIndexFromRowId(rowId, conversation.id);
+    if (!isUserMessageAfterSummary(conversation.messages, index)) return;
+    try {
+      await this.#app.saver.flushUiState(true);
+      await this.#fork(repository.id, conversation.id, index);
+    } catch (error) {
+      this.#app.showError(error, 'Failed to fork conversation.');
+    }
+  };
+
+  readonly dismissForkBanner = () => {
+    const { forkBanners, currentConversation } = this.#app.get();
+    if (currentConversation) {
+      this.#app.set({ forkBanners: withEntry(forkBanners, currentConversation.id, undefined) });
+    }
+  };
+
+  async #fork(repositoryId: string, sourceSessionId: string, uptoMessageIndex: number) {
+    const fork: DesktopSession = await this.#app.desktop.forkSession({ sourceSessionId, uptoMessageIndex });
+    this.#app.set({ forkBanners: withEntry(this.#app.get().forkBanners, fork.id, null) });
+    await this.#app.refreshBootstrap();
+    this.#app.selection.select(repositoryId, fork.id);
+  }
+
+  // ------------------------------------------------------------ taking away
+
+  /** Rejects when it failed, so that the question stays open. */
+  readonly deleteConversation = async ({ session: { id } }: SessionTarget) => {
+    const { activeTurns, pendingStarts, committedRows } = this.#app.turns;
+    if (this.#app.get().runningConversations.has(id) || pendingStarts.has(id) || activeTurns.has(id)) return;
+    this.#app.set({ errorText: '' });
+    try {
+      await this.#app.saver.flushUiState();
+      await this.#app.desktop.deleteSession(id);
+    } catch (error) {
+      this.#app.showError(error, 'Failed to delete conversation.');
+      throw error;
+    }
+    this.#app.submissions.forgetConversation(id);
+    committedRows.delete(id);
+    if (this.#app.get().currentConversation?.id === id) this.#app.showConversation(null);
+    if (this.#app.get().selectedConversationId === id) this.#app.selection.reselectAfterRemoval([id]);
+    this.#app.conversations.changeRepositories(repository =>
+      repository.sessions.some(session => session.id === id)
+        ? { ...repository, sessions: repository.sessions.filter(session => session.id !== id) }
+        : repository,
+    );
+  };
+
+  /** Archives or restores all conversations of a project; those without messages aren't worth archiving. */
+  readonly setRepositoryArchived = async ({ sessions }: RepositoryGroup, archived: boolean) => {
+    const { runningConversations } = this.#app.get();
+    const targets = sessions.filter(
+      session => session.archived !== archived && !(archived && session.messageCount === 0),
+    );
+    if (targets.length === 0 || (archived && targets.some(({ id }) => runningConversations.has(id)))) return;
+    await this.#app.saver.flushUiState();
+    const ids = targets.map(({ id }) => id);
+    for (const id of ids) this.#app.conversations.patchConversationSummary(id, { archived });
+    this.#app.set({ errorText: '' });
+    const results = await Promise.allSettled(
+      ids.map(id => this.#app.saver.saveUiState({ sessionId: id, patch: { archived } })),
+    );
+    const failed = results.find(result => result.status === 'rejected');
+    if (!failed) {
+      if (archived && ids.includes(this.#app.get().selectedConversationId)) {
+        this.#app.selection.reselectAfterRemoval(ids);
+      }
+      return;
+    }
+    // Some may be stored and others not; the main process knows.
+    await this.#app.refreshBootstrap();
+    const { currentConversation } = this.#app.get();
+    if (currentConversation && ids.includes(currentConversation.id)) {
+      const stored = await this.#app.desktop.loadSession(currentConversation.id).catch(() => null);
+      if (stored) this.#app.changeConversation(stored.id, () => ({ archived: stored.archived }));
+    }
+    this.#app.showError(
+      failed.reason,
+      archived ? 'Failed to archive conversations.' : 'Failed to restore conversations.',
+    );
+  };
+
+  /** Takes a project out of the sidebar; its conversations stay stored. Rejects when it failed. */
+  readonly removeRepositoryFromSidebar = async (repository: RepositoryGroup) => {
+    const { id } = repository;
+    const isRunning = () =>
+      repository.sessions.some(session => this.#app.get().runningConversations.has(session.id));
+    if (isRunning()) return;
+    this.#app.set({ errorText: '' });
+    try {
+      await this.#app.saver.flushUiState();
+      await this.#app.desktop.removeRepository(id);
+    } catch (error) {
+      this.#app.showError(error, 'Failed to remove repository.');
+      throw error;
+    }
+    const ids = repository.sessions.map(session => session.id);
+    const { currentConversation, selectedRepositoryId, selectedConversationId } = this.#app.get();
+    if (currentConversation && ids.includes(currentConversation.id)) this.#app.showConversation(null);
+    if (selectedRepositoryId === id || ids.includes(selectedConversationId)) {
+      this.#app.selection.reselectAfterRemoval(ids, [id]);
+    }
+    this.#app.conversations.changeRepositories(group => (group.id === id ? null : group));
+    const expanded = [...this.#app.get().expandedRepositoryIds].filter(expandedId => expandedId !== id);
+    this.#app.set({ expandedRepositoryIds: new Set(expanded) });
+  };
+}
+
+function findUntouchedBlank({ sessions }: RepositoryGroup, workspaceRoot: string) {
+  return sessions.find(
+    session =>
+      !session.archived &&
+      isUntouchedBlankSummary(session) &&
+      isSameWorkspacePath(session.workspaceRoot, workspaceRoot),
+  );
+}
+
+/** Windows names one folder in several ways. */
+export function isSameWorkspacePath(left: string, right: string): boolean {
+  const normalized = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '').normalize('NFC');
+  const leftPath = normalized(left);
+  const rightPath = normalized(right);
+  if (!/^([a-z]:\/|\/\/)/i.test(leftPath)) return leftPath === rightPath;
+  return leftPath.toLowerCase() === rightPath.toLowerCase();
+}

@@ -1,0 +1,184 @@
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import type { InlineImage, MessageReference } from '../../../protocol/messages.ts';
+import {
+  isNeverSubmittedSummary,
+  previewOf,
+  sortSessionSummaries,
+} from '../../../protocol/sessionSummaries.ts';
+import type { AppStore } from './appStore.ts';
+import { repositoriesOf, selectedConversation } from './selectors.ts';
+
+/** What the user points at in the sidebar. */
+export interface SessionTarget {
+  repository: RepositoryGroup;
+  session: DesktopSessionSummary;
+}
+
+type Flags = Partial<Pick<DesktopSessionSummary, 'pinned' | 'archived' | 'unread'>>;
+
+/** The conversations as the sidebar lists them, with what can be done to one without opening it. */
+export class ConversationList {
+  readonly #app: AppStore;
+
+  constructor(app: AppStore) {
+    this.#app = app;
+  }
+
+  findSessionSummary(id: string): DesktopSessionSummary | undefined {
+    for (const { sessions } of repositoriesOf(this.#app.get())) {
+      const summary = sessions.find(session => session.id === id);
+      if (summary) return summary;
+    }
+    return undefined;
+  }
+
+  /** Changes the conversation wherever the page shows it, and puts it where it now belongs in its list. */
+  patchConversationSummary(id: string, fields: Partial<DesktopSessionSummary>) {
+    // The last three are told of the sidebar's entry alone.
+    const { messageCount, draft, draftPreview, ...shared } = fields;
+    this.#app.changeConversation(id, () => shared);
+    this.changeRepositories(repository => {
+      const index = repository.sessions.findIndex(session => session.id === id);
+      const summary = repository.sessions[index];
+      if (!summary || isUnchangedBy(summary, fields)) return repository;
+      const sessions = repository.sessions.with(index, { ...summary, ...fields });
+      return { ...repository, sessions: sortSessionSummaries(sessions) };
+    });
+  }
+
+  /** Without an answer, the repository leaves the sidebar. */
+  changeRepositories(change: (repository: RepositoryGroup) => RepositoryGroup | null) {
+    const { appState } = this.#app.get();
+    if (!appState) return;
+    const repositories = appState.repositories.flatMap(repository => change(repository) ?? []);
+    const isSame =
+      repositories.length === appState.repositories.length &&
+      repositories.every((repository, index) => repository === appState.repositories[index]);
+    if (!isSame) this.#app.set({ appState: { ...appState, repositories } });
+  }
+
+  /** Marks a conversation without messages as a draft as long as something stands in its composer. */
+  updateDraftMarker(id: string, text: string, images: InlineImage[], references: MessageReference[]) {
+    const conversation = this.#app.get().currentConversation;
+    if (conversation?.id !== id) return;
+    const summary = this.findSessionSummary(id);
+    const isNew = isNeverSubmittedSummary({
+      title: summary?.title ?? conversation.title,
+      messageCount: summary?.messageCount ?? conversation.messages.length,
+      lastSubmittedAt: summary?.lastSubmittedAt ?? conversation.lastSubmittedAt,
+    });
+    if (!isNew) return;
+    const isDraft = text.trim() !== '' || images.length > 0 || references.length > 0;
+    this.patchConversationSummary(id, {
+      draft: isDraft || undefined,
+      draftPreview: (isDraft && previewOf(text)) || undefined,
+    });
+  }
+
+  // ------------------------------------------------------------ flags
+
+  readonly setSessionPinned = (target: SessionTarget, pinned: boolean) =>
+    this.setConversationFlags(target, { pinned });
+
+  readonly setSessionUnread = (target: SessionTarget, unread: boolean) =>
+    this.setConversationFlags(target, { unread });
+
+  /** Whether they are stored; otherwise the conversation has its old ones again. */
+  readonly setConversationFlags = async ({ session }: SessionTarget, flags: Flags): Promise<boolean> => {
+    const { id } = session;
+    await this.#app.saver.flushUiState();
+    const { pinned, archived, unread } = this.findSessionSummary(id) ?? session;
+    this.patchConversationSummary(id, flags);
+    try {
+      await this.#app.saver.saveUiState({ sessionId: id, patch: flags });
+      return true;
+    } catch (error) {
+      this.patchConversationSummary(id, { pinned, archived, unread });
+      this.#app.showError(error, 'Failed to update conversation.');
+      return false;
+    }
+  };
+
+  readonly archiveConversation = async (target: SessionTarget, archived: boolean) => {
+    const { id } = target.session;
+    if (this.#app.get().runningConversations.has(id)) return;
+    const isDone = await this.setConversationFlags(target, { archived });
+    if (isDone && archived && this.#app.get().selectedConversationId === id) {
+      this.#app.selection.reselectAfterRemoval([id]);
+    }
+  };
+
+  readonly markAllRead = async () => {
+    const isUnread = ({ unread, archived }: DesktopSessionSummary) => unread && !archived;
+    const unread = repositoriesOf(this.#app.get()).flatMap(({ sessions }) => sessions.filter(isUnread));
+    if (unread.length === 0) return;
+    await this.#app.saver.flushUiState();
+    this.#app.set({ errorText: '' });
+    const ids = new Set(unread.map(({ id }) => id));
+    this.changeRepositories(repository => {
+      if (!repository.sessions.some(({ id }) => ids.has(id))) return repository;
+      const sessions = repository.sessions.map(session =>
+        ids.has(session.id) ? { ...session, unread: false } : session,
+      );
+      return { ...repository, sessions };
+    });
+    for (const id of ids) this.#app.changeConversation(id, () => ({ unread: false }));
+    const saves = [...ids].map(id =>
+      this.#app.saver.saveUiState({ sessionId: id, patch: { unread: false } }),
+    );
+    const failed = (await Promise.allSettled(saves)).find(({ status }) => status === 'rejected');
+    if (!failed) return;
+    await this.#app.refreshBootstrap();
+    this.#app.showError((failed as PromiseRejectedResult).reason, 'Failed to mark conversations as read.');
+  };
+
+  markUnread(id: string) {
+    this.patchConversationSummary(id, { unread: true });
+    this.#app.saver.saveUiState({ sessionId: id, patch: { unread: true } }).catch(error => {
+      console.warn('[Desktop] Failed to mark a conversation unread:', error);
+    });
+  }
+
+  isBackgroundConversation(id: string): boolean {
+    return id !== selectedConversation(this.#app.get())?.id;
+  }
+
+  // ------------------------------------------------------------ names and folders
+
+  /** Rejects when it failed, so that the user can try again where they have typed. */
+  readonly renameConversation = async ({ session }: SessionTarget, title: string) => {
+    this.#app.set({ errorText: '' });
+    try {
+      await this.#app.saver.flushUiState();
+      const renamed = await this.#app.desktop.renameSession({ sessionId: session.id, title });
+      this.#app.submissions.titleOverrides.set(session.id, renamed.title);
+      this.patchConversationSummary(session.id, { title: renamed.title, updatedAt: renamed.updatedAt });
+    } catch (error) {
+      this.#app.showError(error, 'Failed to rename conversation.');
+      throw error;
+    }
+  };
+
+  readonly revealRepository = async ({ workspaceRoot }: RepositoryGroup) => {
+    const fallback = 'Failed to reveal repository.';
+    try {
+      const opened = await this.#app.desktop.openPath({ workspaceRoot });
+      if (!opened.ok) this.#app.set({ errorText: opened.error || fallback });
+    } catch (error) {
+      this.#app.showError(error, fallback);
+    }
+  };
+
+  readonly copyRepositoryPath = async ({ workspaceRoot }: RepositoryGroup) => {
+    try {
+      await this.#app.window.copyText(workspaceRoot);
+    } catch (error) {
+      this.#app.showError(error, 'Failed to copy repository path.');
+    }
+  };
+}
+
+function isUnchangedBy<Values extends object>(values: Values, fields: Partial<Values>) {
+  return (Object.keys(fields) as (keyof Values)[]).every(name => values[name] === fields[name]);
+}

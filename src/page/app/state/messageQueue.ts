@@ -1,0 +1,150 @@
+import { normalizeMode } from '../../../protocol/conversation.ts';
+import type { QueuedMessage } from '../../chat/types.ts';
+import type { Conversation, RestorablePayload } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import { makeQueuedMessage } from './composerDraft.ts';
+import { isCurrentRunning } from './selectors.ts';
+
+/** The messages that wait for the running reply to end. Each end of a run sends the next one. */
+export class MessageQueue {
+  readonly #app: AppStore;
+  /** Conversations in which a message couldn't be sent. The next one isn't tried before the user has done something. */
+  readonly #paused = new Set<string>();
+
+  constructor(app: AppStore) {
+    this.#app = app;
+    app.react(
+      state => [state.appState?.auth.signedIn],
+      () => this.#paused.clear(),
+    );
+    app.react(
+      state => [
+        state.currentConversation?.id,
+        state.currentConversation?.messageQueue,
+        state.appState?.auth.signedIn,
+        isCurrentRunning(state),
+        state.queueSendNowPendingId,
+      ],
+      () => this.#sendNext(),
+    );
+  }
+
+  pause(id: string) {
+    this.#paused.add(id);
+  }
+
+  resume(id: string) {
+    this.#paused.delete(id);
+    this.#sendNext();
+  }
+
+  add(id: string, message: QueuedMessage) {
+    this.#paused.delete(id);
+    this.#app.changeConversation(id, ({ messageQueue }) => ({ messageQueue: [...messageQueue, message] }));
+  }
+
+  /** A message that came back and found no room in the composer. */
+  putFirst(conversation: Conversation, payload: RestorablePayload) {
+    const { id } = conversation;
+    const { replaceFromMessageIndex, mode, ...message } = payload;
+    const queued = makeQueuedMessage({ ...message, agent: mode });
+    queued.submittedAt = this.#app.submissions.recordSubmission(conversation, queued, {
+      trackValidation: false,
+      persistImmediately: true,
+    });
+    const messageQueue = [queued, ...conversation.messageQueue.filter(other => other.id !== queued.id)];
+    this.#app.changeConversation(id, () => ({ messageQueue }));
+    this.#app.saver
+      .saveUiState({ sessionId: id, patch: { messageQueue } })
+      .catch(error => console.warn('[Desktop] Failed to restore draft:', error));
+  }
+
+  /** Moves it into the composer; false when that isn't free. */
+  readonly editQueuedMessage = (message: QueuedMessage): boolean => {
+    const { currentConversation: conversation, composerImages, queueSendNowPendingId } = this.#app.get();
+    if (!conversation) return false;
+    if (conversation.composerDraftText.trim() || composerImages.length > 0) {
+      this.#app.set({ errorText: 'Finish or clear the current draft first.' });
+      return false;
+    }
+    const { id } = conversation;
+    const model = message.model || conversation.model;
+    const mode = normalizeMode(message.agent ?? conversation.mode);
+    const isOtherModel = model !== conversation.model;
+    this.#app.set({
+      composerImages: message.images,
+      queueSendNowPendingId: queueSendNowPendingId === message.id ? '' : queueSendNowPendingId,
+    });
+    const tabs = message.tabs ?? conversation.tabs;
+    this.#app.composer.fillEditor(id, { ...message, tabs });
+    this.#app.preferences.mergeModelMode(id, { model, mode });
+    if (isOtherModel) {
+      this.#app.preferences.forgetContextUsage(id);
+      this.#app.saver
+        .saveUiState({ sessionId: id, patch: { model, mode, contextUsage: null } })
+        .catch(error => this.#app.showError(error, 'Failed to restore the queued model.'));
+    }
+    this.#paused.delete(id);
+    this.#app.changeConversation(id, ({ messageQueue }) => ({
+      model,
+      mode,
+      tabs,
+      images: message.images,
+      composerDraftText: message.text,
+      composerDraftReferences: message.references,
+      ...(isOtherModel && { contextUsage: null }),
+      messageQueue: messageQueue.filter(queued => queued.id !== message.id),
+    }));
+    return true;
+  };
+
+  readonly removeQueuedMessage = (messageId: string) => {
+    const { queueSendNowPendingId } = this.#app.get();
+    if (queueSendNowPendingId === messageId) this.#app.set({ queueSendNowPendingId: '' });
+    this.#edit(queue => queue.filter(({ id }) => id !== messageId));
+  };
+
+  readonly reorderQueuedMessage = (from: number, to: number) => {
+    this.#edit(queue => {
+      if (!(from in queue) || !(to in queue) || from === to) return queue;
+      const others = queue.toSpliced(from, 1);
+      return others.toSpliced(to, 0, queue[from]);
+    });
+  };
+
+  readonly sendQueuedMessageNow = (messageId: string) => {
+    const { currentConversation: conversation } = this.#app.get();
+    const message = conversation?.messageQueue.find(({ id }) => id === messageId);
+    if (!conversation || !message) return;
+    if (isCurrentRunning(this.#app.get())) {
+      this.#app.set({ queueSendNowPendingId: messageId });
+      this.#app.runs.stopRun();
+      this.resume(conversation.id);
+    } else {
+      this.#paused.delete(conversation.id);
+      this.#send(conversation, message);
+    }
+  };
+
+  #edit(change: (queue: QueuedMessage[]) => QueuedMessage[]) {
+    const id = this.#app.get().currentConversation?.id;
+    if (!id) return;
+    this.#app.changeConversation(id, ({ messageQueue }) => ({ messageQueue: change(messageQueue) }));
+    this.resume(id);
+  }
+
+  #sendNext() {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    if (!conversation || isCurrentRunning(state) || this.#paused.has(conversation.id)) return;
+    const { messageQueue } = conversation;
+    const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
+    if (next) this.#send(conversation, next);
+  }
+
+  #send(conversation: Conversation, message: QueuedMessage) {
+    // It was recorded when it joined the queue. What the user is writing meanwhile stays.
+    const options = { recordSubmission: false, clearComposer: false };
+    if (!this.#app.runs.startRun(conversation, message, options)) this.pause(conversation.id);
+  }
+}

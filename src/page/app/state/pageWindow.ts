@@ -1,0 +1,73 @@
+import { flushSync } from 'react-dom';
+import type { Off } from '../../../protocol/off.ts';
+import type { ChatTheme, TextSize } from './appState.ts';
+import type { Drawer } from './store.ts';
+
+/** What the application's state needs of the browser window, so that tests can do without one. */
+export interface PageWindow extends Drawer {
+  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  prefersDark(): boolean;
+  onPrefersDark(fn: (dark: boolean) => void): Off;
+  /** Messages that the window has sent to itself; nobody else's are heard. */
+  onMessage(fn: (data: unknown) => void): Off;
+  /** The user turns to another window. */
+  onBlur(fn: () => void): Off;
+  /** The page ends. Only what is sent before `fn` returns still arrives. */
+  onPageHide(fn: () => void): Off;
+  showTheme(theme: ChatTheme): void;
+  showTextSize(size: TextSize): void;
+  copyText(text: string): Promise<void>;
+}
+
+/** Long enough for the browser to take its picture of the page; then drawing goes on without an animation. */
+const ANIMATION_START_LIMIT = 250;
+
+export const browserWindow: PageWindow = {
+  get storage() {
+    return localStorage;
+  },
+  prefersDark: () => darkScheme().matches,
+  onPrefersDark: fn => listen(darkScheme(), 'change', event => fn((event as MediaQueryListEvent).matches)),
+  onMessage: fn =>
+    listen(window, 'message', event => {
+      // A page shown in a frame can post messages here too, and some messages approve tool calls.
+      if ((event as MessageEvent).source === window) fn((event as MessageEvent).data);
+    }),
+  onBlur: fn => listen(window, 'blur', fn),
+  onPageHide: fn => listen(window, 'pagehide', fn),
+  nextFrame: draw => requestAnimationFrame(draw),
+  animate(draw) {
+    if (!document.startViewTransition || matchMedia('(prefers-reduced-motion: reduce)').matches) {
+      draw();
+      return;
+    }
+    let isDrawn = false;
+    const drawOnce = () => {
+      if (isDrawn) return;
+      isDrawn = true;
+      clearTimeout(limit);
+      flushSync(draw);
+    };
+    const limit = setTimeout(drawOnce, ANIMATION_START_LIMIT);
+    const transition = document.startViewTransition(drawOnce);
+    // It is skipped when the page is hidden or another one begins; the change is drawn all the same.
+    transition.ready.catch(() => {});
+    transition.finished.catch(() => {});
+  },
+  showTheme(theme) {
+    if (theme === 'slate') delete document.body.dataset.chatTheme;
+    else document.body.dataset.chatTheme = theme;
+  },
+  showTextSize(size) {
+    if (size === 'medium') delete document.documentElement.dataset.textSize;
+    else document.documentElement.dataset.textSize = size;
+  },
+  copyText: text => navigator.clipboard.writeText(text),
+};
+
+const darkScheme = () => matchMedia('(prefers-color-scheme: dark)');
+
+function listen(target: EventTarget, type: string, listener: (event: Event) => void): Off {
+  target.addEventListener(type, listener);
+  return () => target.removeEventListener(type, listener);
+}

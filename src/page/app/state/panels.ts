@@ -1,0 +1,78 @@
+import type { MenuAction } from '../../../protocol/paneShortcuts.ts';
+import { parsePluginCommand, type PluginPageRequest } from '../../plugins/pluginCommands.ts';
+import type { Conversation } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import { selectedRepository } from './selectors.ts';
+
+/** Settings, the plugins page and remote control: what opens beside or in place of the conversation. */
+export class Panels {
+  readonly #app: AppStore;
+
+  constructor(app: AppStore) {
+    this.#app = app;
+  }
+
+  readonly runMenuAction = (action: MenuAction) => {
+    if (action === 'settings') this.openSettings();
+    else if (action === 'newChat')
+      void this.#app.actions.createConversation(selectedRepository(this.#app.get()));
+    else if (action === 'openFolder') void this.#app.selection.addRepository();
+  };
+
+  /** Without a tab, the settings open as they were. */
+  readonly openSettings = (tab?: string) => {
+    const { settingsTabRequest } = this.#app.get();
+    this.#app.set({
+      settingsMounted: true,
+      settingsOpen: true,
+      ...(tab && { settingsTabRequest: { tab, nonce: (settingsTabRequest?.nonce ?? 0) + 1 } }),
+    });
+  };
+
+  readonly openPluginsPage = (request: PluginPageRequest | null = null) => {
+    this.#app.selection.keepReadingPosition();
+    this.#app.set({ rightMaximized: false, pluginsRequest: request, pluginsOpen: true });
+  };
+
+  /** What a command of the composer does. Answers the text that goes back into the composer. */
+  readonly runComposerAction = (actionId: string, text: string, sessionId: string): string | undefined => {
+    const conversation = this.#app.get().currentConversation;
+    if (conversation?.id !== sessionId) return undefined;
+    if (actionId === 'plugins') {
+      const request = parsePluginCommand(text);
+      this.openPluginsPage(request);
+      return 'rest' in request ? request.rest : undefined;
+    }
+    if (actionId === 'remote') void this.openRemoteControl(conversation);
+    if (actionId === 'summarize') void this.#app.runs.summarizeConversation();
+    return undefined;
+  };
+
+  /** Shows the link when remote control is on, and asks whether to turn it on when it isn't. */
+  readonly openRemoteControl = async ({ id, title }: Pick<Conversation, 'id' | 'title'>) => {
+    try {
+      if (await this.#app.desktop.remoteControl(id, 'state')) this.#showOverview();
+      else this.#app.set({ remoteControlPrompt: { id, title } });
+    } catch (error) {
+      this.#app.showError(error, 'Could not open remote control.');
+    }
+  };
+
+  readonly enableRemoteControl = async () => {
+    const { remoteControlPrompt: prompt } = this.#app.get();
+    if (!prompt || prompt.pending) return;
+    this.#app.set({ remoteControlPrompt: { ...prompt, pending: true } });
+    try {
+      await this.#app.desktop.remoteControl(prompt.id, 'enable');
+      this.#showOverview();
+    } catch (error) {
+      this.#app.showError(error, 'Could not enable remote control.');
+    }
+    this.#app.set({ remoteControlPrompt: null });
+  };
+
+  #showOverview() {
+    this.#app.set({ overviewWanted: true });
+    this.#app.view.showOverview();
+  }
+}

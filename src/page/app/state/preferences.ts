@@ -1,0 +1,193 @@
+import type { ChatMode } from '../../../protocol/conversation.ts';
+import { normalizeMode } from '../../../protocol/conversation.ts';
+import { getBaseModelValue } from '../../../protocol/modelValues.ts';
+import { isObject } from '../../../protocol/values.ts';
+import type { ModelValue } from '../../chat/types.ts';
+import type { AppShellState, Conversation, TextSize, ThemePreference } from './appState.ts';
+import { withEntry } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import type { PageWindow } from './pageWindow.ts';
+import { effectiveTheme } from './selectors.ts';
+
+export interface ModelMode {
+  model: ModelValue;
+  mode: ChatMode;
+}
+
+interface StoredField<Value> {
+  key: string;
+  read(stored: string | null): Value;
+  /** Null when nothing is to be stored. */
+  write(value: Value): string | null;
+}
+
+const storedText = (key: string): StoredField<string> => ({
+  key,
+  read: stored => stored ?? '',
+  write: text => text || null,
+});
+
+/** The part of the state that the browser keeps from one start to the next. */
+const STORED_FIELDS = {
+  selectedRepositoryId: storedText('orvanteel.selectedRepoId'),
+  selectedConversationId: storedText('orvanteel.selectedSessionId'),
+  expandedRepositoryIds: {
+    key: 'orvanteel.expandedRepoIds',
+    read: stored => new Set(itemsOf(stored).filter(isFilledText)),
+    write: ids => JSON.stringify([...ids]),
+  },
+  preferredModel: storedText('orvanteel.preferredModel'),
+  modelConfigsByBase: {
+    key: 'orvanteel.modelConfigsByBase',
+    read: stored => {
+      const value = parsed(stored);
+      const entries = Object.entries(isObject(value) ? value : {});
+      return Object.fromEntries(entries.filter(([base, model]) => isFilledText(base) && isFilledText(model)));
+    },
+    write: configs => JSON.stringify(configs),
+  },
+  overviewWanted: {
+    key: 'orvanteel.overviewVisible',
+    read: stored => stored === 'true',
+    write: String,
+  },
+  themePreference: { key: 'orvanteel.theme', read: themeOf, write: String },
+  textSize: { key: 'orvanteel.textSize', read: textSizeOf, write: String },
+} satisfies { [Field in keyof AppShellState]?: StoredField<AppShellState[Field]> };
+
+type StoredFieldName = keyof typeof STORED_FIELDS;
+
+const storedFields = Object.entries(STORED_FIELDS) as [StoredFieldName, StoredField<any>][];
+
+export function readStoredState(storage: PageWindow['storage']): Pick<AppShellState, StoredFieldName> {
+  const fields = storedFields.map(([name, { key, read }]) => [name, read(storage.getItem(key))]);
+  return Object.fromEntries(fields);
+}
+
+/** What the user has chosen for all conversations, and the model and mode of each. */
+export class Preferences {
+  readonly #app: AppStore;
+  /** What was last chosen, or loaded, of every conversation. */
+  readonly modelModeMemory = new Map<string, ModelMode>();
+
+  constructor(app: AppStore) {
+    this.#app = app;
+    for (const [name, { key, write }] of storedFields) {
+      app.react(
+        state => [state[name]],
+        () => store(app.window.storage, key, write(app.get()[name])),
+      );
+    }
+    app.react(
+      state => [effectiveTheme(state)],
+      () => app.window.showTheme(effectiveTheme(app.get())),
+    );
+    app.react(
+      state => [state.textSize],
+      () => app.window.showTextSize(app.get().textSize),
+    );
+  }
+
+  /** The settings screens' own choices; what is none leaves things as they are. */
+  applyAppearance(theme: unknown, textSize: unknown) {
+    const change: Partial<AppShellState> = {};
+    if (theme === 'editor' || theme === themeOf(theme)) change.themePreference = themeOf(theme);
+    if (textSize === textSizeOf(textSize)) change.textSize = textSizeOf(textSize);
+    this.#app.set(change);
+  }
+
+  rememberModelChoice(value: ModelValue) {
+    const base = getBaseModelValue(value).trim();
+    if (!base) return;
+    const { modelConfigsByBase } = this.#app.get();
+    this.#app.set({ preferredModel: value, modelConfigsByBase: { ...modelConfigsByBase, [base]: value } });
+  }
+
+  readonly onModelChange = (value: ModelValue) =>
+    this.#changeModel(value, 'Failed to save the selected model.');
+
+  readonly switchToAuto = () => this.#changeModel('auto', 'Failed to switch to Auto.');
+
+  readonly onAgentChange = async (value: string) => {
+    const mode = normalizeMode(value);
+    const id = this.#app.get().currentConversation?.id;
+    if (!id) return;
+    this.mergeModelMode(id, { mode });
+    this.#app.changeConversation(id, () => ({ mode }));
+    await this.#save(id, { mode }, 'Failed to save the selected mode.');
+  };
+
+  rememberModelMode({ id, model, mode }: Conversation) {
+    this.modelModeMemory.set(id, { model, mode });
+  }
+
+  mergeModelMode(id: string, chosen: Partial<ModelMode>) {
+    const conversation = this.#app.get().currentConversation;
+    const known = this.modelModeMemory.get(id) ?? (conversation?.id === id ? conversation : undefined);
+    const model = chosen.model ?? known?.model;
+    const mode = chosen.mode ?? known?.mode;
+    if (model && mode) this.modelModeMemory.set(id, { model, mode });
+  }
+
+  /** The reading of the context meter was another model's, and so is all that the present run still tells of it. */
+  forgetContextUsage(id: string) {
+    this.#app.turns.runRequestIds.delete(id);
+    this.#app.set({ liveContextUsage: withEntry(this.#app.get().liveContextUsage, id, undefined) });
+  }
+
+  async #changeModel(value: ModelValue, failure: string) {
+    this.rememberModelChoice(value);
+    const id = this.#app.get().currentConversation?.id;
+    if (!id) return;
+    this.mergeModelMode(id, { model: value });
+    this.forgetContextUsage(id);
+    this.#app.changeConversation(id, () => ({ model: value, contextUsage: null }));
+    await this.#save(id, { model: value, contextUsage: null }, failure);
+  }
+
+  async #save(
+    id: string,
+    patch: { model?: ModelValue; mode?: ChatMode; contextUsage?: null },
+    failure: string,
+  ) {
+    try {
+      await this.#app.saver.saveUiState({ sessionId: id, patch });
+    } catch (error) {
+      this.#app.showError(error, failure);
+    }
+  }
+}
+
+function themeOf(value: unknown): ThemePreference {
+  return value === 'slate' || value === 'ocean' || value === 'light' ? value : 'auto';
+}
+
+function textSizeOf(value: unknown): TextSize {
+  return value === 'small' || value === 'large' ? value : 'medium';
+}
+
+function store(storage: PageWindow['storage'], key: string, value: string | null) {
+  try {
+    if (value === null) storage.removeItem(key);
+    else storage.setItem(key, value);
+  } catch (error) {
+    // The choice still holds until the window closes.
+    console.warn(`[Desktop] Could not remember ${key}:`, error);
+  }
+}
+
+const itemsOf = (stored: string | null): unknown[] => {
+  const value = parsed(stored);
+  return Array.isArray(value) ? value : [];
+};
+
+function parsed(stored: string | null): unknown {
+  try {
+    return JSON.parse(stored ?? 'null');
+  } catch {
+    // Anything unreadable counts as nothing stored.
+    return null;
+  }
+}
+
+const isFilledText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';

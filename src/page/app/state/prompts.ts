@@ -1,0 +1,133 @@
+import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from '../../../protocol/prompts.ts';
+import { applyPlanDecision } from '../../chat/rows/liveTranscript.ts';
+import {
+  applyApprovalDecision,
+  applyApprovalRequest,
+  applyQuestionRequest,
+  recordQuestionAnswers,
+} from '../../chat/rows/promptRows.ts';
+import type { PlanDecision, PlanRow, TranscriptRow } from '../../chat/types.ts';
+import { withEntry } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import { isCurrentRunning } from './selectors.ts';
+
+export interface ApprovalAnswer {
+  /** That of the prompt: a conversation's, or a side chat's run. */
+  sessionId: string;
+  approvalId: string;
+  approved: boolean;
+  /** The same may be done for the rest of the conversation without asking. */
+  approvedForSession?: boolean;
+}
+
+const APPROVED_PLAN_MESSAGE = 'The plan is approved. Implement it now.';
+
+/** What the agent asks the user while it works: for consent, for answers, and what they think of its plan. */
+export class Prompts {
+  readonly #app: AppStore;
+
+  constructor(app: AppStore) {
+    this.#app = app;
+  }
+
+  // ------------------------------------------------------------ consent
+
+  readonly showApprovalRequest = (prompt: ApprovalPrompt) => {
+    this.#app.set({ openApprovals: withEntry(this.#app.get().openApprovals, prompt.approvalId, prompt) });
+    this.#app.changeLiveRows(prompt.sessionId, rows => applyApprovalRequest(rows, prompt));
+  };
+
+  applyApprovalAnswer({ sessionId, approvalId, approved, approvedForSession = false }: ApprovalAnswer) {
+    const status = !approved ? 'rejected' : approvedForSession ? 'session_allowed' : 'approved';
+    this.#app.set({ openApprovals: withEntry(this.#app.get().openApprovals, approvalId, undefined) });
+    this.#app.changeLiveRows(sessionId, rows =>
+      applyApprovalDecision(rows, approvalId, { status, approvedForSession }),
+    );
+  }
+
+  readonly handleApprovalDecision = async (answer: ApprovalAnswer) => {
+    const { sessionId, approvalId, approved, approvedForSession = false } = answer;
+    this.applyApprovalAnswer(answer);
+    try {
+      await this.#app.desktop.answerApproval({ approvalId, approved, approvedForSession });
+    } catch (failure) {
+      const error = invokeErrorMessage(failure, String(failure));
+      this.#app.set({ errorText: error });
+      this.#app.changeLiveRows(sessionId, rows =>
+        applyApprovalDecision(rows, approvalId, { status: 'rejected', error }),
+      );
+    }
+  };
+
+  /** For cards that know only the prompt's id. One that is no longer open has been answered elsewhere. */
+  readonly answerApprovalById = async (answer: Omit<ApprovalAnswer, 'sessionId'>) => {
+    const prompt = this.#app.get().openApprovals.get(answer.approvalId);
+    if (prompt) await this.handleApprovalDecision({ ...answer, sessionId: prompt.sessionId });
+  };
+
+  // ------------------------------------------------------------ questions
+
+  readonly showQuestionRequest = (prompt: QuestionPrompt) => {
+    this.#app.changeLiveRows(prompt.sessionId, rows => applyQuestionRequest(rows, prompt));
+  };
+
+  readonly answerPlanQuestion = async (rowId: string, answers: QuestionAnswers['answers']) => {
+    const open = this.#findOpenQuestion(rowId);
+    if (!open) return;
+    const { sessionId, approvalId } = open;
+    try {
+      if (answers.mcp_auth?.selected_option_ids[0] === 'cancel') {
+        // Whoever carries out the sign-in will tell how it has ended.
+        await this.#app.desktop.cancelChatMcpAuth(approvalId);
+        return;
+      }
+      this.#app.changeLiveRows(sessionId, rows => recordQuestionAnswers(rows, rowId, answers));
+      await this.#app.desktop.answerQuestion({ approvalId, answers });
+    } catch (error) {
+      this.#app.showError(error, String(error));
+    }
+  };
+
+  #findOpenQuestion(rowId: string) {
+    for (const [sessionId, rows] of this.#app.get().liveRows) {
+      for (const row of rows) {
+        if (row.type === 'plan_question' && row.id === rowId && row.approvalId) {
+          return { sessionId, approvalId: row.approvalId };
+        }
+      }
+    }
+    return null;
+  }
+
+  // ------------------------------------------------------------ plans
+
+  readonly handlePlanDecision = (planId: string, decision: PlanDecision) => {
+    const state = this.#app.get();
+    const id = state.currentConversation?.id;
+    if (!id || isCurrentRunning(state)) return;
+    if (decision === 'implement') {
+      // Where it can't be sent now, the plan stays open.
+      if (!this.#app.runs.sendBesideDraft(APPROVED_PLAN_MESSAGE, 'agent')) return;
+      this.#app.preferences.mergeModelMode(id, { mode: 'agent' });
+      this.#app.changeConversation(id, () => ({ mode: 'agent' }));
+      this.markPlanDecision(id, planId, decision);
+      return;
+    }
+    const rows = [...(state.liveRows.get(id) ?? []), ...(this.#app.turns.committedRows.get(id) ?? [])];
+    const plan = rows.find(row => isPlan(row, planId));
+    this.markPlanDecision(id, planId, decision);
+    // A dashboard that shows the plan too stops asking. It may well be that there is none.
+    this.#app.desktop.remoteControl(id, 'plan-revised', plan?.toolCallId ?? plan?.toolId).catch(() => {});
+  };
+
+  markPlanDecision(id: string, planId: string, decision: PlanDecision) {
+    const committed = this.#app.turns.committedRows.get(id);
+    if (committed) this.#app.runs.setCommittedRows(id, applyPlanDecision(committed, planId, decision));
+    this.#app.changeLiveRows(id, rows => applyPlanDecision(rows, planId, decision));
+  }
+}
+
+function isPlan(row: TranscriptRow, planId: string): row is PlanRow {
+  return row.type === 'plan_created' && [row.id, row.toolId, row.toolCallId].includes(planId);
+}

@@ -1,0 +1,592 @@
+import type { DesktopSession, DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import { normalizeMode } from '../../../protocol/conversation.ts';
+import type { StartChatInput } from '../../../protocol/desktopApi.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
+import { isSummaryMessage } from '../../../protocol/messages.ts';
+import {
+  isPlaceholderTitle,
+  NEW_CHAT_TITLE,
+  sortSessionSummaries,
+} from '../../../protocol/sessionSummaries.ts';
+import { findModelEntry } from '../../chat/modelValues.ts';
+import { isUserMessageAfterSummary } from '../../chat/rows/canonicalMessages.ts';
+import { findUniqueAskRow, tagTurnAskRow } from '../../chat/rows/askRows.ts';
+import { messageTurnId } from '../../chat/rows/historyRows.ts';
+import { dropLoadingStatusRows } from '../../chat/rows/liveRows.ts';
+import { historyRowId, userIndexFromRowId } from '../../chat/rows/rowIds.ts';
+import { settleLiveRows } from '../../chat/rows/settling.ts';
+import { applyStatusText } from '../../chat/rows/statusTexts.ts';
+import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../../chat/types.ts';
+import {
+  withEntry,
+  withMember,
+  type Conversation,
+  type ConversationError,
+  type RestorablePayload,
+} from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import { makeQueuedMessage } from './composerDraft.ts';
+import { isAuthFailureMessage } from './failures.ts';
+import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import {
+  enabledModels,
+  isCurrentRunning,
+  modelCatalog,
+  newWorktreeBaseBranch,
+  selectedRepository,
+} from './selectors.ts';
+import { recoverRows, shownRows } from './shownRows.ts';
+import { timeOf } from './submissions.ts';
+
+export interface SendOptions {
+  references?: MessageReference[];
+  /** The conversation that the composer belongs to. */
+  sessionId?: string;
+}
+
+type StartPayload = Pick<QueuedMessage, 'text' | 'images' | 'tabs' | 'references'> &
+  Partial<Pick<QueuedMessage, 'id' | 'model' | 'agent' | 'submittedAt'>>;
+
+/** An earlier message with the user's changes. */
+export interface MessageEdit {
+  text: string;
+  images?: InlineImage[];
+  tabs?: TabMention[];
+  mentions?: TabMention[];
+  references?: MessageReference[];
+}
+
+/** Starts, stops and repeats the agent's turns. What a running turn tells of itself goes to `ChatEvents`. */
+export class Runs {
+  readonly #app: AppStore;
+
+  constructor(app: AppStore) {
+    this.#app = app;
+  }
+
+  // ------------------------------------------------------------ sending
+
+  /** False when the message stays in the composer. */
+  readonly sendFromComposer = (text: string, { references = [], sessionId }: SendOptions = {}): boolean => {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    if (!conversation || state.creatingWorktree || (sessionId && sessionId !== conversation.id)) return false;
+    const { id, tabs, model, mode } = conversation;
+    const images = state.composerImages;
+    if (!text.trim() && images.length === 0) return false;
+    if (!this.#canSend(id, images, model)) return false;
+
+    const message = makeQueuedMessage({ text: text.trim(), images, tabs, references, model, agent: mode });
+    const repository = selectedRepository(state);
+    const baseBranch = newWorktreeBaseBranch(state);
+    if (repository && baseBranch) {
+      this.#app.set({ creatingWorktree: true, errorText: '' });
+      this.#app.composer.clear(id);
+      void this.#sendInNewWorktree(conversation, repository.id, baseBranch, message);
+      return true;
+    }
+    if (isCurrentRunning(state) || conversation.messageQueue.length > 0) {
+      this.#enqueue(conversation, message);
+      this.#app.composer.clear(id);
+      return true;
+    }
+    return this.startRun(conversation, message);
+  };
+
+  /** Sends words that the user hasn't typed; what stands in the composer stays there. */
+  sendBesideDraft(text: string, agent: QueuedMessage['agent']): boolean {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    if (!conversation || state.creatingWorktree || !this.#canSend(conversation.id, [], '')) return false;
+    const { model } = conversation;
+    const message = makeQueuedMessage({ text, images: [], tabs: [], references: [], model, agent });
+    if (isCurrentRunning(state) || conversation.messageQueue.length > 0) {
+      this.#enqueue(conversation, message);
+      return true;
+    }
+    return this.startRun(conversation, message, { clearComposer: false });
+  }
+
+  /** Prepares everything here, so that the page shows the turn at once; the request follows. False when refused. */
+  startRun(
+    conversation: Conversation,
+    payload: StartPayload,
+    { recordSubmission = true, clearComposer = true } = {},
+  ): boolean {
+    const { id, messages } = conversation;
+    const { text, images, tabs, references } = payload;
+    const model = payload.model || conversation.model;
+    const mode = normalizeMode(payload.agent ?? conversation.mode);
+    if (!this.#canSend(id, images, model)) return false;
+
+    const turn: ActiveTurn = {
+      turnId: newTurnId(id),
+      canonicalAskId: historyRowId(id, messages.length, 'user'),
+    };
+    const messageId = payload.id ?? crypto.randomUUID();
+    let submittedAt = new Date(timeOf(payload.submittedAt) || Date.now()).toISOString();
+    const prepare = () => {
+      if (recordSubmission) submittedAt = this.#app.submissions.recordSubmission(conversation, payload);
+      const { forkBanners, startedConversations, optimisticAsks } = this.#app.get();
+      const ask: AskRow = {
+        id: turn.canonicalAskId,
+        type: 'ask',
+        turnId: turn.turnId,
+        text: text.trim(),
+        images,
+        mentions: tabs,
+        ...(references.length > 0 && { references }),
+      };
+      this.#app.set({
+        forkBanners:
+          forkBanners.get(id) === null ? withEntry(forkBanners, id, turn.canonicalAskId!) : forkBanners,
+        startedConversations: withMember(startedConversations, id),
+        optimisticAsks: withEntry(optimisticAsks, id, ask),
+        queueSendNowPendingId: '',
+      });
+      this.#beginTurn(id, turn, { id: messageId, text, images, tabs, references, model, mode });
+      if (clearComposer) this.#app.composer.clear(id);
+      this.#app.changeConversation(id, ({ messageQueue }) => ({
+        messageQueue: messageQueue.some(queued => queued.id === messageId)
+          ? messageQueue.filter(queued => queued.id !== messageId)
+          : messageQueue,
+      }));
+    };
+    const isFirst = messages.length === 0 && !this.#app.get().startedConversations.has(id);
+    if (isFirst) this.#app.animated(prepare);
+    else prepare();
+
+    const input = { text, images, tabs, references, model, mode, submittedAt };
+    void this.#requestStart(id, turn, input, 'Failed to start request.');
+    return true;
+  }
+
+  readonly stopRun = () => {
+    const id = this.#app.get().currentConversation?.id;
+    if (!id) return;
+    if (this.#app.turns.pendingStarts.has(id)) {
+      // Nobody has been asked for anything yet.
+      this.#takeBackStart(id);
+      return;
+    }
+    this.#app.changeLiveRows(id, settleLiveRows);
+    this.#app.desktop
+      .cancelRun(id)
+      .catch(error => this.#app.showError(error, 'Failed to stop the response.'));
+  };
+
+  // ------------------------------------------------------------ trying again
+
+  /** "Retry" beside a conversation's error. */
+  readonly retryTurn = () => {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    if (!conversation || isCurrentRunning(state)) return;
+    const error = state.conversationErrors.get(conversation.id);
+    if (!error?.retryable) return;
+    if (error.retry?.kind === 'submission') this.#retrySubmission(conversation, error.retry.payload);
+    else void this.#retryStoredTurn(conversation);
+  };
+
+  readonly dismissError = () => {
+    const { currentConversation, conversationErrors, startedConversations } = this.#app.get();
+    const id = currentConversation?.id;
+    if (!id || !conversationErrors.has(id)) {
+      this.#app.set({ errorText: '' });
+      return;
+    }
+    this.setError(id, undefined);
+    // Nothing came of the first message, so the conversation looks new again.
+    if (shownRows(this.#app.get()).length === 0) {
+      this.#app.set({ startedConversations: withMember(startedConversations, id, false) });
+    }
+    this.#app.queue.resume(id);
+  };
+
+  setError(id: string, error: ConversationError | undefined) {
+    this.#app.set({ conversationErrors: withEntry(this.#app.get().conversationErrors, id, error) });
+  }
+
+  #retrySubmission(conversation: Conversation, payload: RestorablePayload) {
+    const { id } = conversation;
+    if (conversation.messageQueue.some(queued => queued.id === payload.id)) {
+      // It found no room in the composer and waits in the queue.
+      this.setError(id, undefined);
+      this.#app.queue.resume(id);
+      return;
+    }
+    const clearComposer = this.#app.composer.holds(payload);
+    const isSent = this.startRun(conversation, { ...payload, agent: payload.mode }, { clearComposer });
+    if (isSent && clearComposer) this.#app.composer.fillEditor(id, { text: '', tabs: [], references: [] });
+  }
+
+  /** Has the service answer the last message of the history once more. */
+  async #retryStoredTurn(conversation: Conversation) {
+    const { id, messages, model, mode } = conversation;
+    const index = messages.findLastIndex(({ role }) => role === 'user');
+    const turn: ActiveTurn = {
+      turnId: (messages[index] && messageTurnId(messages[index])) || newTurnId(id),
+      canonicalAskId: historyRowId(id, index, 'user'),
+    };
+    const rows = this.#app.turns.committedRows.get(id) ?? conversation.chat;
+    this.#app.turns.activeTurns.set(id, turn);
+    this.setCommittedRows(id, tagTurnAskRow(rows, turn));
+    const submittedAt = this.#app.submissions.recordSubmission(conversation, {});
+    this.setError(id, undefined);
+    this.#app.setRunning(id, true);
+    this.#app.changeLiveRows(id, rows => [
+      ...dropLoadingStatusRows(rows),
+      { id: `${id}-retrying`, type: 'status', text: 'Retrying', loading: true },
+    ]);
+    try {
+      await this.#requestWhenSaved(id, turn, requestId =>
+        this.#app.desktop.retryChat({ sessionId: id, requestId, model, mode, submittedAt }),
+      );
+    } catch (error) {
+      this.setError(id, { message: invokeErrorMessage(error, 'Failed to retry request.'), retryable: true });
+    }
+  }
+
+  // ------------------------------------------------------------ changing an earlier message
+
+  readonly startEditingMessage = (rowId: string) => {
+    const conversation = this.#app.get().currentConversation;
+    if (!conversation || isCurrentRunning(this.#app.get())) return;
+    if (!isUserMessageAfterSummary(conversation.messages, userIndexFromRowId(rowId, conversation.id))) return;
+    this.#app.set({ editingMessage: { sessionId: conversation.id, messageId: rowId } });
+  };
+
+  readonly cancelEditingMessage = () => this.#app.set({ editingMessage: null });
+
+  /** Sends it in place of what it was. All that followed goes. */
+  readonly editAndResend = (rowId: string, edit: MessageEdit) => {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    if (!conversation || isCurrentRunning(state)) return;
+    const { id, messages, model, mode } = conversation;
+    const { committedRows, editSnapshots } = this.#app.turns;
+    const index = userIndexFromRowId(rowId, id);
+    if (!isUserMessageAfterSummary(messages, index)) {
+      this.cancelEditingMessage();
+      return;
+    }
+    const { text, images = [], references = [] } = edit;
+    const tabs = edit.tabs ?? edit.mentions ?? [];
+    if (!text.trim() && images.length === 0) return;
+    if (!this.#canSend(id, images, model)) return;
+
+    const rows = committedRows.get(id) ?? conversation.chat;
+    const knownTurnId = messageTurnId(messages[index]);
+    const position = findUniqueAskRow(rows, rowId, knownTurnId);
+    const isKnown = knownTurnId
+      ? messages.filter(message => message.role === 'user' && messageTurnId(message) === knownTurnId)
+          .length === 1
+      : !messages.some(isSummaryMessage);
+    if (position === -1 || !isKnown) {
+      this.#app.set({
+        errorText: 'Could not match this message to the conversation. The edit was not sent.',
+      });
+      return;
+    }
+
+    const submittedAt = this.#app.submissions.recordSubmission(conversation, { text });
+    this.cancelEditingMessage();
+    editSnapshots.set(id, rows);
+    const turnId = knownTurnId || newTurnId(id);
+    const turn: ActiveTurn = { turnId, canonicalAskId: rowId };
+    const message = { text, images, tabs, references, model, mode, replaceFromMessageIndex: index };
+    this.#beginTurn(id, turn, { id: crypto.randomUUID(), ...message });
+    this.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
+    void this.#requestStart(id, turn, { ...message, submittedAt }, 'Failed to update message.');
+  };
+
+  /** Brings back the transcript from before an earlier message was changed; false when none was. */
+  restoreEditSnapshot(id: string): boolean {
+    const rows = this.#app.turns.editSnapshots.get(id);
+    if (!rows) return false;
+    this.#app.turns.editSnapshots.delete(id);
+    this.setCommittedRows(id, rows);
+    return true;
+  }
+
+  // ------------------------------------------------------------ summaries
+
+  readonly summarizeConversation = async () => {
+    const conversation = this.#app.get().currentConversation;
+    if (!conversation || isCurrentRunning(this.#app.get())) return;
+    const { id } = conversation;
+    const askToSignIn = () =>
+      this.showSignInCard(id, 'Sign in to summarize', 'Sign in to summarize this chat with Orvanteel.');
+    if (!this.#app.get().appState?.auth.signedIn) {
+      askToSignIn();
+      return;
+    }
+    this.#app.changeLiveRows(id, rows =>
+      applyStatusText(rows, 'Summarizing chat context...', this.#app.workspaceNameOf(id), { id: 'summary' }),
+    );
+    this.#app.set({ errorText: '' });
+    try {
+      await this.#app.saver.flushUiState();
+      const session = await this.#app.desktop.summarizeSession(id);
+      if (this.#app.get().currentConversation?.id === id) {
+        const chat = recoverRows(
+          {
+            ...(session as unknown as Conversation),
+            chat: this.#app.turns.committedRows.get(id) ?? conversation.chat,
+          },
+          this.#app.workspaceNameOf(id),
+        );
+        this.#app.events.takeSession(session, chat);
+      }
+      await this.#app.refreshBootstrap({ keepsError: true });
+    } catch (error) {
+      const message = invokeErrorMessage(error, 'Failed to summarize conversation.');
+      if (isAuthFailureMessage(message)) {
+        this.#app.signOut();
+        askToSignIn();
+      } else {
+        this.#app.set({ errorText: message });
+      }
+    } finally {
+      this.#app.changeLiveRows(id, rows => rows.filter(row => row.type !== 'status' || row.id !== 'summary'));
+    }
+  };
+
+  // ------------------------------------------------------------ cards in the transcript
+
+  showSignInCard(
+    id: string,
+    title = 'Sign in to continue',
+    text = 'Sign in to your Orvanteel account to keep chatting.',
+  ) {
+    this.#app.set({ errorText: '' });
+    this.#dropCards(id, isAuthCard);
+    this.#app.changeLiveRows(id, rows => [
+      ...dropLoadingStatusRows(rows),
+      { id: `${id}-auth-${Date.now()}`, type: 'auth_card', title, text, note: '' },
+    ]);
+  }
+
+  readonly dismissAuthCard = (rowId?: string) => this.#dismissCard(rowId, isAuthCard);
+  readonly dismissLimitCard = (rowId?: string) => this.#dismissCard(rowId, row => row.type === 'limit_card');
+
+  readonly switchToAuto = (rowId?: string) => {
+    this.dismissLimitCard(rowId);
+    void this.#app.preferences.switchToAuto();
+  };
+
+  /** Once the user has signed in, no conversation asks for it any longer. */
+  dropAuthCards() {
+    const { currentConversation, liveRows } = this.#app.get();
+    for (const id of new Set([...liveRows.keys(), currentConversation?.id ?? '']))
+      this.#dropCards(id, isAuthCard);
+  }
+
+  #dismissCard(rowId: string | undefined, isCard: (row: TranscriptRow) => boolean) {
+    const id = this.#app.get().currentConversation?.id;
+    if (id) this.#dropCards(id, row => isCard(row) && (!rowId || row.id === rowId));
+  }
+
+  #dropCards(id: string, isDropped: (row: TranscriptRow) => boolean) {
+    const withoutCards = (rows: TranscriptRow[]) =>
+      rows.some(isDropped) ? rows.filter(row => !isDropped(row)) : rows;
+    this.#app.changeConversation(id, ({ chat }) => ({ chat: withoutCards(chat) }));
+    this.#app.changeLiveRows(id, withoutCards);
+  }
+
+  // ------------------------------------------------------------ what all starts share
+
+  /** The transcript of finished turns, wherever the page keeps it. */
+  setCommittedRows(id: string, rows: TranscriptRow[]) {
+    this.#app.turns.committedRows.set(id, rows);
+    this.#app.changeConversation(id, () => ({ chat: rows }));
+  }
+
+  #canSend(id: string, images: InlineImage[], model: ModelValue) {
+    const message = images.length > 0 ? this.#imageLimitError(images, model) : '';
+    if (message) {
+      this.setError(id, { message, retryable: false });
+      return false;
+    }
+    if (this.#app.get().appState?.auth.signedIn) return true;
+    this.showSignInCard(id);
+    return false;
+  }
+
+  #imageLimitError(images: InlineImage[], model: ModelValue) {
+    const state = this.#app.get();
+    const entry = findModelEntry(enabledModels(state), modelCatalog(state), model);
+    const limit = entry?.maxImages ?? 0;
+    if (!entry?.supportsImages || limit === 0) return 'Selected model does not support images.';
+    return images.length > limit ? `Selected model allows up to ${limit} images.` : '';
+  }
+
+  #enqueue(conversation: Conversation, message: QueuedMessage) {
+    const submittedAt = this.#app.submissions.recordSubmission(conversation, message, {
+      trackValidation: false,
+      persistImmediately: true,
+    });
+    this.#app.queue.add(conversation.id, { ...message, submittedAt });
+  }
+
+  #beginTurn(id: string, turn: ActiveTurn, payload: RestorablePayload) {
+    const { activeTurns, pendingPayloads, liveCheckpoints, joinedRuns } = this.#app.turns;
+    activeTurns.set(id, turn);
+    pendingPayloads.set(id, payload);
+    liveCheckpoints.set(id, []);
+    joinedRuns.delete(id);
+    this.setError(id, undefined);
+    this.#app.changeLiveRows(id, () => []);
+    this.#app.setRunning(id, true);
+  }
+
+  async #requestStart(
+    id: string,
+    turn: ActiveTurn,
+    input: Omit<StartChatInput, 'sessionId' | 'requestId' | 'turnId'>,
+    fallback: string,
+  ) {
+    try {
+      await this.#requestWhenSaved(id, turn, requestId =>
+        this.#app.desktop.startChat({ sessionId: id, requestId, turnId: turn.turnId, ...input }),
+      );
+    } catch (error) {
+      const message = invokeErrorMessage(error, fallback);
+      if (isAuthFailureMessage(message)) {
+        this.#app.signOut();
+        this.showSignInCard(id);
+      } else {
+        this.setError(id, { message, retryable: false });
+      }
+    }
+  }
+
+  /** Rejects only when the turn is still wanted, and has then taken it back. */
+  async #requestWhenSaved(id: string, turn: ActiveTurn, send: (requestId: string) => Promise<unknown>) {
+    const { activeTurns, pendingStarts, runRequestIds } = this.#app.turns;
+    const requestId = crypto.randomUUID();
+    runRequestIds.set(id, requestId);
+    pendingStarts.set(id, turn);
+    try {
+      await this.#app.saver.flushUiState(true);
+      // Meanwhile the user may have stopped it.
+      if (pendingStarts.get(id) !== turn) return;
+      pendingStarts.delete(id);
+      await send(requestId);
+    } catch (error) {
+      if (activeTurns.get(id) !== turn) return;
+      this.#takeBackStart(id);
+      throw error;
+    }
+  }
+
+  /** The page as it was before a start that came to nothing, with the message back in the user's hands. */
+  #takeBackStart(id: string) {
+    const { activeTurns, pendingStarts, runRequestIds, pendingPayloads } = this.#app.turns;
+    pendingStarts.delete(id);
+    runRequestIds.delete(id);
+    activeTurns.delete(id);
+    this.#app.submissions.rollbackSubmission(id);
+    const payload = pendingPayloads.get(id);
+    if (payload?.replaceFromMessageIndex === undefined) {
+      this.#app.composer.restoreFailedSubmission(id, payload);
+    } else {
+      pendingPayloads.delete(id);
+      this.restoreEditSnapshot(id);
+      this.#app.queue.pause(id);
+    }
+    this.#app.changeLiveRows(id, dropLoadingStatusRows);
+    this.#app.setRunning(id, false);
+  }
+
+  async #sendInNewWorktree(
+    source: Conversation,
+    repositoryId: string,
+    baseBranch: string,
+    message: QueuedMessage,
+  ) {
+    const { desktop, saver } = this.#app;
+    try {
+      const repository = selectedRepository(this.#app.get());
+      const session = await desktop.createWorktreeSession({
+        projectRoot: repository?.workspaceRoot ?? source.projectRoot,
+        baseBranch,
+        title: NEW_CHAT_TITLE,
+        model: message.model,
+        mode: message.agent,
+      });
+      const references =
+        message.references.length > 0
+          ? await desktop.rebindSkillReferences({
+              sessionId: session.id,
+              fromWorkspaceRoot: source.workspaceRoot,
+              references: message.references,
+            })
+          : [];
+      await saver.flushUiState();
+      const isSourceGone = await this.#removeReplacedDraft(source);
+      try {
+        this.#app.takeBootstrap(await desktop.bootstrap());
+      } catch (error) {
+        console.warn('[Desktop] Failed to refresh after creating worktree:', error);
+        this.#app.conversations.changeRepositories(group => {
+          if (group.id !== repositoryId) return group;
+          const others = group.sessions.filter(
+            ({ id }) => id !== session.id && !(isSourceGone && id === source.id),
+          );
+          return { ...group, sessions: sortSessionSummaries([...others, sessionSummaryOf(session)]) };
+        });
+      }
+      const conversation = this.#app.selection.openSession(repositoryId, session);
+      this.startRun(conversation, { ...message, references });
+    } catch (error) {
+      this.#app.composer.restoreFailedSubmission(source.id, { ...message, mode: message.agent });
+      this.#app.showError(error, 'Failed to create the worktree.');
+    } finally {
+      this.#app.set({ creatingWorktree: false });
+    }
+  }
+
+  /** The conversation that the message was written in, if nothing ever happened there. */
+  async #removeReplacedDraft({ id, messages, title }: Conversation) {
+    if (messages.length > 0 || !isPlaceholderTitle(title)) return false;
+    try {
+      await this.#app.desktop.deleteSession(id);
+      this.#app.submissions.forgetConversation(id);
+      return true;
+    } catch (error) {
+      console.warn('[Desktop] Failed to remove replaced draft:', error);
+      return false;
+    }
+  }
+}
+
+const isAuthCard = (row: TranscriptRow) => row.type === 'auth_card';
+
+const newTurnId = (conversationId: string) => `desktop-turn:${conversationId}:${crypto.randomUUID()}`;
+
+/** The sidebar's entry for a conversation that no list of the main process names yet. */
+function sessionSummaryOf(session: DesktopSession): DesktopSessionSummary {
+  const { id, workspaceRoot, projectRoot, workspaceKind, workspaceName, title, model, mode, yolo } = session;
+  const { createdAt, updatedAt, lastSubmittedAt, legacyRecencyAt, archived, unread } = session;
+  return {
+    id,
+    workspaceRoot,
+    projectRoot,
+    workspaceKind,
+    workspaceName,
+    title,
+    model,
+    mode,
+    yolo,
+    createdAt,
+    updatedAt,
+    lastSubmittedAt,
+    legacyRecencyAt,
+    pinned: session.pinned ?? false,
+    archived,
+    unread,
+    empty: session.empty ?? false,
+    messageCount: session.messages.length,
+  };
+}

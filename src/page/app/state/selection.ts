@@ -1,0 +1,304 @@
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { DesktopSession, DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import type { Off } from '../../../protocol/off.ts';
+import { isUntouchedBlankSummary } from '../../../protocol/sessionSummaries.ts';
+import { withMember, type Conversation } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import { rememberReadingPosition } from '../readingPosition.ts';
+import { repositoriesOf, selectedConversation, selectedRepository, workspaceRoot } from './selectors.ts';
+import { recoverRows } from './shownRows.ts';
+
+/** Which project and conversation are open, and all that is loaded because they are. */
+export class Selection {
+  readonly #app: AppStore;
+  readonly #stopListening: Off;
+  #hasExpandedFirst = false;
+  // Each stands for the latest request of its kind; answers to earlier ones are dropped.
+  #loading: symbol | undefined;
+  #listingEntries: symbol | undefined;
+  #listingPaths: symbol | undefined;
+  #listingCatalog: symbol | undefined;
+  #listingSideChats: symbol | undefined;
+  #settingsRequests = 0;
+  /** Of the latest question about the project's models. */
+  settingsRequestId = '';
+
+  constructor(app: AppStore) {
+    this.#app = app;
+    app.react(
+      state => [
+        selectedRepository(state)?.id,
+        selectedConversation(state)?.id,
+        state.selectedRepositoryId,
+        state.selectedConversationId,
+      ],
+      () => this.#keepSelection(),
+    );
+    app.react(
+      state => [selectedRepository(state)?.id],
+      () => this.#onRepositorySelected(),
+    );
+    app.react(
+      state => [selectedConversation(state)?.id],
+      () => void this.#load(selectedConversation(app.get())?.id),
+    );
+    app.react(
+      state => [selectedRepository(state)?.id, workspaceRoot(state)],
+      () => void this.#loadWorkspace(),
+    );
+    app.react(
+      state => [state.currentConversation?.id],
+      () => {
+        void this.refreshSlashCatalog();
+        app.set({ sideChatOpenRequest: null });
+        void this.#loadSideChats();
+      },
+    );
+    this.#stopListening = app.desktop.onSideChatsChanged(id => {
+      if (id === app.get().currentConversation?.id) void this.#loadSideChats();
+    });
+  }
+
+  dispose() {
+    this.#stopListening();
+  }
+
+  // ------------------------------------------------------------ choosing
+
+  readonly toggleRepository = (id: string) => {
+    const { expandedRepositoryIds } = this.#app.get();
+    this.#app.set({
+      expandedRepositoryIds: withMember(expandedRepositoryIds, id, !expandedRepositoryIds.has(id)),
+    });
+  };
+
+  readonly setAllRepositoriesExpanded = (expanded: boolean) => {
+    const ids = expanded ? repositoriesOf(this.#app.get()).map(({ id }) => id) : [];
+    this.#app.set({ expandedRepositoryIds: new Set(ids) });
+  };
+
+  readonly selectRepository = ({ id, sessions }: RepositoryGroup) => {
+    const open = sessions.filter(({ archived }) => !archived);
+    const conversation =
+      open.find(session => session.id === this.#app.get().selectedConversationId) ??
+      open.find(session => !isUntouchedBlankSummary(session)) ??
+      open[0];
+    this.#app.set({ pluginsOpen: false });
+    this.select(id, conversation?.id ?? '');
+  };
+
+  readonly selectSession = (repository: RepositoryGroup, session: DesktopSessionSummary) => {
+    this.#app.set({ pluginsOpen: false });
+    this.select(repository.id, session.id);
+    if (session.unread)
+      void this.#app.conversations.setConversationFlags({ repository, session }, { unread: false });
+  };
+
+  select(repositoryId: string, conversationId: string) {
+    const isAgain = conversationId !== '' && this.#app.get().selectedConversationId === conversationId;
+    this.#app.set({
+      selectedRepositoryId: repositoryId,
+      selectedConversationId: conversationId,
+      newWorktreeChoice: null,
+    });
+    this.expandRepository(repositoryId);
+    // After a failure, clicking it once more tries again.
+    const { currentConversation, loadingSessionId } = this.#app.get();
+    if (isAgain && !currentConversation && !loadingSessionId) void this.#load(conversationId);
+  }
+
+  expandRepository(id: string) {
+    if (id) this.#app.set({ expandedRepositoryIds: withMember(this.#app.get().expandedRepositoryIds, id) });
+  }
+
+  /** Moves to what is left once these conversations, or whole repositories, have gone. */
+  reselectAfterRemoval(removedIds: string[], excludedRepositoryIds: string[] = []) {
+    const repositories = repositoriesOf(this.#app.get()).filter(
+      ({ id }) => !excludedRepositoryIds.includes(id),
+    );
+    for (const { id, sessions } of repositories) {
+      const left = sessions.find(session => !session.archived && !removedIds.includes(session.id));
+      if (left) {
+        this.select(id, left.id);
+        return;
+      }
+    }
+    this.select(repositories[0]?.id ?? '', '');
+    this.#app.showConversation(null);
+  }
+
+  readonly addRepository = async () => {
+    this.#app.set({ pluginsOpen: false });
+    if (this.#app.get().addingRepository) return;
+    this.#app.set({ addingRepository: true });
+    try {
+      await this.#app.saver.flushUiState();
+      const model = this.#app.get().preferredModel;
+      const picked = await (model
+        ? this.#app.desktop.pickRepository({ model })
+        : this.#app.desktop.pickRepository());
+      if (!picked) return;
+      await this.#app.refreshBootstrap();
+      this.select(picked.repository.id, picked.session.id);
+    } catch (error) {
+      this.#app.showError(error, 'Failed to add repository.');
+    } finally {
+      this.#app.set({ addingRepository: false });
+    }
+  };
+
+  readonly selectNewWorktree = (baseBranch: string) => {
+    const repository = selectedRepository(this.#app.get());
+    if (repository && baseBranch)
+      this.#app.set({ newWorktreeChoice: { repositoryId: repository.id, baseBranch } });
+  };
+
+  readonly changeNewWorktreeBaseBranch = (baseBranch: string) => {
+    const { newWorktreeChoice } = this.#app.get();
+    if (newWorktreeChoice && newWorktreeChoice.repositoryId === selectedRepository(this.#app.get())?.id) {
+      this.#app.set({ newWorktreeChoice: { ...newWorktreeChoice, baseBranch } });
+    }
+  };
+
+  // ------------------------------------------------------------ the shown conversation
+
+  /** Where the user is in the transcript that is about to go. */
+  keepReadingPosition() {
+    const { currentConversation, readingPositions } = this.#app.get();
+    const position = currentConversation && this.#app.view.captureReadingPosition();
+    if (position) {
+      this.#app.set({
+        readingPositions: rememberReadingPosition(readingPositions, currentConversation.id, position),
+      });
+    }
+  }
+
+  /** Shows a conversation that the main process has just answered with, and selects it. */
+  openSession(repositoryId: string, session: DesktopSession): Conversation {
+    this.#loading = undefined;
+    if (this.#app.get().currentConversation?.id !== session.id) this.keepReadingPosition();
+    const conversation = this.adopt(session);
+    this.#app.showConversation(conversation);
+    this.#app.set({ loadingSessionId: '' });
+    this.select(repositoryId, session.id);
+    return conversation;
+  }
+
+  /** The conversation with the transcript that this page knows, which may be ahead of the stored one. */
+  adopt(session: DesktopSession): Conversation {
+    const conversation = session as unknown as Conversation;
+    this.#app.preferences.rememberModelMode(conversation);
+    const chat =
+      this.#app.turns.committedRows.get(session.id) ??
+      recoverRows(conversation, this.#app.workspaceNameOf(session.id));
+    return { ...conversation, chat };
+  }
+
+  async #load(id: string | undefined) {
+    const loading = (this.#loading = Symbol());
+    if (!id) {
+      this.#app.showConversation(null);
+      this.#app.set({ loadingSessionId: '' });
+      return;
+    }
+    if (this.#app.get().currentConversation?.id === id) {
+      this.#app.set({ loadingSessionId: '' });
+      return;
+    }
+    this.keepReadingPosition();
+    const flushed = this.#app.saver.flushUiState();
+    this.#app.set({ loadingSessionId: id });
+    this.#app.showConversation(null);
+    await flushed;
+    if (this.#loading !== loading) return;
+    let conversation: Conversation | null = null;
+    try {
+      const session = await this.#app.desktop.loadSession(id);
+      if (this.#loading !== loading) return;
+      if (session) {
+        this.#app.saver.noteHeld(id, session);
+        conversation = this.adopt(session);
+      }
+    } catch (error) {
+      if (this.#loading !== loading) return;
+      this.#app.showError(error, 'Failed to load thread.');
+    }
+    this.#app.showConversation(conversation);
+    this.#app.set({ loadingSessionId: '' });
+  }
+
+  // ------------------------------------------------------------ what belongs to the selection
+
+  readonly refreshWorkspaceFilePaths = async () => {
+    const listing = (this.#listingPaths = Symbol());
+    const root = workspaceRoot(this.#app.get());
+    const paths = root ? await this.#app.desktop.listWorkspaceFilePaths(root).catch(() => []) : [];
+    if (this.#listingPaths === listing) this.#app.set({ workspaceFilePaths: paths });
+  };
+
+  readonly refreshSlashCatalog = async () => {
+    const listing = (this.#listingCatalog = Symbol());
+    const id = this.#app.get().currentConversation?.id;
+    const nothing = { commands: [], skills: [] };
+    const catalog = id ? await this.#app.desktop.listSlashCatalog(id).catch(() => nothing) : nothing;
+    if (this.#listingCatalog === listing) this.#app.set({ slashCatalog: catalog });
+  };
+
+  async #loadSideChats() {
+    const listing = (this.#listingSideChats = Symbol());
+    const parent = this.#app.get().currentConversation?.id;
+    // A failure leaves the list as it was.
+    const entries = parent && (await this.#app.desktop.listSideChats(parent).catch(() => null));
+    if (parent && entries && this.#listingSideChats === listing) {
+      this.#app.set({ sideChatList: { parent, entries } });
+    }
+  }
+
+  async #loadWorkspace() {
+    const listing = (this.#listingEntries = Symbol());
+    const state = this.#app.get();
+    const root = workspaceRoot(state);
+    const repository = selectedRepository(state);
+    this.settingsRequestId = '';
+    this.#app.set({ workspaceEntries: [], workspaceFilePaths: [] });
+    void this.refreshWorkspaceFilePaths();
+    if (!repository || !root) return;
+    this.settingsRequestId = `desktop-chat-models:${repository.id}:${++this.#settingsRequests}`;
+    this.#app.host.postMessage({
+      type: 'settings:get',
+      requestId: this.settingsRequestId,
+      workspaceRoot: root,
+    });
+    const entries = await this.#app.desktop
+      .listWorkspace({ workspaceRoot: root, relativePath: '' })
+      .catch(() => []);
+    if (this.#listingEntries === listing) this.#app.set({ workspaceEntries: entries });
+  }
+
+  /** Whatever stands in for something that has gone becomes the user's choice. */
+  #keepSelection() {
+    const state = this.#app.get();
+    if (!state.appState) return;
+    this.#app.set({
+      selectedRepositoryId: selectedRepository(state)?.id ?? state.selectedRepositoryId,
+      selectedConversationId: selectedConversation(state)?.id ?? state.selectedConversationId,
+    });
+  }
+
+  #onRepositorySelected() {
+    const state = this.#app.get();
+    const selected = selectedRepository(state);
+    if (!selected) return;
+    if (state.newWorktreeChoice && state.newWorktreeChoice.repositoryId !== selected.id) {
+      this.#app.set({ newWorktreeChoice: null });
+    }
+    if (!this.#hasExpandedFirst && state.expandedRepositoryIds.size === 0) {
+      const other = repositoriesOf(state).find(
+        ({ id, sessions }) => id !== selected.id && sessions.length > 0,
+      );
+      if (other) this.expandRepository(other.id);
+    }
+    this.#hasExpandedFirst = true;
+    this.expandRepository(selected.id);
+  }
+}

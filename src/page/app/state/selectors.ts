@@ -1,0 +1,150 @@
+import type { ModelDescriptor, RepositoryGroup } from '../../../protocol/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import { resolveDesktopNewSessionModel } from '../../../protocol/modelValues.ts';
+import { lastPathSegment } from '../../../protocol/workbench.ts';
+import { filterModelProfiles, findModelEntry, findModelProfile } from '../../chat/modelValues.ts';
+import type { AppShellState, ChatTheme } from './appState.ts';
+
+// What follows from the page's state. Everything that makes a new object remembers it, so that a component that
+// shows it is drawn again only when it has changed.
+
+type Inputs<Values extends unknown[]> = { [Index in keyof Values]: (state: AppShellState) => Values[Index] };
+
+/** Remembers its last answer as long as everything that it was made from stays the same. */
+export function derive<Values extends unknown[], Result>(
+  inputs: [...Inputs<Values>],
+  make: (...values: Values) => Result,
+): (state: AppShellState) => Result {
+  let last: { values: unknown[]; result: Result } | undefined;
+  return state => {
+    const values = inputs.map(input => input(state)) as Values;
+    if (!last || values.some((value, index) => value !== last!.values[index])) {
+      last = { values, result: make(...values) };
+    }
+    return last.result;
+  };
+}
+
+// ------------------------------------------------------------ selection
+
+const NO_REPOSITORIES: RepositoryGroup[] = [];
+
+export const repositoriesOf = (state: AppShellState) => state.appState?.repositories ?? NO_REPOSITORIES;
+
+export function findRepositoryOfSession(repositories: RepositoryGroup[], id: string): RepositoryGroup | null {
+  const wanted = id.trim();
+  if (!wanted) return null;
+  return repositories.find(({ sessions }) => sessions.some(session => session.id === wanted)) ?? null;
+}
+
+export const selectedRepository = derive(
+  [
+    repositoriesOf,
+    state => state.selectedRepositoryId,
+    state => state.selectedConversationId,
+    state => state.appState?.activeSessionId ?? '',
+  ],
+  (repositories, repositoryId, conversationId, activeId) =>
+    repositories.find(({ id }) => id === repositoryId) ??
+    findRepositoryOfSession(repositories, conversationId) ??
+    findRepositoryOfSession(repositories, activeId) ??
+    repositories[0] ??
+    null,
+);
+
+export const selectedConversation = derive(
+  [selectedRepository, state => state.selectedConversationId, state => state.appState?.activeSessionId],
+  (repository, conversationId, activeId): DesktopSessionSummary | null =>
+    repository?.sessions.find(({ id }) => id === conversationId) ??
+    repository?.sessions.find(({ id, archived }) => id === activeId && !archived) ??
+    repository?.sessions.find(({ archived }) => !archived) ??
+    null,
+);
+
+/** The selected conversation as it is loaded, or what the sidebar knows of it. */
+export function shownConversation(state: AppShellState) {
+  const selected = selectedConversation(state);
+  const current = state.currentConversation;
+  return current && current.id === selected?.id ? current : selected;
+}
+
+export const workspaceRoot = (state: AppShellState): string =>
+  shownConversation(state)?.workspaceRoot || selectedRepository(state)?.workspaceRoot || '';
+
+export function workspaceName(state: AppShellState): string {
+  const shown = shownConversation(state);
+  const folder = lastPathSegment(workspaceRoot(state));
+  if (shown?.workspaceKind === 'worktree') return shown.workspaceName || folder || 'worktree';
+  return selectedRepository(state)?.name || folder || 'workspace';
+}
+
+export const hasWorkspace = (state: AppShellState) =>
+  selectedRepository(state) !== null && workspaceRoot(state) !== '';
+
+export function newWorktreeBaseBranch(state: AppShellState): string {
+  const choice = state.newWorktreeChoice;
+  return choice && choice.repositoryId === selectedRepository(state)?.id ? choice.baseBranch : '';
+}
+
+/** What can be mentioned in a message; folders end in "/". */
+export const fileList = derive(
+  [state => state.workspaceFilePaths, state => state.workspaceEntries],
+  (paths, entries) =>
+    paths.length > 0
+      ? paths
+      : entries.map(({ relativePath, type }) => (type === 'directory' ? `${relativePath}/` : relativePath)),
+);
+
+export const isCurrentRunning = (state: AppShellState) =>
+  state.currentConversation !== null && state.runningConversations.has(state.currentConversation.id);
+
+const NO_SIDE_CHATS: AppShellState['sideChatList']['entries'] = [];
+
+export const currentSideChats = (state: AppShellState) =>
+  state.sideChatList.parent === state.currentConversation?.id ? state.sideChatList.entries : NO_SIDE_CHATS;
+
+// ------------------------------------------------------------ models
+
+const NO_MODELS: ModelDescriptor[] = [];
+
+/** Those that the settings enable. */
+export const enabledModels = (state: AppShellState) => state.appState?.backend.models ?? NO_MODELS;
+
+/** All that the service offers. */
+export const modelCatalog = (state: AppShellState) =>
+  state.appState?.backend.bootstrap?.models ?? enabledModels(state);
+
+const allModelProfiles = (state: AppShellState) => state.appState?.backend.bootstrap?.modelProfiles;
+
+export const defaultModel = derive(
+  [state => state.preferredModel, enabledModels, state => state.appState?.config.defaultModel],
+  (preferred, models, configured) => resolveDesktopNewSessionModel(preferred, models, configured, ''),
+);
+
+export const activeModel = (state: AppShellState) => state.currentConversation?.model || defaultModel(state);
+
+export const activeModelEntry = derive([enabledModels, modelCatalog, activeModel], findModelEntry);
+export const activeModelProfile = derive([allModelProfiles, activeModel], findModelProfile);
+export const offeredModelProfiles = derive([allModelProfiles, enabledModels], filterModelProfiles);
+
+export const takesImages = (state: AppShellState) => activeModelEntry(state)?.supportsImages === true;
+
+export function maxImages(state: AppShellState): number {
+  const limit = activeModelEntry(state)?.maxImages;
+  return typeof limit === 'number' ? limit : 0;
+}
+
+export const activeMode = (state: AppShellState) =>
+  state.currentConversation?.mode ?? state.appState?.config.defaultMode ?? 'agent';
+
+export function contextUsage(state: AppShellState) {
+  const conversation = state.currentConversation;
+  return conversation && (state.liveContextUsage.get(conversation.id) ?? conversation.contextUsage);
+}
+
+// ------------------------------------------------------------ appearance
+
+export function effectiveTheme({ themePreference, systemPrefersDark }: AppShellState): ChatTheme {
+  if (themePreference !== 'auto') return themePreference;
+  return systemPrefersDark ? 'slate' : 'light';
+}

@@ -1,0 +1,99 @@
+import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import {
+  dropAwaitShellItems,
+  dropCancelledNotices,
+  dropStoppedErrorDuplicates,
+} from '../../chat/rows/displayFilters.ts';
+import { rowsMatchHistory } from '../../chat/rows/askRows.ts';
+import { historyToRows } from '../../chat/rows/historyRows.ts';
+import {
+  dropStaleSummaryNotices,
+  preserveRenderedTranscript,
+  restoreToolFailures,
+} from '../../chat/rows/summaryRecovery.ts';
+import { settleConnectCards } from '../../chat/rows/connectCards.ts';
+import { mergeLiveRows } from '../../chat/rows/turnRows.ts';
+import { applyFailedLabels } from '../../chat/rows/toolLabels.ts';
+import type { NoticeRow, TranscriptRow } from '../../chat/types.ts';
+import type { AppShellState, Conversation } from './appState.ts';
+import { dedupeExploreItems } from './exploreItems.ts';
+import { derive, isCurrentRunning, workspaceName } from './selectors.ts';
+
+const NO_ROWS: TranscriptRow[] = [];
+const NO_MESSAGES: CanonicalMessage[] = [];
+
+/** The rows that a conversation's transcript had, as long as they fit its messages; otherwise rows made of these. */
+export function recoverRows(
+  { id, chat, messages, interrupted }: Pick<Conversation, 'id' | 'chat' | 'messages' | 'interrupted'>,
+  name: string,
+): TranscriptRow[] {
+  const rows = dropStaleSummaryNotices(chat, messages);
+  const kept = preserveRenderedTranscript(rows, messages, id, name);
+  if (kept) return kept;
+  return !interrupted && rowsMatchHistory(rows, messages) ? rows : historyToRows(messages, id, name);
+}
+
+const currentId = (state: AppShellState) => state.currentConversation?.id ?? '';
+
+const committedRows = derive(
+  [
+    currentId,
+    state => state.currentConversation?.chat ?? NO_ROWS,
+    state => state.currentConversation?.messages ?? NO_MESSAGES,
+    state => state.currentConversation?.interrupted ?? false,
+    workspaceName,
+  ],
+  (id, chat, messages, interrupted, name) => {
+    // What an interrupted turn has left was made of the history when the conversation was loaded.
+    let rows = recoverRows({ id, chat, messages, interrupted: false }, name);
+    rows = restoreToolFailures(rows, messages, id, name);
+    rows = dropStoppedErrorDuplicates(rows, messages, id);
+    rows = dropCancelledNotices(rows);
+    rows = rows.filter(row => row.id !== `${id}-interrupted`);
+    rows = applyFailedLabels(dedupeExploreItems(dropAwaitShellItems(rows)));
+    return interrupted ? [...rows, interruptedNotice(id)] : rows;
+  },
+);
+
+const withOptimisticAsk = derive(
+  [committedRows, state => state.optimisticAsks.get(currentId(state))],
+  (rows, ask) => (ask && !rows.some(({ id }) => id === ask.id) ? [...rows, ask] : rows),
+);
+
+const liveRows = (state: AppShellState) => state.liveRows.get(currentId(state)) ?? NO_ROWS;
+const continuationBase = (state: AppShellState) => state.continuationBases.get(currentId(state));
+
+/**
+ * The rows that stand still. While a turn runs, they end with what the user has asked, and the turn's own rows follow.
+ * So a word that arrives costs nothing here, however long the conversation is.
+ */
+export const settledRows = derive(
+  [
+    withOptimisticAsk,
+    continuationBase,
+    isCurrentRunning,
+    state => (isCurrentRunning(state) ? NO_ROWS : liveRows(state)),
+  ],
+  (rows, base, isRunning, live) => {
+    const settled = base ?? mergeLiveRows(rows, live, isRunning);
+    return settleConnectCards(settled, live);
+  },
+);
+
+/** The rows of the turn that runs. */
+export const runningRows = derive([isCurrentRunning, liveRows], (isRunning, live) =>
+  isRunning ? settleConnectCards(live, live) : NO_ROWS,
+);
+
+/** The whole transcript of the shown conversation. */
+export const shownRows = derive([settledRows, runningRows], (settled, running) =>
+  running.length > 0 ? [...settled, ...running] : settled,
+);
+
+function interruptedNotice(conversationId: string): NoticeRow {
+  return {
+    id: `${conversationId}-interrupted`,
+    type: 'notice',
+    text: 'The previous request was interrupted. Send a message to continue.',
+  };
+}

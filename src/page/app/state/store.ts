@@ -1,0 +1,93 @@
+import type { Off } from '../../../protocol/off.ts';
+
+/** When the page is told of a change. The next frame is soon enough for what comes in quick succession. */
+export type Drawing = 'now' | 'nextFrame';
+
+export interface Drawer {
+  nextFrame(draw: () => void): void;
+  /** Draws within an animation where the page can, and in any case soon. */
+  animate(draw: () => void): void;
+}
+
+/** A state record, whoever shows it, and what has to follow from its changes. */
+export class Store<State extends object> {
+  readonly #drawer: Drawer;
+  readonly #listeners = new Set<() => void>();
+  readonly #reactions: { read: (state: State) => unknown[]; react: () => void; last?: unknown[] }[] = [];
+  #state: State;
+  #waitsForFrame = false;
+  #waitsForAnimation = false;
+  #willReact = false;
+
+  constructor(state: State, drawer: Drawer) {
+    this.#state = state;
+    this.#drawer = drawer;
+  }
+
+  /** The same object until something changes. */
+  readonly get = (): State => this.#state;
+
+  readonly subscribe = (listener: () => void): Off => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  readonly set = (change: Partial<State>, drawing: Drawing = 'now') => {
+    const names = Object.keys(change) as (keyof State)[];
+    if (names.every(name => this.#state[name] === change[name])) return;
+    this.#state = { ...this.#state, ...change };
+    this.#reactSoon();
+    this.#draw(drawing);
+  };
+
+  /**
+   * Calls `react` once at the start and then whenever something that `read` lists has changed. It runs after the code
+   * that made the changes has ended, so it never sees half of them.
+   */
+  react(read: (state: State) => unknown[], react: () => void) {
+    this.#reactions.push({ read, react });
+    this.#reactSoon();
+  }
+
+  /** Has the page show all that `change` does as one animated step. */
+  animated(change: () => void) {
+    this.#waitsForAnimation = true;
+    change();
+    this.#drawer.animate(() => {
+      this.#waitsForAnimation = false;
+      this.#tellListeners();
+    });
+  }
+
+  #draw(drawing: Drawing) {
+    // The animation begins with a picture of the page as it was, so nothing may be drawn before it.
+    if (this.#waitsForAnimation) return;
+    if (drawing === 'now') {
+      this.#tellListeners();
+    } else if (!this.#waitsForFrame) {
+      this.#waitsForFrame = true;
+      this.#drawer.nextFrame(() => {
+        if (this.#waitsForFrame && !this.#waitsForAnimation) this.#tellListeners();
+      });
+    }
+  }
+
+  #tellListeners() {
+    this.#waitsForFrame = false;
+    for (const listener of this.#listeners) listener();
+  }
+
+  #reactSoon() {
+    if (this.#willReact) return;
+    this.#willReact = true;
+    queueMicrotask(() => {
+      this.#willReact = false;
+      for (const reaction of this.#reactions) {
+        const values = reaction.read(this.#state);
+        if (reaction.last && values.every((value, index) => value === reaction.last![index])) continue;
+        reaction.last = values;
+        reaction.react();
+      }
+    });
+  }
+}

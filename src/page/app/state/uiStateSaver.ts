@@ -1,0 +1,174 @@
+import type { SessionUiStatePatch } from '../../../protocol/desktopApi.ts';
+import { isSummaryMessage } from '../../../protocol/messages.ts';
+import type { Off } from '../../../protocol/off.ts';
+import type { AppShellState, Conversation } from './appState.ts';
+import type { AppStore } from './appStore.ts';
+import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import { isCurrentRunning } from './selectors.ts';
+import { shownRows } from './shownRows.ts';
+
+export interface UiStateSave {
+  sessionId: string;
+  patch: SessionUiStatePatch;
+}
+
+const SAVE_DELAY = 300;
+
+/**
+ * Keeps the page's own part of conversations stored: drafts, queues, panels and the rows of the transcript. All writes
+ * go out one after another, in the order in which they were made. What the main process holds already isn't sent.
+ */
+export class UiStateSaver {
+  readonly #app: AppStore;
+  readonly #stops: Off[];
+  /** Given over to be saved, but still behind others. */
+  readonly #unsent = new Set<UiStateSave>();
+  #lastSave: Promise<unknown> = Promise.resolve();
+  #pending: UiStateSave | null = null;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  /** What the main process holds of the shown conversation, as far as known. */
+  #held: UiStateSave = { sessionId: '', patch: {} };
+
+  constructor(app: AppStore) {
+    this.#app = app;
+    app.react(
+      state => [state.currentConversation, state.composerImages, isCurrentRunning(state) || shownRows(state)],
+      () => this.#queueChanges(),
+    );
+    this.#stops = [
+      app.window.onBlur(() => void this.flushUiState()),
+      app.window.onPageHide(() => this.#sendAtOnce()),
+    ];
+  }
+
+  dispose() {
+    for (const stop of this.#stops) stop();
+    void this.flushUiState();
+  }
+
+  readonly saveUiState = (save: UiStateSave): Promise<void> => {
+    this.#unsent.add(save);
+    const saved = this.#lastSave.then(async () => {
+      if (this.#unsent.delete(save)) await this.#send(save);
+    });
+    this.#lastSave = saved.catch(() => {});
+    return saved;
+  };
+
+  /** Saved together with what else changes shortly. */
+  readonly queueUiState = (sessionId: string, patch: SessionUiStatePatch) => {
+    if (this.#pending && this.#pending.sessionId !== sessionId) void this.#savePending();
+    this.#pending = { sessionId, patch: { ...this.#pending?.patch, ...patch } };
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.flushUiState(), SAVE_DELAY);
+  };
+
+  /**
+   * Resolves when everything up to now is saved. To be awaited before the main process is asked to read or change a
+   * conversation, so that it never works on an older state than the user sees.
+   */
+  readonly flushUiState = async (rethrow = false) => {
+    this.#queueChanges();
+    await this.#savePending(rethrow);
+  };
+
+  /** The main process holds these values, though they haven't been sent from here. */
+  noteHeld(sessionId: string, patch: SessionUiStatePatch) {
+    if (this.#held.sessionId !== sessionId) this.#held = { sessionId, patch: {} };
+    this.#held.patch = { ...this.#held.patch, ...patch };
+  }
+
+  async #savePending(rethrow = false) {
+    const save = this.#takePending();
+    if (!save) {
+      await this.#lastSave;
+      return;
+    }
+    try {
+      await this.saveUiState(save);
+    } catch (error) {
+      this.#app.set({ errorText: invokeErrorMessage(error, 'Failed to save chat state.') });
+      if (rethrow) throw error;
+    }
+  }
+
+  #takePending() {
+    const save = this.#pending;
+    this.#pending = null;
+    clearTimeout(this.#timer);
+    return save;
+  }
+
+  #queueChanges() {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    if (!conversation?.persisted) return;
+    const { id } = conversation;
+    const known = {
+      ...(this.#held.sessionId === id && this.#held.patch),
+      ...(this.#pending?.sessionId === id && this.#pending.patch),
+    };
+    const changes = Object.entries(pageFieldsOf(conversation, state)).filter(
+      ([name, value]) => !isSameValue(value, known[name as keyof SessionUiStatePatch]),
+    );
+    if (changes.length > 0) this.queueUiState(id, Object.fromEntries(changes));
+  }
+
+  async #send(save: UiStateSave) {
+    const { sessionId, patch } = save;
+    if (this.#held.sessionId === sessionId) this.noteHeld(sessionId, patch);
+    try {
+      await this.#app.desktop.saveSessionUiState(save);
+    } catch (error) {
+      // Whatever it was, it goes out again with the next save.
+      if (this.#held.sessionId === sessionId) {
+        const held = Object.entries(this.#held.patch).filter(([name]) => !(name in patch));
+        this.#held = { sessionId, patch: Object.fromEntries(held) };
+      }
+      throw error;
+    }
+  }
+
+  /** The page ends before any answer could come, so nothing waits for the save before it. */
+  #sendAtOnce() {
+    this.#queueChanges();
+    const pending = this.#takePending();
+    const saves = [...this.#unsent, ...(pending ? [pending] : [])];
+    this.#unsent.clear();
+    for (const save of saves) this.#send(save).catch(() => {});
+  }
+}
+
+function pageFieldsOf(conversation: Conversation, state: AppShellState): SessionUiStatePatch {
+  const { tabs, workbench, model, mode, composerDraftText, composerDraftReferences, messageQueue } =
+    conversation;
+  const images = state.composerImages;
+  const fields: SessionUiStatePatch = {
+    tabs,
+    workbench,
+    model,
+    mode,
+    images,
+    composerDraftText,
+    composerDraftReferences,
+    messageQueue,
+  };
+  // While a turn runs, its rows are unfinished; they are saved when it ends.
+  if (isCurrentRunning(state)) return fields;
+  const rows = shownRows(state);
+  const hasDraft = composerDraftText.trim() !== '' || composerDraftReferences.length > 0 || images.length > 0;
+  return {
+    ...fields,
+    chat: rows,
+    hasSummary: conversation.messages.some(isSummaryMessage),
+    editBatches: conversation.editBatches,
+    empty: rows.length === 0 && !hasDraft,
+  };
+}
+
+/** Lists count as the same when they hold the same objects. */
+function isSameValue(left: unknown, right: unknown) {
+  if (left === right) return true;
+  if (!Array.isArray(left) || !Array.isArray(right) || left.length !== right.length) return false;
+  return left.every((item, index) => item === right[index]);
+}

@@ -156,6 +156,7 @@ export class ChipEditor {
   focus(): void {
     this.element.focus();
     this.#select(this.text.length);
+    this.element.scrollTop = this.element.scrollHeight;
   }
 
   /** Puts a chip and a blank in place of this part of the text. */

@@ -1,0 +1,292 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { build } from 'vite';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { InlineImage, MessageReference, TabMention } from '../../src/protocol/messages.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
+
+/** Of the page that `editor/main.tsx` makes. */
+declare const seen: {
+  editor: {
+    text: string;
+    caret: number;
+    element: HTMLElement;
+    mentions: TabMention[];
+    references: MessageReference[];
+    selectedText: string;
+    fill(content: { text: string; mentions?: TabMention[]; references?: MessageReference[] }): void;
+    clear(): void;
+    insertMention(start: number, end: number, mention: TabMention): void;
+    append(reference: MessageReference, text: string): void;
+    markUnavailable(slugs: string[] | null, ids: string[] | null): string[];
+  };
+  prepareImageAttachment(file: File): Promise<InlineImage>;
+  changes: string[];
+  keys: string[];
+  posted: unknown[];
+  actions: string[];
+};
+
+const root = join(import.meta.dirname, '../..');
+const releaseNotes = { fileName: 'release notes.md', fullPath: 'docs/release notes.md' };
+const fix: MessageReference = { kind: 'command', slug: 'fix', label: 'fix' };
+
+let app: RunningApp;
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'editor-'));
+  await build({
+    configFile: join(root, 'vite.config.ts'),
+    root: join(import.meta.dirname, 'editor'),
+    logLevel: 'error',
+    build: { outDir: folder },
+  });
+  app = await launchApp({
+    program: join(root, 'dist/testing/drawn.js'),
+    env: { ORVANTEEL_TEST_PAGE: join(folder, 'index.html') },
+  });
+});
+afterAll(async () => {
+  await app.close();
+  await rm(folder, { recursive: true });
+});
+beforeEach(async () => {
+  await app.evaluate('void (globalThis.isOld = true, location.reload())');
+  await app.waitUntil(
+    "!globalThis.isOld && document.readyState === 'complete' && seen.editor.element.isConnected",
+  );
+});
+
+const type = (text: string) => app.type('textbox', 'Message', text);
+const text = () => app.evaluate(() => seen.editor.text);
+const fill = (content: object) =>
+  app.evaluate(content => seen.editor.fill(content as { text: string }), content);
+const mentionAtCaret = (mention: TabMention) =>
+  app.evaluate(chosen => seen.editor.insertMention(seen.editor.caret, seen.editor.caret, chosen), mention);
+async function press(...keys: string[]) {
+  for (const key of keys) await app.press(key);
+}
+
+test('a mentioned file with blanks in its name stays mentioned, whatever is written beside it', async () => {
+  await type('');
+  await mentionAtCaret(releaseNotes);
+  await type('ok');
+  expect(await text()).toBe('@release notes.md ok');
+  await press('Control+ArrowLeft', 'Backspace');
+  await app.session.send('Input.insertText', { text: ', ' });
+  expect(await text()).toBe('@release notes.md, ok');
+  expect(await app.evaluate(() => seen.editor.mentions)).toEqual([releaseNotes]);
+  expect(
+    await app.waitUntil(() => document.querySelector<HTMLImageElement>('.file-chip img')!.naturalWidth),
+  ).toBeGreaterThan(0);
+
+  await fill({ text: await text(), mentions: [releaseNotes] });
+  expect(await text()).toBe('@release notes.md, ok');
+  expect(await app.findAll('group', 'File release notes.md')).toHaveLength(1);
+});
+
+test('Backspace removes first the blank behind a chip, then the chip; undo and redo go through every step', async () => {
+  await type('run /f');
+  await press('Enter');
+  await type('now');
+  expect(await text()).toBe('run /fix now');
+  await press('Control+Z', 'Backspace');
+  expect(await text()).toBe('run /fix');
+  await press('Backspace');
+  expect(await text()).toBe('run ');
+  await press('Control+Z');
+  expect(await app.evaluate(() => seen.editor.references)).toEqual([{ ...fix, occurrence: 0 }]);
+  await press('Control+Shift+Z');
+  expect(await text()).toBe('run ');
+});
+
+test('a chip opens what it stands for, and goes with its blank when its button is pressed', async () => {
+  await fill({
+    text: 'first /fix then /review',
+    references: [fix, { kind: 'skill', id: 's1', slug: 'review' }],
+  });
+  await app.click('group', 'Command /fix');
+  await app.click('group', 'Skill review');
+  expect(await app.evaluate(() => seen.posted)).toEqual([
+    { type: 'openCommand', slug: 'fix' },
+    { type: 'openSkill', id: 's1' },
+  ]);
+  await app.click('button', 'Remove /fix');
+  expect(await text()).toBe('first then /review ');
+  expect(await app.evaluate(() => seen.editor.markUnavailable(['fix'], ['other']))).toEqual(['review']);
+});
+
+test('chips are copied as their text, and pasted text stays text without formatting', async () => {
+  await fill({ text: 'a /fix\nb', references: [fix] });
+  await press('Control+A', 'Control+X');
+  expect(await text()).toBe('');
+  await press('Control+V');
+  expect(await text()).toBe('a /fix\nb');
+  expect(await app.evaluate(() => seen.editor.references)).toEqual([]);
+
+  await app.evaluate(() =>
+    navigator.clipboard.write([
+      new ClipboardItem({
+        'text/html': new Blob(['<b>bold</b> <img src="x">'], { type: 'text/html' }),
+        'text/plain': new Blob(['bold'], { type: 'text/plain' }),
+      }),
+    ]),
+  );
+  await press('Control+V', 'Control+B');
+  await type('!');
+  expect(await text()).toBe('a /fix\nbbold!');
+  expect(await app.evaluate(() => seen.editor.element.querySelector('b, img, span'))).toBeNull();
+  await press('Control+Z', 'Control+Z', 'Control+Z', 'Control+Z');
+  expect(await app.evaluate(() => seen.editor.references)).toEqual([{ ...fix, occurrence: 0 }]);
+});
+
+test('pasted and dropped pictures go to the message, in their order', async () => {
+  await type('see ');
+  await app.evaluate(async () => {
+    const canvas = new OffscreenCanvas(30, 20);
+    canvas.getContext('2d')!.fillRect(0, 0, 30, 20);
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
+  });
+  await press('Control+V');
+  await app.click('button', /^Preview /);
+  await app.click('button', 'Copy image');
+  await app.waitFor('button', 'Image copied');
+  await press('Escape');
+  await app.waitForGone('dialog');
+  const dropped = {
+    items: [],
+    files: [join(root, 'node_modules/material-icon-theme/icons/git.svg')],
+    dragOperationsMask: 1,
+  };
+  const place = await app.evaluate(() => seen.editor.element.getBoundingClientRect().toJSON() as DOMRect);
+  for (const type of ['dragEnter', 'dragOver', 'drop']) {
+    await app.session.send('Input.dispatchDragEvent', {
+      type,
+      x: place.x + 5,
+      y: place.y + 5,
+      data: dropped,
+    });
+  }
+  await app.waitFor('button', 'Preview git.svg');
+  expect(await app.findAll('button', /^Preview /)).toHaveLength(2);
+  expect(await text()).toBe('see ');
+});
+
+test("while an input method composes, the editor's keys belong to it", async () => {
+  await type('/');
+  await app.waitFor('listbox');
+  await app.session.send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 });
+  await app.evaluate(() => void seen.keys.splice(0));
+  await app.session.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Enter',
+    code: 'Enter',
+    windowsVirtualKeyCode: 13,
+  });
+  expect(await app.evaluate(() => seen.keys)).toEqual([]);
+  await app.session.send('Input.insertText', { text: '日本' });
+  expect(await text()).toBe('/日本');
+  await press('Enter');
+  expect(await app.evaluate(() => seen.keys)).toEqual(['Enter']);
+});
+
+test('lines are kept however they come, and an emptied editor is empty', async () => {
+  await app.click('textbox', 'Message');
+  await app.session.send('Input.insertText', { text: 'one\n\nthree' });
+  await press('Shift+Enter');
+  expect(await text()).toBe('one\n\nthree\n');
+  await fill({ text: await text() });
+  await type('x');
+  expect(await text()).toBe('one\n\nthree\nx');
+  await press('Control+A', 'Delete', 'Shift+Enter', 'Shift+Enter', 'Backspace');
+  expect(await text()).toBe('');
+  expect(await app.evaluate(() => getComputedStyle(seen.editor.element, '::before').content)).toBe(
+    '"Message"',
+  );
+});
+
+test('after the content was replaced, undo leaves the new one alone', async () => {
+  await type('sent');
+  await app.evaluate(() => seen.editor.clear());
+  await type('new');
+  await press('Control+Z', 'Control+Z', 'Control+Z', 'Control+Y', 'Control+Y');
+  expect(await text()).toBe('new');
+});
+
+test('a quote goes to the end with what was written about it', async () => {
+  await fill({ text: 'Look' });
+  const quote = {
+    kind: 'quote',
+    id: 'q1',
+    slug: 'quote',
+    label: 'Some text',
+    quote: { text: 'Some text' },
+  } as const;
+  await app.evaluate(quote => seen.editor.append(quote, ' why\nis this?\n'), quote);
+  expect(await text()).toBe('Look /quote why\nis this?');
+  expect(await app.evaluate(() => seen.editor.references)).toEqual([{ ...quote, occurrence: 0 }]);
+});
+
+test('the slash menu runs actions, and offers none in the middle of a message', async () => {
+  await type('/sum');
+  await app.waitFor('option', /^Summarize conversation/);
+  await press('Enter');
+  expect(await app.evaluate(() => seen.actions)).toEqual(['summarize']);
+  await app.fill('textbox', 'Message', 'please /');
+  expect((await app.findAll('option')).map(({ name }) => name.split(' ')[0])).toEqual([
+    '/fix',
+    'review',
+    'review',
+  ]);
+  await press('ArrowUp', 'Enter');
+  expect(await app.evaluate(() => seen.editor.references.map(({ id }) => id))).toEqual(['skill-b']);
+});
+
+test.each([
+  ['a wide one without transparency', { width: 4000, height: 1000 }, 'a.b.jpg image/jpeg 2000x500'],
+  [
+    'one with a transparent corner',
+    { width: 4000, height: 1000, corner: true },
+    'a.b.png image/png 2000x500',
+  ],
+  ['a small one', { width: 1000, height: 800, corner: true }, 'a.b.png image/png 1000x800'],
+  [
+    'a heavy one of the right size',
+    { width: 1500, height: 1500, noise: true },
+    'a.b.jpg image/jpeg 1500x1500',
+  ],
+])('a picture is made fit to be sent: %s', async (_name, picture, expected) => {
+  const prepared = await app.evaluate(
+    async ({
+      width,
+      height,
+      corner,
+      noise,
+    }: {
+      width: number;
+      height: number;
+      corner?: boolean;
+      noise?: boolean;
+    }) => {
+      const canvas = new OffscreenCanvas(width, height);
+      const context = canvas.getContext('2d')!;
+      context.fillRect(0, 0, width, height);
+      if (corner) context.clearRect(0, 0, 40, 40);
+      if (noise) {
+        const pixels = context.getImageData(0, 0, width, height);
+        for (let at = 0; at < pixels.data.length; at++)
+          if (at % 4 !== 3) pixels.data[at] = Math.random() * 256;
+        context.putImageData(pixels, 0, 0);
+      }
+      const file = new File([await canvas.convertToBlob()], 'a.b.png', { type: 'image/png' });
+      const { name, mimeType, data } = await seen.prepareImageAttachment(file);
+      const image = new Image();
+      image.src = data;
+      await image.decode();
+      return `${name} ${mimeType} ${image.naturalWidth}x${image.naturalHeight}`;
+    },
+    picture,
+  );
+  expect(prepared).toBe(expected);
+});

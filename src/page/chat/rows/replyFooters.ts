@@ -1,6 +1,6 @@
 import { getMessageTime, isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
 import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
-import type { AskRow, ReplyRow, TranscriptRow, TurnFooter } from '../types.ts';
+import type { ReplyRow, TranscriptRow, TurnFooter } from '../types.ts';
 import { isHiddenAssistantMessage, messageTurnId } from './historyRows.ts';
 import { historyRowId, userIndexFromRowId } from './rowIds.ts';
 
@@ -64,8 +64,11 @@ export function finalRepliesByTurn(messages: CanonicalMessage[]): TurnReplies {
   return { replies, lastSummary };
 }
 
-/** The replies with their footers, by the rows without; keeps rows the same as long as their footers are. */
-export type FooterCache = WeakMap<TranscriptRow, ReplyRow>;
+/**
+ * By the row without a footer: the one with it, and what it was found to show. With it rows stay the same objects as
+ * long as their footers do, and no text is compared twice.
+ */
+export type FooterCache = WeakMap<TranscriptRow, { reply: TurnReply; row: ReplyRow }>;
 
 /** Puts copying, forking and the time under the final reply of each turn. */
 export function attachReplyFooters(
@@ -88,13 +91,14 @@ export function attachReplyFooters(
     const askIndex = userIndexFromRowId(ask.id, conversationId);
     const reply = replies.get(askIndex);
     if (!reply || (ask.turnId && reply.turnId && ask.turnId !== reply.turnId)) continue;
-    const replyIndex = findReplyRow(rows, index, turnEnd, reply, conversationId);
+    const replyIndex = findReplyRow(rows, index, turnEnd, reply, conversationId, cache);
     if (replyIndex === -1) continue;
     const fork = askIndex <= lastSummary ? 'hidden' : forkBlocked ? 'waiting' : 'ready';
     if (result === rows) result = rows.slice();
     result[replyIndex] = withFooter(
       rows[replyIndex] as ReplyRow,
-      { forkFromId: (ask as AskRow).id!, fork, at: reply.at },
+      { forkFromId: ask.id!, fork, at: reply.at },
+      reply,
       cache,
     );
   }
@@ -106,12 +110,15 @@ function findReplyRow(
   rows: TranscriptRow[],
   askPosition: number,
   end: number,
-  { text, at, settledIndex }: TurnReply,
+  reply: TurnReply,
   conversationId: string,
+  cache: FooterCache | undefined,
 ) {
+  const { text, at, settledIndex } = reply;
   for (let index = end - 1; index > askPosition; index--) {
     const row = rows[index]!;
     if (row.type !== 'llm_message' || row.streaming) continue;
+    if (cache?.get(row)?.reply === reply) return index;
     const shown = row.text.trim();
     if (!shown) continue;
     const isSettled =
@@ -124,15 +131,14 @@ function findReplyRow(
   return -1;
 }
 
-function withFooter(row: ReplyRow, turnFooter: TurnFooter, cache?: FooterCache): ReplyRow {
+function withFooter(row: ReplyRow, turnFooter: TurnFooter, reply: TurnReply, cache?: FooterCache): ReplyRow {
   const known = cache?.get(row);
-  const footer = known?.turnFooter;
+  const footer = known?.row.turnFooter;
   const isSame =
     footer?.forkFromId === turnFooter.forkFromId &&
     footer.fork === turnFooter.fork &&
     footer.at === turnFooter.at;
-  if (known && isSame) return known;
-  const withNewFooter = { ...row, turnFooter };
-  cache?.set(row, withNewFooter);
-  return withNewFooter;
+  const shown = known && isSame ? known.row : { ...row, turnFooter };
+  if (shown !== known?.row || reply !== known.reply) cache?.set(row, { reply, row: shown });
+  return shown;
 }

@@ -13,10 +13,8 @@ export function historyRowId(conversationId: string, messageIndex: number, role:
 
 /** The position of the user's message that the row was made from, or -1. */
 export function userIndexFromRowId(rowId: string | undefined, conversationId?: string): number {
-  if (!rowId?.startsWith('desktop-msg:')) return -1;
-  const [, conversation, index = '', role] = rowId.split(':');
-  const isWanted = role === 'user' && (!conversationId || conversation === conversationId);
-  return isWanted && /^\d+$/.test(index) ? Number(index) : -1;
+  const [, conversation, index] = /^desktop-msg:([^:]*):(\d+):user$/.exec(rowId ?? '') ?? [];
+  return index === undefined || (conversationId && conversation !== conversationId) ? -1 : Number(index);
 }
 
 function nextId(prefix: string) {

@@ -34,8 +34,7 @@ export function mergeLiveRows(
   // Then nothing takes the place of what stands behind the last ask, such as a notice.
   if (!isRunning && liveRows.length === 0) return rows;
   const lastAsk = lastAskIndex(rows);
-  const isAnswered = rows.some((row, index) => index > lastAsk && answerTypes.has(row.type));
-  if (isRunning || !isAnswered) {
+  if (isRunning || !rows.slice(lastAsk + 1).some(({ type }) => answerTypes.has(type))) {
     const committed = lastAsk === -1 || lastAsk === rows.length - 1 ? rows : rows.slice(0, lastAsk + 1);
     return liveRows.length === 0 ? committed : [...committed, ...liveRows];
   }

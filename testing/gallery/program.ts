@@ -15,6 +15,8 @@ channels.handle('desktop:edit-command', ({ page }, command: 'cut' | 'copy' | 'pa
   return { ok: true };
 });
 channels.handle('desktop:open-external', () => ({ ok: false, error: 'Nothing is opened from here.' }));
+// As in the application, what the page posts comes back to it.
+channels.on('desktop:host-message', ({ page }, message) => page.send('desktop:host-message', message));
 
 await app.whenReady();
 const window = openWindow({

@@ -3,7 +3,6 @@
 import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import react from '@vitejs/plugin-react';
 import { build as bundle } from 'esbuild';
 import { build as buildPage } from 'vite';
 import { isBuilt, readStamp, sourcesDigest, stampPath } from './freshness.mjs';
@@ -82,12 +81,10 @@ async function buildInto(outdir) {
       build: { outDir: join(outdir, 'renderer') },
     }),
     buildPage({
-      configFile: false,
+      configFile: join(root, 'vite.config.ts'),
       root: join(root, 'testing/gallery'),
-      base: './',
-      plugins: [react()],
       logLevel: 'warn',
-      build: { outDir: join(outdir, 'testing/gallery'), target: 'chrome130', assetsInlineLimit: 0 },
+      build: { outDir: join(outdir, 'testing/gallery') },
     }),
   ]);
 }

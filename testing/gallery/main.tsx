@@ -2,6 +2,17 @@ import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';
 import { createRoot } from 'react-dom/client';
+import { Composers } from './Composers.tsx';
 import { Gallery } from './Gallery.tsx';
+import { Rows } from './Rows.tsx';
 
-createRoot(document.getElementById('root')!).render(<Gallery />);
+/** What the address asks for after the "#". */
+const pages: Record<string, typeof Gallery> = { composer: Composers, rows: Rows };
+const root = createRoot(document.getElementById('root')!);
+
+function show() {
+  const Page = pages[location.hash.slice(1).split('/')[0]!] ?? Gallery;
+  root.render(<Page key={location.hash} />);
+}
+addEventListener('hashchange', show);
+show();

@@ -1,9 +1,86 @@
 import type { BackendUser, DesktopBootstrap, ModelDescriptor } from '../../protocol/backend.ts';
 import { getBaseModelValue } from '../../protocol/modelValues.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
-import type { ModelEntry, ModelProfile, ModelValue } from './types.ts';
+import type { ModelEntry, ModelOptionKey, ModelOptions, ModelProfile, ModelValue } from './types.ts';
 
 type ModelList = readonly ModelDescriptor[] | null | undefined;
+
+const OPTION_KEYS: ModelOptionKey[] = ['thinking', 'effort', 'context'];
+
+const FAMILY_BY_VENDOR: Record<string, string> = {
+  anthropic: 'Claude',
+  deepseek: 'DeepSeek',
+  google: 'Gemini',
+  minimax: 'MiniMax',
+  mistralai: 'Mistral',
+  moonshotai: 'Kimi',
+  openai: 'GPT',
+  'x-ai': 'Grok',
+  'z-ai': 'GLM',
+};
+const FAMILIES = ['claude', 'deepseek', 'gemini', 'glm', 'gpt', 'grok', 'kimi', 'minimax', 'mistral'];
+
+/** The options that a model value names, also by the names that older versions wrote. */
+export function parseModelOptions(value: ModelValue): ModelOptions {
+  const start = value.indexOf('?');
+  if (start === -1) return {};
+  const query = new URLSearchParams(value.slice(start + 1));
+  const first = (...names: string[]) => names.map(name => query.get(name)).find(Boolean) ?? undefined;
+  const thinking = first('thinking', 'reasoning');
+  return {
+    thinking: { true: 'on', false: 'off' }[thinking ?? ''] ?? thinking,
+    effort: first('effort', 'reasoningEffort', 'verbosity'),
+    context: first('context', 'ctx'),
+  };
+}
+
+/** The value of a model with these options; those that are at their defaults are left out. */
+export function formatModelValue(
+  base: ModelValue,
+  options: ModelOptions,
+  defaults: ModelOptions = {},
+): ModelValue {
+  const query = new URLSearchParams();
+  for (const key of OPTION_KEYS) {
+    const option = options[key];
+    if (option && option !== defaults[key]) query.set(key, option);
+  }
+  return query.size > 0 ? `${base}?${query}` : base;
+}
+
+/** The same text for values that mean the same. */
+export function canonicalModelValue(value: ModelValue): ModelValue {
+  return formatModelValue(getBaseModelValue(value), parseModelOptions(value));
+}
+
+/** Whether the service chooses the model for each message. */
+export function isAutoModel(value: ModelValue): boolean {
+  return /^(?:.*:)?auto$/s.test(value.trim().toLowerCase());
+}
+
+/** A name made from the id, for models that nobody has described. */
+export function prettyModelName(value: ModelValue): string {
+  const base = getBaseModelValue(value);
+  if (!base) return 'Auto';
+  const slash = base.indexOf('/');
+  const vendor = base.slice(0, Math.max(slash, 0));
+  const name = base.slice(slash + 1);
+  const family = FAMILY_BY_VENDOR[vendor];
+  const prefixes = [family?.toLowerCase(), vendor, ...FAMILIES].filter(Boolean);
+  const prefix = prefixes.find(word => name.toLowerCase().startsWith(`${word}-`));
+  const words = name
+    .slice(prefix ? prefix.length + 1 : 0)
+    .split(/[-_]+/)
+    .filter(Boolean)
+    .map(capitalizeModelToken);
+  return [family, ...words].filter(Boolean).join(' ') || base;
+}
+
+/** "200K", "1M". */
+export function compactTokenCount(count: number): string {
+  if (count >= 1_000_000) return `${Math.round(count / 1_000_000)}M`;
+  return count >= 1000 ? `${Math.round(count / 1000)}K` : String(count);
+}
 
 /** What is known of a model: first by the models offered to the user, then by all that the service has. */
 export function findModelEntry(enabled: ModelList, catalog: ModelList, value: ModelValue): ModelEntry | null {
@@ -107,3 +184,8 @@ function modelsOf(profile: ModelProfile): ModelEntry[] {
 
 const isSameData = (left: unknown, right: unknown) => JSON.stringify(left) === JSON.stringify(right);
 const withoutTrailingSlashes = (path: string) => path.replace(/[\\/]+$/, '');
+
+function capitalizeModelToken(token: string) {
+  const isVersionOrSize = /^(?:v?\d+(?:\.\d+)*|[km]\d+(?:\.\d+)*|(?:fp|bf)\d+)$/i.test(token);
+  return isVersionOrSize ? token.toUpperCase() : token.charAt(0).toUpperCase() + token.slice(1);
+}

@@ -1,0 +1,163 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import { ImagePlus, X } from 'lucide-react';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
+import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { ChipEditorField } from '../editor/ChipEditorField.tsx';
+import { ImageRow } from '../editor/ImageRow.tsx';
+import { SlashMenu } from '../editor/SlashMenu.tsx';
+import { mentionLabel } from './mentionCandidates.ts';
+import { MentionMenu } from './MentionMenu.tsx';
+import { SendButton } from './SendButton.tsx';
+import { useMessageEditor } from './useMessageEditor.ts';
+import './EditMessageComposer.css';
+
+export interface EditedMessage {
+  text: string;
+  images: InlineImage[];
+  tabs: TabMention[];
+  /** The same as `tabs`. */
+  mentions: TabMention[];
+  references: MessageReference[];
+}
+
+interface EditMessageComposerProps {
+  initialText?: string;
+  initialImages?: InlineImage[];
+  initialTabs?: TabMention[];
+  initialReferences?: MessageReference[];
+  /** All files of the workspace. */
+  fileList?: readonly string[];
+  slashCatalog?: SlashCatalog | null;
+  imageSupport?: boolean;
+  /** Below 0 there is no limit. */
+  maxImages?: number;
+  onSave(message: EditedMessage): void;
+  onCancel(): void;
+}
+
+const NOTHING: SlashCatalog = { commands: [], skills: [] };
+const NO_FILES: string[] = [];
+
+/** Takes the place of a sent message while the user changes it. */
+export function EditMessageComposer({
+  initialText = '',
+  initialImages = [],
+  initialTabs = [],
+  initialReferences = [],
+  fileList = NO_FILES,
+  slashCatalog,
+  imageSupport = false,
+  maxImages = 0,
+  onSave,
+  onCancel,
+}: EditMessageComposerProps) {
+  const { commands, skills } = slashCatalog ?? NOTHING;
+  const [images, setImages] = useState(initialImages);
+  const fileInput = useRef<HTMLInputElement>(null);
+
+  const message = useMessageEditor({
+    sessionId: null,
+    fileList,
+    slashCommands: commands,
+    slashSkills: skills,
+    onAddMention: mentionLabel,
+    images,
+    imageSupport,
+    maxImages,
+    onAddImage: image => setImages(before => [...before, image]),
+    onKeyDown(event) {
+      if (event.key === 'Escape') cancel();
+      else if (event.key === 'Enter' && !event.shiftKey) send();
+      else return;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+    onSend({ text, references, mentions }) {
+      const tabs = withKnownDetails(mentions, initialTabs);
+      onSave({ text, images, tabs, mentions: tabs, references });
+    },
+  });
+  const { pending, pendingImages, isSubmitDeferred, fill } = message;
+  const cancel = () => {
+    pending.cancelDeferred();
+    onCancel();
+  };
+  const send = () => {
+    if (!message.isEmpty && !isSubmitDeferred) message.send();
+  };
+
+  useLayoutEffect(() => {
+    fill({ text: initialText, mentions: initialTabs, references: initialReferences });
+    if (initialReferences.length > 0) orvanteelHost.postMessage({ type: 'refreshCommands' });
+    // Whatever happens to the sent message meanwhile, what the user writes here stays.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, []);
+
+  return (
+    <div className="edit-message">
+      {message.error && (
+        <p className="composer-error" role="alert">
+          {message.error}
+        </p>
+      )}
+      <ImageRow
+        images={images}
+        pendingImages={pendingImages}
+        onRemove={removed => {
+          pending.cancelDeferred();
+          setImages(before => before.filter((_image, index) => index !== removed));
+        }}
+        onRemovePending={id => pending.remove(id)}
+      />
+      <ChipEditorField
+        editor={message.editor}
+        placeholder="Edit message… use @ to mention files"
+        className="edit-message-editor"
+        {...message.events}
+      />
+      <div className="edit-message-menus">
+        <SlashMenu menu={message.slashMenu} />
+        <MentionMenu menu={message.mentionMenu} />
+      </div>
+      <div className="edit-message-bar">
+        <input
+          ref={fileInput}
+          type="file"
+          accept="image/*"
+          multiple
+          hidden
+          onChange={({ target }) => {
+            void message.addImages([...(target.files ?? [])]);
+            // So that the same file can be chosen again.
+            target.value = '';
+          }}
+        />
+        <IconButton name="Attach image" onClick={() => fileInput.current!.click()}>
+          <Icon of={ImagePlus} />
+        </IconButton>
+        <IconButton name="Cancel edit" tooltip="Cancel" onClick={cancel}>
+          <Icon of={X} />
+        </IconButton>
+        <SendButton
+          name="Send edit"
+          tooltip="Send"
+          isEmpty={message.isEmpty}
+          isWaiting={isSubmitDeferred}
+          onSend={send}
+        />
+      </div>
+    </div>
+  );
+}
+
+/** Each file once, and those that were mentioned before with all that was known of them. */
+function withKnownDetails(mentions: TabMention[], known: TabMention[]): TabMention[] {
+  const byPath = new Map(mentions.map(mention => [mention.fullPath, mention]));
+  for (const tab of known) {
+    const path = tab.fullPath || tab.fileName;
+    if (byPath.has(path)) byPath.set(path, tab);
+  }
+  return [...byPath.values()];
+}

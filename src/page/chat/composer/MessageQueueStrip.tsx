@@ -1,0 +1,154 @@
+import { memo, useState, type DragEvent } from 'react';
+import {
+  ArrowUp,
+  ChevronDown,
+  ChevronRight,
+  GripVertical,
+  Pencil,
+  Trash2,
+  type LucideIcon,
+} from 'lucide-react';
+import { cutText } from '../../../protocol/values.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import type { QueuedMessage } from '../types.ts';
+import './MessageQueueStrip.css';
+
+/** More than fits into a line. */
+const SHOWN_LENGTH = 400;
+
+export interface MessageQueueStripProps {
+  messageQueue: QueuedMessage[];
+  onQueueEdit?(message: QueuedMessage): void;
+  onQueueRemove?(id: string): void;
+  onQueueReorder?(from: number, to: number): void;
+  onQueueSendNow?(id: string): void;
+  /** The message that goes as soon as the running reply has stopped. */
+  queueSendNowPendingId?: string;
+}
+
+/** The messages that wait until the running reply is finished. */
+export const MessageQueueStrip = memo(function MessageQueueStrip(props: MessageQueueStripProps) {
+  const { messageQueue, queueSendNowPendingId = '', onQueueReorder } = props;
+  const [isOpen, setOpen] = useState(true);
+  const [draggedId, setDraggedId] = useState('');
+  /** Where the dragged message would go, as a place between the rows. */
+  const [dropIndex, setDropIndex] = useState<number | null>(null);
+  if (messageQueue.length === 0) return null;
+
+  const endDrag = () => {
+    setDraggedId('');
+    setDropIndex(null);
+  };
+  const onDragOver = (event: DragEvent<HTMLElement>, index: number) => {
+    if (!queueDragId(event, draggedId)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'move';
+    const { top, height } = event.currentTarget.getBoundingClientRect();
+    setDropIndex(event.clientY < top + height / 2 ? index : index + 1);
+  };
+  const onDrop = (event: DragEvent<HTMLElement>) => {
+    event.preventDefault();
+    const from = messageQueue.findIndex(({ id }) => id === queueDragId(event, draggedId));
+    if (from !== -1 && dropIndex !== null) {
+      onQueueReorder?.(from, from < dropIndex ? dropIndex - 1 : dropIndex);
+    }
+    endDrag();
+  };
+
+  return (
+    <section className="queue" aria-label="Queued messages">
+      <button type="button" className="queue-header" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <Icon of={isOpen ? ChevronDown : ChevronRight} size={14} />
+        <span>{messageQueue.length} Queued</span>
+        {queueSendNowPendingId && <span className="queue-stopping">Stopping current response…</span>}
+      </button>
+      {isOpen && (
+        <ul className="queue-list" onDrop={onDrop}>
+          {messageQueue.map((message, index) => (
+            <li
+              key={message.id}
+              className="queue-row"
+              data-dragged={message.id === draggedId || undefined}
+              data-drop={dropEdge(dropIndex, index, messageQueue.length)}
+              onDragOver={event => onDragOver(event, index)}
+            >
+              <span
+                className="queue-handle"
+                title="Drag to reorder"
+                draggable
+                onDragStart={event => {
+                  event.dataTransfer.setData('text/plain', message.id);
+                  event.dataTransfer.effectAllowed = 'move';
+                  event.dataTransfer.setDragImage(event.currentTarget.parentElement!, 12, 12);
+                  setDraggedId(message.id);
+                }}
+                onDragEnd={endDrag}
+              >
+                <Icon of={GripVertical} size={14} />
+              </span>
+              <QueuedText message={message} />
+              <QueueButtons {...props} message={message} pendingId={queueSendNowPendingId} />
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+});
+
+function QueuedText({ message: { text, images, tabs } }: { message: QueuedMessage }) {
+  const extras = [counted(images.length, 'image'), counted(tabs.length, 'file')].filter(Boolean);
+  return (
+    <div className="queue-message">
+      {text.trim() ? <span title={text}>{cutText(text, SHOWN_LENGTH)}</span> : <em>Image-only message</em>}
+      {extras.length > 0 && <small>{extras.join(' · ')}</small>}
+    </div>
+  );
+}
+
+interface QueueButtonsProps extends MessageQueueStripProps {
+  message: QueuedMessage;
+  pendingId: string;
+}
+
+function QueueButtons({ message, pendingId, ...handlers }: QueueButtonsProps) {
+  const isSending = pendingId === message.id;
+  return (
+    <div className="queue-buttons">
+      <QueueIconButton label="Edit" icon={Pencil} onClick={() => handlers.onQueueEdit?.(message)} />
+      <IconButton
+        name={isSending ? 'Sending…' : 'Send now'}
+        disabled={pendingId !== ''}
+        onClick={() => handlers.onQueueSendNow?.(message.id)}
+      >
+        {isSending ? <Spinner /> : <Icon of={ArrowUp} size={14} />}
+      </IconButton>
+      <QueueIconButton label="Remove" icon={Trash2} onClick={() => handlers.onQueueRemove?.(message.id)} />
+    </div>
+  );
+}
+
+function QueueIconButton({ label, icon, onClick }: { label: string; icon: LucideIcon; onClick(): void }) {
+  return (
+    <IconButton name={label} onClick={onClick}>
+      <Icon of={icon} size={14} />
+    </IconButton>
+  );
+}
+
+/** What is being dragged; the drag itself knows it too. */
+function queueDragId({ dataTransfer }: DragEvent, remembered: string) {
+  return remembered || dataTransfer.getData('text/plain').trim();
+}
+
+/** The edge of a row at which the line for the dragged message is drawn. */
+function dropEdge(dropIndex: number | null, index: number, count: number) {
+  if (dropIndex === index) return 'before';
+  return dropIndex === count && index === count - 1 ? 'after' : undefined;
+}
+
+function counted(count: number, noun: string) {
+  return count > 0 ? `${count} ${noun}${count === 1 ? '' : 's'}` : '';
+}

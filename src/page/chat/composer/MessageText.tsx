@@ -1,0 +1,66 @@
+import { memo } from 'react';
+import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
+import { chipName, openReference, quoteTooltip } from '../editor/chips.ts';
+import { fileIconUrl } from '../editor/fileIcon.ts';
+import { splitMessageText, type MentionSegment } from '../editor/messageText.ts';
+
+interface MessageTextProps {
+  text: string;
+  mentions: TabMention[];
+  references: MessageReference[];
+}
+
+/** A sent message with chips where it names files, commands and the like. */
+export const MessageText = memo(function MessageText({ text, mentions, references }: MessageTextProps) {
+  return splitMessageText(text, references, mentions).map((segment, index) => {
+    if (segment.type === 'text') return segment.value;
+    if (segment.type === 'mention') return <MentionToken key={index} {...segment} />;
+    return <ReferenceChip key={index} reference={segment.reference} />;
+  });
+});
+
+function MentionToken({ token, path }: MentionSegment) {
+  return (
+    <button
+      type="button"
+      className="mention-chip file-chip"
+      title={path || token}
+      disabled={!path || path.endsWith('/')}
+      onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
+    >
+      <img src={fileIconUrl(path)} alt="" />
+      <span className="chip-label">{token}</span>
+    </button>
+  );
+}
+
+function ReferenceChip({ reference }: { reference: MessageReference }) {
+  const { kind, slug, label = slug } = reference;
+  const name = chipName({ kind, label });
+  const className = `mention-chip ${kind}-chip`;
+  const content = (
+    <>
+      <span className="chip-icon" aria-hidden>
+        {kind === 'command' && '/'}
+      </span>
+      <span className="chip-label">{label}</span>
+    </>
+  );
+  if (kind === 'command' || kind === 'skill') {
+    return (
+      <button type="button" className={className} aria-label={name} onClick={() => openReference(reference)}>
+        {content}
+      </button>
+    );
+  }
+  const quote = kind === 'quote' && {
+    'data-reference-kind': kind,
+    'data-quote': JSON.stringify(reference.quote),
+    title: quoteTooltip(reference),
+  };
+  return (
+    <span role="group" className={className} aria-label={name} {...quote}>
+      {content}
+    </span>
+  );
+}

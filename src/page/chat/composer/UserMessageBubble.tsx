@@ -1,0 +1,186 @@
+import { useLayoutEffect, useRef, useState, type MouseEvent } from 'react';
+import { Check, Copy, GitBranch, Pencil } from 'lucide-react';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
+import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { useCopy } from '../../kit/useCopy.ts';
+import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
+import { normalizeReferences } from '../editor/references.ts';
+import { EditMessageComposer, type EditedMessage } from './EditMessageComposer.tsx';
+import { MessageText } from './MessageText.tsx';
+import './UserMessageBubble.css';
+
+const COPIED_SHOWN_MS = 1500;
+
+export interface UserMessageBubbleProps {
+  /** Without one the message can only be read. */
+  messageId?: string;
+  text: string;
+  mentions?: TabMention[];
+  references?: MessageReference[];
+  images?: InlineImage[];
+
+  isEditing?: boolean;
+  /** A response is running. */
+  sessionLoading?: boolean;
+  /** A summary has taken the message's place in the history. */
+  sessionSummarized?: boolean;
+  /** These are for the message that is being edited. */
+  fileList?: readonly string[];
+  slashCatalog?: SlashCatalog | null;
+  imageSupport?: boolean;
+  maxImages?: number;
+
+  /** Whether the text has reached the clipboard. */
+  onCopy?(text: string): Promise<boolean>;
+  onStartEdit?(messageId: string): void;
+  onCancelEdit?(): void;
+  onSaveEdit?(messageId: string, message: EditedMessage): void;
+  onFork?(messageId: string): void;
+}
+
+const NO_MENTIONS: TabMention[] = [];
+const NO_REFERENCES: MessageReference[] = [];
+const NO_IMAGES: InlineImage[] = [];
+
+/** What the user has sent, or the editor for it. */
+export function UserMessageBubble(props: UserMessageBubbleProps) {
+  const {
+    messageId,
+    text,
+    isEditing,
+    sessionLoading = false,
+    sessionSummarized,
+    onStartEdit,
+    onFork,
+  } = props;
+  const { mentions = NO_MENTIONS, references = NO_REFERENCES, images = NO_IMAGES } = props;
+  const [preview, setPreview] = useState<InlineImage | null>(null);
+
+  if (isEditing && messageId) {
+    return (
+      <EditMessageComposer
+        initialText={typeof text === 'string' ? text : ''}
+        initialImages={images}
+        initialTabs={mentions}
+        initialReferences={normalizeReferences(references)}
+        fileList={props.fileList}
+        slashCatalog={props.slashCatalog}
+        imageSupport={props.imageSupport}
+        maxImages={props.maxImages}
+        onSave={message => props.onSaveEdit?.(messageId, message)}
+        onCancel={() => props.onCancelEdit?.()}
+      />
+    );
+  }
+
+  const canChange = !sessionSummarized && Boolean(onStartEdit || onFork);
+  const isDisabled = sessionLoading || !messageId;
+  const edit = () => messageId && onStartEdit?.(messageId);
+  const onDoubleClick = ({ target }: MouseEvent) => {
+    if (canChange && !isDisabled && !(target as Element).closest('button')) edit();
+  };
+  const tooltip = (name: string, disabled: string) => {
+    if (!isDisabled) return name;
+    return sessionLoading ? 'Stop the current response first.' : disabled;
+  };
+
+  return (
+    <div className="ask">
+      <div className="ask-bubble" onDoubleClick={onDoubleClick}>
+        {images.length > 0 && (
+          <div className="ask-images">
+            {images.map((image, index) => (
+              <button
+                key={index}
+                type="button"
+                aria-label={image.name ? `Preview ${image.name}` : 'Preview attached image'}
+                title={image.name || 'image'}
+                onClick={() => setPreview(image)}
+              >
+                <img src={image.data} alt={image.name || 'attachment'} />
+              </button>
+            ))}
+          </div>
+        )}
+        {text && <FoldedText text={text} mentions={mentions} references={references} />}
+      </div>
+      <div className="ask-actions">
+        <CopyButton text={text} onCopy={props.onCopy} />
+        {canChange && (
+          <>
+            <IconButton
+              name="Edit message"
+              tooltip={tooltip('Edit message', 'Edit disabled')}
+              disabled={isDisabled}
+              onClick={edit}
+            >
+              <Icon of={Pencil} size={14} />
+            </IconButton>
+            <IconButton
+              name="Fork from here"
+              tooltip={tooltip('Fork from here', 'Fork disabled')}
+              className="ask-fork"
+              disabled={isDisabled}
+              onClick={() => messageId && onFork?.(messageId)}
+            >
+              <Icon of={GitBranch} size={14} />
+            </IconButton>
+          </>
+        )}
+      </div>
+      <ImagePreviewLightbox image={preview?.data} fileName={preview?.name} onClose={() => setPreview(null)} />
+    </div>
+  );
+}
+
+function CopyButton({ text, onCopy }: { text: string; onCopy: UserMessageBubbleProps['onCopy'] }) {
+  const { copied, copy } = useCopy(COPIED_SHOWN_MS, onCopy);
+  return (
+    <IconButton
+      name="Copy message"
+      tooltip={copied ? 'Copied!' : 'Copy message'}
+      onClick={() => void copy(text)}
+    >
+      <Icon of={copied ? Check : Copy} size={14} />
+    </IconButton>
+  );
+}
+
+interface FoldedTextProps {
+  text: string;
+  mentions: TabMention[];
+  references: MessageReference[];
+}
+
+/** The first lines, until more is asked for. */
+function FoldedText(props: FoldedTextProps) {
+  const box = useRef<HTMLDivElement>(null);
+  const [isExpanded, setExpanded] = useState(false);
+  const [isLonger, setLonger] = useState(false);
+  const { text, mentions, references } = props;
+
+  useLayoutEffect(() => {
+    if (isExpanded) return;
+    const element = box.current!;
+    const measure = () => setLonger(element.scrollHeight - element.clientHeight > 1);
+    measure();
+    const resizes = new ResizeObserver(measure);
+    resizes.observe(element);
+    return () => resizes.disconnect();
+  }, [isExpanded, text, mentions, references]);
+
+  return (
+    <>
+      <div ref={box} className="ask-text" data-folded={!isExpanded || undefined}>
+        <MessageText {...props} />
+      </div>
+      {isLonger && (
+        <button type="button" className="ask-more" onClick={() => setExpanded(!isExpanded)}>
+          {isExpanded ? 'Show less' : 'Show more'}
+        </button>
+      )}
+    </>
+  );
+}

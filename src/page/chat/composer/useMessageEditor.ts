@@ -1,0 +1,189 @@
+import { useEffect, useRef, useState } from 'react';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
+import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
+import { chooseImages, imageLimitMessage } from '../editor/imageAttachment.ts';
+import { checkReferenceLimits, describeUnavailable } from '../editor/references.ts';
+import type { SlashAction } from '../editor/slashItems.ts';
+import { usePendingImages } from '../editor/usePendingImages.ts';
+import { useSlashMenu } from '../editor/useSlashMenu.ts';
+import { useMentionMenu } from './useMentionMenu.ts';
+
+/** What is sent beside the pictures. */
+export interface WrittenMessage {
+  text: string;
+  references: MessageReference[];
+  /** The files and folders whose chips the text holds. */
+  mentions: TabMention[];
+  sessionId: string | null;
+}
+
+export interface MessageEditorOptions {
+  /** The conversation that the message is for. */
+  sessionId: string | null;
+  fileList: readonly string[];
+  slashCommands: SlashCatalog['commands'];
+  slashSkills: SlashCatalog['skills'];
+  slashActions?: SlashAction[];
+  onSlashAction?(action: SlashAction): void;
+  /** Answers how the file is called in the text. */
+  onAddMention?(path: string): string;
+  onRemoveMention?(mention: TabMention): void;
+  images: InlineImage[];
+  imageSupport: boolean;
+  maxImages: number;
+  /** Without it no pictures are taken. */
+  onAddImage?(image: InlineImage, sessionId: string | null): void;
+  /** The host drops a picture that the message has already. */
+  dedupeImages?: boolean;
+  onChange?(): void;
+  /** A key that none of the menus has taken. */
+  onKeyDown(event: KeyboardEvent): void;
+  /** The message has passed all checks and its pictures are ready. */
+  onSend(message: WrittenMessage): void;
+}
+
+/** All that the composer and the editor of a sent message have in common: the field with its menus, the pictures, and
+ *  what has to be right before a message goes. */
+export function useMessageEditor(options: MessageEditorOptions) {
+  const { sessionId, slashCommands, slashSkills, images, imageSupport, maxImages } = options;
+  const [editor] = useState(() => new ChipEditor());
+  const [hasText, setHasText] = useState(false);
+  const [error, setError] = useState('');
+  /** The chips of files as they were after the last change. */
+  const mentioned = useRef<TabMention[]>([]);
+  const lastReady = useRef<InlineImage | null>(null);
+
+  const slashMenu = useSlashMenu({
+    editor,
+    commands: slashCommands,
+    skills: slashSkills,
+    actions: options.slashActions,
+    onAction: options.onSlashAction,
+  });
+  const mentionMenu = useMentionMenu({
+    editor,
+    fileList: options.fileList,
+    onPick(path, start, end) {
+      const fileName = options.onAddMention?.(path) ?? path;
+      const mention = { fileName, fullPath: path };
+      mentioned.current = [...mentioned.current, mention];
+      editor.insertMention(start, end, mention);
+    },
+  });
+  const { pending, pendingImages, isSubmitDeferred } = usePendingImages<WrittenMessage>(
+    (image, context) => {
+      lastReady.current = image;
+      options.onAddImage?.(image, context);
+    },
+    { dedupeByData: options.dedupeImages },
+  );
+  const imageCount = images.length + pendingImages.length;
+
+  const closeMenus = () => {
+    slashMenu.close();
+    mentionMenu.close();
+  };
+  const markUnavailable = () =>
+    // An empty list may only not have arrived yet.
+    editor.markUnavailable(
+      slashCommands.length > 0 ? slashCommands.map(({ slug }) => slug) : null,
+      slashSkills.length > 0 ? slashSkills.map(({ id }) => id) : null,
+    );
+
+  /** A file is mentioned exactly as long as the text has a chip of it. */
+  const followMentions = () => {
+    const before = mentioned.current;
+    const now = (mentioned.current = editor.mentions);
+    const isIn = (list: TabMention[]) => (mention: TabMention) =>
+      list.some(({ fullPath }) => fullPath === mention.fullPath);
+    for (const gone of before) if (!isIn(now)(gone)) options.onRemoveMention?.(gone);
+    // Undo brings chips back.
+    for (const back of now) if (!isIn(before)(back)) options.onAddMention?.(back.fullPath);
+  };
+
+  const onChange = () => {
+    pending.cancelDeferred();
+    setHasText(editor.text.trim() !== '');
+    options.onChange?.();
+    if (slashMenu.update()) mentionMenu.close();
+    else mentionMenu.update();
+    followMentions();
+  };
+
+  const fill = (content: EditorContent) => {
+    editor.fill(content);
+    mentioned.current = editor.mentions;
+    setHasText(editor.text.trim() !== '');
+    markUnavailable();
+    closeMenus();
+  };
+
+  const addImages = async (files: File[]) => {
+    if (!options.onAddImage || files.length === 0) return;
+    const chosen = chooseImages(files, { count: imageCount, imageSupport, maxImages });
+    setError(chosen.error);
+    if (chosen.error) return;
+    const { errors } = await pending.add(chosen.files, sessionId);
+    if (errors[0]) setError(errors[0]);
+  };
+
+  const send = () => {
+    const { references } = editor;
+    const problem = checkReferenceLimits(references, slashSkills) || describeUnavailable(markUnavailable());
+    if (problem) return setError(problem);
+    const message = { text: editor.text, references, mentions: editor.mentions, sessionId };
+    if (pendingImages.length > 0) pending.defer(message, images);
+    else options.onSend(message);
+  };
+
+  useEffect(() => {
+    markUnavailable();
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [slashCommands, slashSkills]);
+
+  useEffect(() => {
+    if (!isSubmitDeferred) return;
+    const problem = imageLimitMessage(imageCount, imageSupport, maxImages);
+    if (!problem) return;
+    pending.cancelDeferred();
+    setError(problem);
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [imageSupport, maxImages]);
+
+  useEffect(() => {
+    if (!isSubmitDeferred || pendingImages.length > 0) return;
+    // The host may show the last picture a moment after it has got it.
+    const last = lastReady.current;
+    if (last && !images.some(({ data }) => data === last.data)) return;
+    const message = pending.takeDeferred(images);
+    if (message && message.sessionId === sessionId) options.onSend(message);
+  });
+
+  const events: ChipEditorEvents = {
+    onChange,
+    onImages: files => void addImages(files),
+    onKeyDown(event) {
+      if (!slashMenu.onKeyDown(event) && !mentionMenu.onKeyDown(event)) options.onKeyDown(event);
+    },
+  };
+
+  return {
+    editor,
+    events,
+    hasText,
+    error,
+    setError,
+    slashMenu,
+    mentionMenu,
+    closeMenus,
+    fill,
+    pending,
+    pendingImages,
+    isSubmitDeferred,
+    addImages,
+    /** Nothing is written and no picture attached. */
+    isEmpty: !hasText && imageCount === 0,
+    send,
+  };
+}

@@ -33,6 +33,3 @@ export function settleLiveRows(rows: TranscriptRow[]): TranscriptRow[] {
   const stopped = completeActivityRows(stopReasoningRows(rows));
   return dropLoadingStatusRows(stopReplyRows(settleFileEditRows(stopped)));
 }
-
-/** The same: a turn that has come to its end leaves nothing more to put away. */
-export const settleCompletedLiveRows = settleLiveRows;

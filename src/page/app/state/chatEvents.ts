@@ -2,26 +2,25 @@ import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
 import { upsertCanonicalMessage } from '../../chat/rows/canonicalMessages.ts';
-import {
-  findTurnAskRow,
-  rowsMatchHistory,
-  tagTurnAskRow,
-  trimRowsToHistory,
-  upsertAskRow,
-} from '../../chat/rows/askRows.ts';
-import { historyToRows } from '../../chat/rows/historyRows.ts';
+import { findTurnAskRow, tagTurnAskRow, trimRowsToHistory, upsertAskRow } from '../../chat/rows/askRows.ts';
+import { historyToRows, messageTurnId } from '../../chat/rows/historyRows.ts';
 import { dropLoadingStatusRows } from '../../chat/rows/liveRows.ts';
 import { applyChatEvent, rollbackToCheckpoint } from '../../chat/rows/liveTranscript.ts';
 import { applyRemoteAnswers } from '../../chat/rows/promptRows.ts';
-import { historyRowId } from '../../chat/rows/rowIds.ts';
+import { historyRowId, newTurnId } from '../../chat/rows/rowIds.ts';
 import { settleLiveRows } from '../../chat/rows/settling.ts';
 import { foldShellNotifications } from '../../chat/rows/shellNotifications.ts';
-import { preserveRenderedTranscript, preserveTranscriptAfterReset } from '../../chat/rows/summaryRecovery.ts';
+import {
+  isSummaryNotice,
+  preserveRenderedTranscript,
+  preserveTranscriptAfterReset,
+} from '../../chat/rows/summaryRecovery.ts';
 import { attachLiveRowsAtTurn, stampReplyTime } from '../../chat/rows/turnRows.ts';
 import type { ActiveTurn, LimitCardRow, TranscriptRow } from '../../chat/types.ts';
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isAuthFailureMessage, rollbackRule } from './failures.ts';
+import { keepRows } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';
 
@@ -271,7 +270,15 @@ export class ChatEvents {
     if (isJoined) return rows;
     if (tail.length === 0) return rows;
     if (base) return [...base, ...tail];
-    if (isRun && findTurnAskRow(rows, turn) !== -1) return attachLiveRowsAtTurn(rows, tail, turn);
+    if (isRun && findTurnAskRow(rows, turn) !== -1) {
+      // The notice of a summary that was made meanwhile stands among the live rows.
+      const isRestored = ({ id }: TranscriptRow) => id === 'summary:restored' && tail.some(isSummaryNotice);
+      return attachLiveRowsAtTurn(
+        rows.filter(row => !isRestored(row)),
+        tail,
+        turn,
+      );
+    }
     // Without a place for it, the reply would stand there twice.
     return isRun && isFromHistory ? rows : [...rows, ...tail];
   }
@@ -280,7 +287,7 @@ export class ChatEvents {
 
   #onUserMessage({ sessionId: id, message, messageIndex, replaceFromMessageIndex }: EventOf<'user_message'>) {
     const { activeTurns, committedRows } = this.#app.turns;
-    const turn = activeTurns.get(id) ?? { turnId: `desktop-turn:${id}:${crypto.randomUUID()}` };
+    const turn = activeTurns.get(id) ?? { turnId: messageTurnId(message) || newTurnId(id) };
     turn.canonicalAskId = historyRowId(id, messageIndex, 'user');
     activeTurns.set(id, turn);
     const committed = committedRows.get(id);
@@ -458,9 +465,7 @@ export class ChatEvents {
     isKnownWhole = true,
   ) {
     const name = this.#nameOf(id);
-    const kept =
-      preserveRenderedTranscript(known, messages, id, name) ??
-      (isKnownWhole && rowsMatchHistory(known, messages) ? known : null);
+    const kept = keepRows(known, messages, id, name, isKnownWhole);
     const rows = this.#tagTurn(id, kept ?? historyToRows(messages, id, name));
     return { rows, isFromHistory: kept === null };
   }

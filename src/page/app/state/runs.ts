@@ -13,7 +13,7 @@ import { isUserMessageAfterSummary } from '../../chat/rows/canonicalMessages.ts'
 import { findUniqueAskRow, tagTurnAskRow } from '../../chat/rows/askRows.ts';
 import { messageTurnId } from '../../chat/rows/historyRows.ts';
 import { dropLoadingStatusRows } from '../../chat/rows/liveRows.ts';
-import { historyRowId, userIndexFromRowId } from '../../chat/rows/rowIds.ts';
+import { historyRowId, newTurnId, userIndexFromRowId } from '../../chat/rows/rowIds.ts';
 import { settleLiveRows } from '../../chat/rows/settling.ts';
 import { applyStatusText } from '../../chat/rows/statusTexts.ts';
 import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../../chat/types.ts';
@@ -562,8 +562,6 @@ export class Runs {
 }
 
 const isAuthCard = (row: TranscriptRow) => row.type === 'auth_card';
-
-const newTurnId = (conversationId: string) => `desktop-turn:${conversationId}:${crypto.randomUUID()}`;
 
 /** The sidebar's entry for a conversation that no list of the main process names yet. */
 function sessionSummaryOf(session: DesktopSession): DesktopSessionSummary {

@@ -1,16 +1,17 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
 import {
   dropAwaitShellItems,
   dropCancelledNotices,
   dropStoppedErrorDuplicates,
 } from '../../chat/rows/displayFilters.ts';
 import { rowsMatchHistory } from '../../chat/rows/askRows.ts';
-import { historyToRows } from '../../chat/rows/historyRows.ts';
+import { askText, historyToRows, messageTurnId } from '../../chat/rows/historyRows.ts';
 import {
   dropStaleSummaryNotices,
   preserveRenderedTranscript,
   restoreToolFailures,
 } from '../../chat/rows/summaryRecovery.ts';
+import { isUserMessageAfterSummary } from '../../chat/rows/canonicalMessages.ts';
 import { settleConnectCards } from '../../chat/rows/connectCards.ts';
 import { mergeLiveRows } from '../../chat/rows/turnRows.ts';
 import { applyFailedLabels } from '../../chat/rows/toolLabels.ts';
@@ -27,10 +28,39 @@ export function recoverRows(
   { id, chat, messages, interrupted }: Pick<Conversation, 'id' | 'chat' | 'messages' | 'interrupted'>,
   name: string,
 ): TranscriptRow[] {
+  return keepRows(chat, messages, id, name, !interrupted) ?? historyToRows(messages, id, name);
+}
+
+/** Null when the rows don't fit the messages. `isWhole` is false when turns may lack a part of their rows. */
+export function keepRows(
+  chat: TranscriptRow[],
+  messages: CanonicalMessage[],
+  id: string,
+  name: string,
+  isWhole: boolean,
+): TranscriptRow[] | null {
   const rows = dropStaleSummaryNotices(chat, messages);
-  const kept = preserveRenderedTranscript(rows, messages, id, name);
-  if (kept) return kept;
-  return !interrupted && rowsMatchHistory(rows, messages) ? rows : historyToRows(messages, id, name);
+  return (
+    preserveRenderedTranscript(withLaterTurns(rows, messages, id, name), messages, id, name) ??
+    (isWhole && rowsMatchHistory(rows, messages) ? rows : null)
+  );
+}
+
+/**
+ * After a summary, turns are joined to the transcript behind one that stands there already. When none does, because all
+ * of them went on without this page, they are added here.
+ */
+function withLaterTurns(rows: TranscriptRow[], messages: CanonicalMessage[], id: string, name: string) {
+  const start = messages.findIndex((_, index) => isUserMessageAfterSummary(messages, index));
+  if (rows.length === 0 || start <= 0 || !messages.some(isSummaryMessage)) return rows;
+  const later = messages.slice(start).filter(({ role }) => role === 'user');
+  const turnIds = new Set(later.map(messageTurnId));
+  const texts = new Set(later.map(askText));
+  const isThere = rows.some(
+    row => row.type === 'ask' && (row.turnId ? turnIds.has(row.turnId) : texts.has(row.text)),
+  );
+  if (isThere || turnIds.has('')) return rows;
+  return [...rows, ...historyToRows(messages.slice(start), id, name, start)];
 }
 
 const currentId = (state: AppShellState) => state.currentConversation?.id ?? '';

@@ -22,3 +22,6 @@ function nextId(prefix: string) {
   countByPrefix.set(prefix, count);
   return `${prefix}:${Date.now()}:${count}`;
 }
+
+/** Names a turn, so that its rows are found again after a summary has moved its messages. */
+export const newTurnId = (conversationId: string) => `desktop-turn:${conversationId}:${crypto.randomUUID()}`;

@@ -1,0 +1,182 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openPage, settled } from '../../../../testing/pageStore.ts';
+import type { AppStore } from './appStore.ts';
+import { selectedConversation, selectedRepository } from './selectors.ts';
+
+beforeEach(
+  () =>
+    void vi.useFakeTimers({
+      now: new Date('2026-03-01T10:00:00Z'),
+      toFake: ['setTimeout', 'clearTimeout', 'Date'],
+    }),
+);
+afterEach(() => void vi.useRealTimers());
+
+const titles = (app: AppStore) => selectedRepository(app.get())!.sessions.map(({ title }) => title);
+const targetOf = (app: AppStore, id: string) => ({
+  repository: selectedRepository(app.get())!,
+  session: app.conversations.findSessionSummary(id)!,
+});
+
+test('what was typed is saved once, before the next conversation is read', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }]);
+  desktop.calls.length = 0;
+  app.composer.onDraftChange('a', [], 'a');
+  await settled();
+  app.composer.onDraftChange('ab', [], 'a');
+  await settled();
+  const { repository, session } = targetOf(app, 'b');
+  app.selection.selectSession(repository, session);
+  await settled();
+  expect(
+    desktop.calls.map(({ name, args: [input] }) => [name, input.patch?.composerDraftText ?? input]),
+  ).toEqual([
+    ['saveSessionUiState', 'ab'],
+    ['loadSession', 'b'],
+  ]);
+  expect(app.get().currentConversation?.id).toBe('b');
+});
+
+test('a draft reaches the disk also when the window closes before it was due, and behind a save that hangs', async () => {
+  const { app, desktop, window } = await openPage([{ id: 'a' }], {
+    saveSessionUiState: () => new Promise(() => {}),
+  });
+  void app.preferences.onAgentChange('plan');
+  void app.saver.saveUiState({ sessionId: 'a', patch: { pinned: true } });
+  app.composer.onDraftChange('last words', [], 'a');
+  window.tell.pageHide();
+  await settled();
+  const saved = Object.assign({}, ...desktop.sent('saveSessionUiState').map(({ patch }) => patch));
+  expect(saved).toMatchObject({ mode: 'plan', pinned: true, composerDraftText: 'last words' });
+});
+
+test('a failed save is told, and sent again with the next one', async () => {
+  let fails = true;
+  const { app, desktop } = await openPage([{ id: 'a' }], {
+    saveSessionUiState: () => {
+      if (fails) throw new Error("Error invoking remote method 'desktop:save': Error: The disk is full.");
+    },
+  });
+  app.composer.onDraftChange('kept', [], 'a');
+  await settled();
+  await vi.advanceTimersByTimeAsync(300);
+  expect(app.get().errorText).toBe('The disk is full.');
+  fails = false;
+  app.composer.onAddMention('src\\a.ts', 'a');
+  await settled();
+  await vi.advanceTimersByTimeAsync(300);
+  expect(desktop.sent('saveSessionUiState').at(-1).patch).toMatchObject({
+    composerDraftText: 'kept',
+    tabs: [{ fileName: 'a.ts', fullPath: 'src/a.ts' }],
+  });
+});
+
+test('the last of two quick clicks wins, whatever answers first', async () => {
+  const answers = new Map<string, () => void>();
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }, { id: 'c' }]);
+  desktop.requests.loadSession = (id: string) =>
+    new Promise(resolve => answers.set(id, () => resolve(desktop.sessions.get(id))));
+  for (const id of ['b', 'c']) {
+    app.selection.selectSession(targetOf(app, id).repository, targetOf(app, id).session);
+    await settled();
+  }
+  answers.get('c')!();
+  await settled();
+  answers.get('b')!();
+  await settled();
+  expect(app.get()).toMatchObject({ currentConversation: { id: 'c' }, loadingSessionId: '' });
+});
+
+test('a title that the user has chosen outlives one made up meanwhile', async () => {
+  const { app, desktop } = await openPage([
+    { id: 'a', title: 'Old', lastSubmittedAt: '2026-01-01T00:00:00Z' },
+  ]);
+  await app.conversations.renameConversation(targetOf(app, 'a'), 'Mine');
+  desktop.push({ type: 'session_meta', sessionId: 'a', meta: { title: 'Auto' }, expectedTitle: 'Old' });
+  await app.refreshBootstrap();
+  expect([titles(app), app.get().currentConversation?.title]).toEqual([['Mine'], 'Mine']);
+  desktop.push({ type: 'session_meta', sessionId: 'a', meta: { title: 'Better' }, expectedTitle: 'Mine' });
+  expect(titles(app)).toEqual(['Better']);
+});
+
+test('a conversation that is deleted or archived gives way to the next one', async () => {
+  const submitted = { lastSubmittedAt: '2026-01-01T00:00:00Z', title: 'Done' };
+  const { app, desktop } = await openPage([
+    { id: 'a', ...submitted },
+    { id: 'b', ...submitted },
+    { id: 'c', ...submitted, archived: true },
+  ]);
+  await app.actions.deleteConversation(targetOf(app, 'a'));
+  await settled();
+  expect(app.get().currentConversation?.id).toBe('b');
+  await app.conversations.archiveConversation(targetOf(app, 'b'), true);
+  await settled();
+  expect(app.get()).toMatchObject({ currentConversation: null, selectedConversationId: '' });
+  expect(desktop.sessions.get('b')?.archived).toBe(true);
+});
+
+test('"New chat" opens the conversation in which nothing has happened yet', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', title: 'Work' }, { id: 'blank' }]);
+  await app.actions.createConversation(selectedRepository(app.get()));
+  expect(selectedConversation(app.get())?.id).toBe('blank');
+  await settled();
+  app.composer.onDraftChange('an  idea', [], 'blank');
+  expect(app.conversations.findSessionSummary('blank')).toMatchObject({
+    draft: true,
+    draftPreview: 'an idea',
+  });
+  await app.actions.createConversation(selectedRepository(app.get()));
+  expect(desktop.sent('createSession')).toHaveLength(1);
+});
+
+test('settings of another project or an older question change nothing', async () => {
+  const { app, window } = await openPage([{ id: 'a' }]);
+  const current = app.selection.settingsRequestId;
+  const tell = (requestId: string, workspaceRoot: string, chatTheme: string) =>
+    window.tell.message({
+      type: 'settings:response',
+      ok: true,
+      requestId,
+      data: { workspaceRoot, effectiveSettings: { general: { chatTheme, defaultModel: chatTheme } } },
+    });
+  tell('desktop-chat-models:project:0', '/project', 'light');
+  tell(current, '/elsewhere', 'light');
+  expect([app.get().themePreference, app.get().appState?.config.defaultModel]).toEqual(['auto', 'auto']);
+  tell(current, '/project/', 'ocean');
+  await settled();
+  expect(app.get().appState?.config.defaultModel).toBe('ocean');
+  expect([window.stored.get('orvanteel.theme'), window.showTheme.mock.lastCall]).toEqual([
+    'ocean',
+    ['ocean'],
+  ]);
+});
+
+test('damaged preferences read as none', async () => {
+  const { app, window } = await openPage(
+    [{ id: 'a' }],
+    {},
+    {
+      'orvanteel.theme': 'neon',
+      'orvanteel.textSize': 'huge',
+      'orvanteel.expandedRepoIds': '{"a":1}',
+      'orvanteel.modelConfigsByBase': '{"x":"x?effort=high"," ":"y","z":3}',
+    },
+  );
+  expect(app.get()).toMatchObject({
+    themePreference: 'auto',
+    textSize: 'medium',
+    modelConfigsByBase: { x: 'x?effort=high' },
+  });
+  expect(Object.fromEntries(window.stored)).toMatchObject({
+    'orvanteel.theme': 'auto',
+    'orvanteel.expandedRepoIds': '["project"]',
+  });
+});
+
+test('a new list of conversations that says nothing new changes no object', async () => {
+  const { app } = await openPage([{ id: 'a' }, { id: 'b' }]);
+  await app.refreshBootstrap();
+  const before = app.get().appState;
+  await app.refreshBootstrap();
+  expect(app.get().appState).toBe(before);
+});

@@ -1,0 +1,389 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openPage, reply, settled, userMessage } from '../../../../testing/pageStore.ts';
+import type { ChatEvent } from '../../../protocol/chatEvent.ts';
+import type { DesktopSession } from '../../../protocol/conversation.ts';
+import type { MessageReference } from '../../../protocol/messages.ts';
+import type { AppStore } from './appStore.ts';
+import { selectedRepository } from './selectors.ts';
+import { shownRows } from './shownRows.ts';
+
+beforeEach(
+  () =>
+    void vi.useFakeTimers({
+      now: new Date('2026-03-01T10:00:00Z'),
+      toFake: ['setTimeout', 'clearTimeout', 'Date'],
+    }),
+);
+afterEach(() => void vi.useRealTimers());
+
+type Desktop = Awaited<ReturnType<typeof openPage>>['desktop'];
+
+const refusal = (text: string) => {
+  throw new Error(`Error invoking remote method 'desktop:start-chat': Error: ${text}`);
+};
+const earlier = { title: 'Boats', lastSubmittedAt: '2026-02-01T00:00:00.000Z' };
+const shown = (app: AppStore) => shownRows(app.get()).map(row => [row.type, 'text' in row ? row.text : '']);
+const order = (app: AppStore) =>
+  selectedRepository(app.get())!.sessions.map(({ id, title }) => `${id} ${title}`);
+const queued = (app: AppStore) => app.get().currentConversation!.messageQueue.map(({ text }) => text);
+
+/** What the main process tells of the run that the page has asked for last. */
+function answerRun(desktop: Desktop, id: string) {
+  const { requestId, text, turnId, replaceFromMessageIndex } = desktop.sent('startChat').at(-1);
+  const session = desktop.sessions.get(id)!;
+  const messages = session.messages.slice(0, replaceFromMessageIndex);
+  const message = userMessage(text, turnId);
+  const push = (event: object) => desktop.push({ sessionId: id, ...event } as ChatEvent);
+  return {
+    push,
+    begin() {
+      push({ type: 'run_started', requestId });
+      push({ type: 'user_message', message, messageIndex: messages.length, replaceFromMessageIndex });
+      session.messages = [...messages, message];
+    },
+    complete(answer: string) {
+      push({ type: 'token', delta: answer });
+      session.messages = [...messages, message, reply(answer)];
+      push({ type: 'complete', requestId, session });
+      push({ type: 'run_stopped', requestId });
+    },
+    stop: () => push({ type: 'run_stopped', requestId }),
+  };
+}
+
+test('a turn shows from the first click to the stored reply', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.composer.onDraftChange('fix it ', [], 'a');
+  expect(app.runs.sendFromComposer('fix it ')).toBe(true);
+  expect(shown(app)).toEqual([['ask', 'fix it']]);
+  expect(order(app)).toEqual(['a fix it']);
+  await settled();
+  expect(desktop.sent('startChat')).toMatchObject([
+    { sessionId: 'a', text: 'fix it', model: 'auto', mode: 'agent' },
+  ]);
+  expect(desktop.sessions.get('a')?.composerDraftText).toBe('');
+
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  expect(shown(app)).toEqual([
+    ['ask', 'fix it'],
+    ['status', 'Thinking'],
+  ]);
+  run.push({ type: 'token', delta: 'Do' });
+  run.complete('ne.');
+  await settled();
+  expect(shown(app)).toEqual([
+    ['ask', 'fix it'],
+    ['llm_message', 'Done.'],
+  ]);
+  expect(desktop.sessions.get('a')?.chat).toMatchObject([
+    { type: 'ask' },
+    { text: 'Done.', streaming: false },
+  ]);
+  expect(app.get().runningConversations.size).toBe(0);
+});
+
+test('a refused message is back in the composer, and the sidebar as it was', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', title: 'Boats', pinned: true }], {
+    startChat: () => refusal('This thread already has an active run.'),
+  });
+  const before = order(app);
+  app.composer.onAddMention('src/a.ts', 'a');
+  const references: MessageReference[] = [{ kind: 'command', slug: 'review' }];
+  app.composer.onDraftChange('fix', references, 'a');
+  app.runs.sendFromComposer('fix', { references });
+  expect(order(app)).not.toEqual(before);
+  await settled();
+  const tabs = [{ fileName: 'a.ts', fullPath: 'src/a.ts' }];
+  expect(app.get().conversationErrors.get('a')).toEqual({
+    message: 'This thread already has an active run.',
+    retryable: false,
+  });
+  expect(app.get().composerRestoreRequest).toMatchObject({ sessionId: 'a', text: 'fix', tabs, references });
+  expect(desktop.sessions.get('a')).toMatchObject({ composerDraftText: 'fix', tabs });
+  expect([order(app), shown(app)]).toEqual([before, []]);
+});
+
+test('a refused message that finds the composer taken waits in the queue until the user acts', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }], { startChat: () => refusal('Busy.') });
+  app.runs.sendFromComposer('first');
+  app.composer.onDraftChange('next thought', [], 'a');
+  await settled();
+  expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([
+    ['first'],
+    'next thought',
+  ]);
+  expect(desktop.sent('startChat')).toHaveLength(1);
+
+  desktop.requests.startChat = () => ({ ok: true });
+  app.runs.dismissError();
+  await settled();
+  expect([desktop.sent('startChat').at(-1).text, queued(app)]).toEqual(['first', []]);
+  expect(app.get().currentConversation?.composerDraftText).toBe('next thought');
+});
+
+test('each end of a run sends the next queued message, and leaves alone what is being written', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
+  app.runs.sendFromComposer('one');
+  await settled();
+  for (const text of ['two', 'three']) app.runs.sendFromComposer(text);
+  const image = { data: 'data:image/png;base64,AA==', mimeType: 'image/png' };
+  app.composer.onAddImage(image, 'a');
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  app.queue.sendQueuedMessageNow(app.get().currentConversation!.messageQueue[1].id);
+  expect(desktop.sent('cancelRun')).toEqual(['a']);
+  run.stop();
+  await settled();
+  expect(desktop.sent('startChat').map(({ text }) => text)).toEqual(['one', 'three']);
+  expect([queued(app), app.get().composerImages]).toEqual([['two'], [image]]);
+});
+
+test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
+  const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
+  const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);
+  app.signOut();
+  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('a')!);
+  await settled();
+  expect(shown(app)).toEqual([['auth_card', 'Sign in to your Orvanteel account to keep chatting.']]);
+  expect(desktop.sent('startChat')).toEqual([]);
+  await app.refreshBootstrap();
+  await settled();
+  expect(desktop.sent('startChat')).toMatchObject([{ text: 'later' }]);
+});
+
+test('a stop before the request has left costs nothing', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.runs.sendFromComposer('never mind');
+  app.runs.stopRun();
+  await settled();
+  expect([desktop.sent('startChat'), desktop.sent('cancelRun')]).toEqual([[], []]);
+  expect(app.get().currentConversation?.composerDraftText).toBe('never mind');
+  expect(order(app)).toEqual(['a New chat']);
+});
+
+test('a stopped turn keeps what the agent had done', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.runs.sendFromComposer('go');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.push({ type: 'token', delta: 'Half a' });
+  app.runs.stopRun();
+  run.stop();
+  await settled();
+  expect(shown(app)).toEqual([
+    ['ask', 'go'],
+    ['llm_message', 'Half a'],
+  ]);
+  expect(desktop.sessions.get('a')?.chat).toHaveLength(2);
+});
+
+test('a failed turn can be repeated; a rolled back one sends its message anew', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.runs.sendFromComposer('go');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.push({ type: 'error', message: 'Connection lost.', retryable: true, rollback: false });
+  run.stop();
+  app.runs.retryTurn();
+  await settled();
+  const [{ requestId }] = desktop.sent('retryChat');
+  expect(shown(app)).toEqual([
+    ['ask', 'go'],
+    ['status', 'Retrying'],
+  ]);
+  run.push({ type: 'run_started', requestId });
+  run.push({ type: 'run_stopped', requestId });
+
+  app.runs.sendFromComposer('again');
+  await settled();
+  const second = answerRun(desktop, 'a');
+  second.push({ type: 'run_started', requestId: 'x' });
+  second.push({ type: 'error', message: 'Overloaded.', retryable: true, rollback: true });
+  second.stop();
+  expect(app.get().currentConversation?.composerDraftText).toBe('again');
+  app.runs.retryTurn();
+  await settled();
+  expect(desktop.sent('startChat').map(({ text }) => text)).toEqual(['go', 'again', 'again']);
+  expect(app.get().currentConversation?.composerDraftText).toBe('');
+  expect(app.get().composerRestoreRequest).toMatchObject({ text: '' });
+});
+
+const conversation = {
+  id: 'a',
+  ...earlier,
+  messages: [userMessage('one', 't1'), reply('1'), userMessage('two', 't2'), reply('2')],
+};
+
+test('a changed message replaces all that followed it, unless it is refused', async () => {
+  const { app, desktop } = await openPage([conversation], { startChat: () => refusal('Busy.') });
+  const before = shown(app);
+  app.runs.editAndResend('desktop-msg:a:0:user', { text: 'uno' });
+  expect(app.runs.sendFromComposer('waits')).toBe(true);
+  await settled();
+  expect(shown(app)).toEqual(before);
+  expect(queued(app)).toEqual(['waits']);
+
+  app.queue.editQueuedMessage(app.get().currentConversation!.messageQueue[0]);
+  desktop.requests.startChat = () => ({ ok: true });
+  app.runs.editAndResend('desktop-msg:a:0:user', { text: 'uno' });
+  await settled();
+  expect(desktop.sent('startChat').at(-1)).toMatchObject({
+    text: 'uno',
+    replaceFromMessageIndex: 0,
+    turnId: 't1',
+  });
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.complete('!');
+  await settled();
+  expect(shown(app)).toEqual([
+    ['ask', 'uno'],
+    ['llm_message', '!'],
+  ]);
+});
+
+test('an approved plan is sent without touching the draft', async () => {
+  const { app, desktop } = await openPage([{ ...conversation, mode: 'plan' }]);
+  app.composer.onDraftChange('something else', [], 'a');
+  app.composer.onAddMention('a.ts', 'a');
+  app.prompts.handlePlanDecision('plan', 'implement');
+  await settled();
+  expect(desktop.sent('startChat')).toMatchObject([
+    { text: 'The plan is approved. Implement it now.', mode: 'agent', tabs: [], images: [] },
+  ]);
+  expect(app.get().currentConversation).toMatchObject({
+    composerDraftText: 'something else',
+    tabs: [{ fileName: 'a.ts' }],
+    mode: 'agent',
+  });
+});
+
+test('a message sent into a new worktree takes its conversation there, or comes back', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }], {
+    createWorktreeSession: () => refusal('Wait for active operations to finish before creating a worktree.'),
+  });
+  const createWorktree = desktop.requests.createWorktreeSession!;
+  app.selection.selectNewWorktree('main');
+  app.composer.onDraftChange('port it', [], 'a');
+  app.runs.sendFromComposer('port it');
+  await settled();
+  expect(app.get()).toMatchObject({
+    creatingWorktree: false,
+    errorText: 'Wait for active operations to finish before creating a worktree.',
+    currentConversation: { id: 'a', composerDraftText: 'port it' },
+  });
+
+  desktop.requests.createWorktreeSession = input =>
+    desktop.add({ id: 'w', workspaceRoot: '/worktrees/w', workspaceKind: 'worktree', ...input });
+  app.runs.sendFromComposer('port it');
+  await settled();
+  expect(createWorktree).not.toBe(desktop.requests.createWorktreeSession);
+  expect(desktop.sent('startChat')).toMatchObject([{ sessionId: 'w', text: 'port it' }]);
+  expect([order(app), [...desktop.sessions.keys()]]).toEqual([['w port it'], ['w']]);
+});
+
+test('a run in a conversation that this page never loaded leaves its stored transcript whole', async () => {
+  const chat = [
+    { type: 'ask', id: 'old', text: 'before the summary', mentions: [], images: [] },
+    { type: 'llm_message', id: 'old-reply', text: 'long gone', streaming: false },
+  ];
+  const summary = { role: 'system' as const, text: '', meta: { kind: 'conversation_summary' } };
+  const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messages: [summary], chat }]);
+  const stored = desktop.sessions.get('a')!;
+  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
+  push({ type: 'run_started', requestId: 'theirs' });
+  push({ type: 'user_message', message: userMessage('hello', 't'), messageIndex: 1 });
+  push({ type: 'status', id: 'summary', persist: true, message: 'Chat context summarized.' });
+  await settled();
+  expect(stored.chat).toEqual(chat);
+
+  push({ type: 'token', delta: 'Hi.' });
+  stored.messages = [summary, userMessage('hello', 't'), reply('Hi.')];
+  push({ type: 'complete', requestId: 'theirs', session: stored });
+  push({ type: 'run_stopped', requestId: 'theirs' });
+  await settled();
+  expect(stored.unread).toBe(true);
+  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('a')!);
+  await settled();
+  expect(shown(app).map(([, text]) => text)).toEqual([
+    'before the summary',
+    'long gone',
+    'hello',
+    'Chat context summarized.',
+    'Hi.',
+  ]);
+});
+
+test.each([
+  ['completes', true],
+  ['is stopped', false],
+])('a run that was going on when the window opened shows whole once it %s', async (_, completes) => {
+  const messages = [userMessage('go', 't'), reply('First I look.'), userMessage('on', 't2')];
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages }]);
+  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
+  push({ type: 'token', delta: 'seen' });
+  expect(app.get().runningConversations.has('a')).toBe(true);
+  const all = [...messages, { ...reply('Unseen.') }, reply('Then seen.')];
+  for (const message of all.slice(3)) push({ type: 'history_append', message });
+  const session: DesktopSession = { ...desktop.sessions.get('a')!, messages: all };
+  if (completes) push({ type: 'complete', requestId: 'x', session });
+  push({ type: 'run_stopped', requestId: 'x' });
+  await settled();
+  expect(shown(app).map(([, text]) => text)).toEqual(['go', 'First I look.', 'on', 'Unseen.', 'Then seen.']);
+});
+
+test('answers to a prompt show at once, and its failure too', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }], {
+    answerApproval: () => refusal('Gone.'),
+  });
+  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
+  push({ type: 'run_started', requestId: 'x' });
+  push({
+    type: 'tool_request',
+    toolId: 't',
+    toolCallId: 't',
+    tool: 'run_terminal_cmd',
+    args: { command: 'ls' },
+  });
+  const request = { kind: 'run_terminal_cmd', title: 'Run', body: 'ls' };
+  desktop.tell('onApprovalRequest', { approvalId: 'p', sessionId: 'a', toolId: 't', request });
+  const command = () => shownRows(app.get()).find(row => row.type === 'terminal_command');
+  expect(command()?.status).toBe('pending');
+  const answered = app.prompts.answerApprovalById({
+    approvalId: 'p',
+    approved: true,
+    approvedForSession: true,
+  });
+  expect(command()?.status).toBe('running');
+  await answered;
+  expect(desktop.sent('answerApproval')).toEqual([
+    { approvalId: 'p', approved: true, approvedForSession: true },
+  ]);
+  expect(command()).toMatchObject({ status: 'skipped', error: 'Gone.' });
+  await app.prompts.answerApprovalById({ approvalId: 'p', approved: true });
+  expect(desktop.sent('answerApproval')).toHaveLength(1);
+});
+
+test('a word that arrives redraws the running turn alone', async () => {
+  const { app, desktop } = await openPage([conversation]);
+  app.runs.sendFromComposer('three');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  const before = app.get();
+  const rows = shownRows(before);
+  run.push({ type: 'token', delta: 'word' });
+  const changed = Object.entries(app.get()).filter(
+    ([name, value]) => value !== before[name as keyof typeof before],
+  );
+  expect(changed.map(([name]) => name)).toEqual(['liveRows']);
+  expect(shownRows(app.get()).slice(0, 5)).toEqual(rows.slice(0, 5));
+  expect(
+    shownRows(app.get())
+      .slice(0, 5)
+      .every((row, index) => row === rows[index]),
+  ).toBe(true);
+});

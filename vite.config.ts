@@ -7,6 +7,8 @@ export default defineConfig({
   root: 'src/page',
   base: './',
   plugins: [react(), fileIcons()],
+  // A worker loads most of what it can do only when it is needed.
+  worker: { format: 'es' },
   // As a development server it serves the application's window, which reaches it through the window's own address.
   server: { hmr: { protocol: 'ws', host: 'app.localhost', clientPort: 47123 } },
   // The window's policy allows no inline scripts and no data: fonts.
@@ -18,6 +20,7 @@ function fileIcons(): Plugin {
   const theme = createRequire(import.meta.url)('material-icon-theme/dist/material-icons.json');
   const names = new Set<string>([
     theme.file,
+    theme.folder,
     ...Object.values(theme.fileNames),
     ...Object.values(theme.fileExtensions),
   ]);

@@ -49,7 +49,7 @@ export function createMentionChip({ fileName, fullPath }: Pick<TabMention, 'file
   const path = fullPath || fileName;
   Object.assign(chip.dataset, { mentionLabel: fileName, mentionPath: path });
   chip.title = path;
-  chip.ariaLabel = `File ${fileName}`;
+  chip.ariaLabel = `${fileName.endsWith('/') ? 'Folder' : 'File'} ${fileName}`;
   const icon = document.createElement('img');
   icon.src = fileIconUrl(fileName);
   icon.alt = '';

@@ -1,16 +1,19 @@
 import { fileExtensions, fileNames } from 'material-icon-theme/dist/material-icons.json';
 
 const GENERIC = 'file';
+const FOLDER = 'folder';
 const iconByFileName = new Map(Object.entries(fileNames));
 const iconByExtension = new Map(Object.entries(fileExtensions));
 const icons = new Set([...iconByFileName.values(), ...iconByExtension.values()]);
 
-/** The picture for this kind of file. Takes a name or a path. The build puts the pictures beside the page. */
+/** The picture for this kind of file. Takes a name or a path; a folder's ends in "/". The build puts the pictures beside
+ *  the page. */
 export function fileIconUrl(name: string): string {
   return `file-icons/${iconName(name)}.svg`;
 }
 
 function iconName(path: string) {
+  if (path.endsWith('/')) return FOLDER;
   const name = path.toLowerCase().split(/[/\\]/).at(-1)!;
   const whole = iconByFileName.get(name);
   if (whole) return whole;

@@ -115,6 +115,28 @@ export class Surface {
     await this.#pointAt(`Pointing at ${describe(role, name)}`, role, name, options);
   }
 
+  /** Drags the element by so many pixels, in three steps. `midway` runs before the button is let go. */
+  async drag(
+    role: string,
+    name: Name | undefined,
+    by: Partial<Point>,
+    midway: () => Promise<void> = async () => {},
+  ): Promise<void> {
+    const start = await this.#pointAt(`Dragging ${describe(role, name)}`, role, name, {});
+    const after = (part: number) => ({ x: start.x + (by.x ?? 0) * part, y: start.y + (by.y ?? 0) * part });
+    await this.#mouse('mousePressed', start, { button: 'left', clickCount: 1 });
+    for (const part of [1 / 3, 2 / 3, 1])
+      await this.#mouse('mouseMoved', after(part), { button: 'left', buttons: 1 });
+    await midway();
+    await this.#mouse('mouseReleased', after(1), { button: 'left', clickCount: 1 });
+  }
+
+  /** Turns the mouse wheel over the element, downwards unless negative. */
+  async wheel(role: string, name: Name | undefined, deltaY: number): Promise<void> {
+    const point = await this.#pointAt(`Scrolling ${describe(role, name)}`, role, name, {});
+    await this.#mouse('mouseWheel', point, { deltaX: 0, deltaY });
+  }
+
   /** Types at the end of what the field holds. */
   async type(role: string, name: Name | undefined, text: string): Promise<void> {
     await this.#focus(role, name, 'moveToEndOfDocument');

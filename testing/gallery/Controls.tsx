@@ -98,9 +98,8 @@ export function Controls({
   );
 }
 
-let failures = 0;
+/** Whole as soon as its failure has been told. */
 function FailsOnce() {
-  // React tries a second time by itself.
-  if (failures++ < 2) throw new Error();
+  if (!document.querySelector('.panel-error')) throw new Error();
   return <p>Whole again</p>;
 }

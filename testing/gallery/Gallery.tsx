@@ -3,9 +3,11 @@ import { PanelLeft, PanelRight, SquareTerminal, TableOfContents } from 'lucide-r
 import { IconButton } from '../../src/page/kit/Button.tsx';
 import { classNames } from '../../src/page/kit/classNames.ts';
 import { Icon } from '../../src/page/kit/Icon.tsx';
+import { MenuItem, PopupMenu } from '../../src/page/kit/PopupMenu.tsx';
 import { PanelErrorBoundary } from '../../src/page/kit/PanelErrorBoundary.tsx';
 import { Splitter } from '../../src/page/kit/Splitter.tsx';
 import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
+import { useContextMenu } from '../../src/page/kit/useContextMenu.ts';
 import { useElementRef } from '../../src/page/kit/useElementRef.ts';
 import { useOverlayPane } from '../../src/page/kit/useOverlayPane.ts';
 import { useOverviewColumn } from '../../src/page/kit/useOverviewColumn.ts';
@@ -23,6 +25,7 @@ export function Gallery() {
   const [overviewWanted, setOverviewWanted] = useState(false);
   const [message, setMessage] = useState('');
   const [broken, setBroken] = useState(false);
+  const menu = useContextMenu();
   const layout = usePaneLayout({ sessionId });
   useOverlayPane(layout);
   const centrePaneRef = useElementRef();
@@ -37,6 +40,7 @@ export function Gallery() {
     <PanelErrorBoundary label="Gallery">
       <div
         className="gallery"
+        onContextMenu={event => menu.open(event, undefined)}
         style={{
           gridTemplateColumns: [
             layout.sidebarDocked ? `${layout.sidebarWidth}px 4px` : '0 0',
@@ -135,6 +139,16 @@ export function Gallery() {
         />
         <section className="bottom-panel" aria-label="Bottom panel" inert={!layout.bottomVisible} />
       </div>
+      {menu.state && (
+        <PopupMenu
+          label="Window actions"
+          position={menu.state.position}
+          trigger={menu.state.trigger}
+          onDismiss={menu.close}
+        >
+          <MenuItem label="Do nothing" onClick={menu.close} />
+        </PopupMenu>
+      )}
       <TooltipLayer />
     </PanelErrorBoundary>
   );

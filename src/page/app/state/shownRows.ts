@@ -65,11 +65,20 @@ function withLaterTurns(rows: TranscriptRow[], messages: CanonicalMessage[], id:
 
 const currentId = (state: AppShellState) => state.currentConversation?.id ?? '';
 
+let lastChecked: Pick<Conversation, 'chat' | 'messages'> = { chat: NO_ROWS, messages: NO_MESSAGES };
+
+/** Those that the transcript has to fit. While a turn runs, each of its steps adds one, but nothing before it changes. */
+function checkedMessages(state: AppShellState): CanonicalMessage[] {
+  const { chat, messages } = state.currentConversation ?? { chat: NO_ROWS, messages: NO_MESSAGES };
+  if (!isCurrentRunning(state) || lastChecked.chat !== chat) lastChecked = { chat, messages };
+  return lastChecked.messages;
+}
+
 const committedRows = derive(
   [
     currentId,
     state => state.currentConversation?.chat ?? NO_ROWS,
-    state => state.currentConversation?.messages ?? NO_MESSAGES,
+    checkedMessages,
     state => state.currentConversation?.interrupted ?? false,
     workspaceName,
   ],

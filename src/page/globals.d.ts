@@ -4,3 +4,10 @@ declare global {
   const orvanteelDesktop: OrvanteelDesktop;
   const orvanteelHost: OrvanteelHost;
 }
+
+declare module 'react' {
+  interface CSSProperties {
+    /** Variables for the stylesheet. */
+    [variable: `--${string}`]: string | number | undefined;
+  }
+}

@@ -1,0 +1,109 @@
+import { useState } from 'react';
+import { CircleAlert, CircleCheck, CircleMinus, Plug } from 'lucide-react';
+import type { PluginCard } from '../../../protocol/prompts.ts';
+import { Button } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import type { AnswersByQuestion, QuestionRow } from '../types.ts';
+import { connectPhase, connectPhaseLabel, type ConnectChoice, type ConnectPhase } from './connectPhase.ts';
+import './Card.css';
+import './McpConnectCard.css';
+
+interface McpConnectCardProps {
+  message: QuestionRow;
+  onSubmit: (answers: AnswersByQuestion) => void;
+}
+
+const labelOfChoice: Record<ConnectChoice, string> = {
+  authenticate: 'Connect',
+  skip: 'Not now',
+  cancel: 'Cancel',
+};
+
+/** Offers to sign in to a plugin's server, and tells how it went. */
+export function McpConnectCard({ message, onSubmit }: McpConnectCardProps) {
+  const [choice, setChoice] = useState<ConnectChoice>();
+  const name = message.plugin?.name || message.title?.replace(/^Authenticate /, '') || 'Server';
+  const plugin = message.plugin ?? { name };
+  const phase = connectPhase(message, choice);
+  const busy = phase === 'opening' || phase === 'waiting';
+  const submit = (chosen: ConnectChoice) => {
+    // While the sign-in is being cancelled it goes on.
+    if (chosen !== 'cancel') setChoice(chosen);
+    onSubmit({ mcp_auth: { selected_option_ids: [chosen], selected_labels: [labelOfChoice[chosen]] } });
+  };
+
+  if (phase && !busy) {
+    return (
+      <div className="connect-line" role="status">
+        <PluginBadgeIcon plugin={plugin} size={18} />
+        {connectPhaseLabel(phase, name)}
+        <PhaseMark phase={phase} />
+      </div>
+    );
+  }
+  const { publisher, description, host, community } = plugin;
+  const details = [publisher && `By ${publisher}`, !host && description].filter(Boolean).join(' · ');
+  return (
+    <section className="chat-card connect-card" aria-label={`Connect ${name}`} aria-busy={busy}>
+      <PluginBadgeIcon plugin={plugin} size={36} />
+      <div className="connect-text">
+        <div>
+          <b>{name}</b>
+          {community && <span className="chat-badge">Community</span>}
+        </div>
+        {busy && <p role="status">Finish in your browser</p>}
+        {!busy && details && <p title={message.questions?.[0]?.prompt}>{details}</p>}
+        {!busy && host && <p>Connects to {host}</p>}
+      </div>
+      <div className="connect-buttons">
+        <Button onClick={() => submit(busy ? 'cancel' : 'skip')}>{busy ? 'Cancel' : 'Not now'}</Button>
+        <Button primary disabled={busy} onClick={() => submit('authenticate')}>
+          {busy && <Spinner />}
+          {busy ? 'Connecting' : 'Connect'}
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+function PhaseMark({ phase }: { phase: ConnectPhase }) {
+  switch (phase) {
+    case 'connected':
+      return <Mark of={CircleCheck} className="mark-good" />;
+    case 'failed':
+      return <Mark of={CircleAlert} className="mark-bad" />;
+    case 'skipped':
+    case 'canceled':
+      return <Mark of={CircleMinus} className="mark-quiet" />;
+    default:
+      return null;
+  }
+}
+
+function Mark({ of, className }: { of: typeof CircleCheck; className: string }) {
+  return (
+    <span className={className}>
+      <Icon of={of} />
+    </span>
+  );
+}
+
+function PluginBadgeIcon({ plugin, size }: { plugin: PluginCard; size: number }) {
+  const { iconUrl, community } = plugin;
+  const style = { width: size, height: size, borderRadius: Math.round(size * 0.24) };
+  return (
+    <span
+      className="plugin-badge"
+      data-community={(iconUrl && community) || undefined}
+      style={style}
+      aria-hidden
+    >
+      {iconUrl ? (
+        <img src={iconUrl} alt="" />
+      ) : (
+        <Plug size={Math.round(size * 0.5)} strokeWidth={1.75} style={{ rotate: '45deg' }} />
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,132 @@
+import { useMemo, useState, type ReactNode } from 'react';
+import { Braces, CircleCheck, CircleX, Clock, File, ScrollText, ShieldCheck } from 'lucide-react';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import type { McpToolRow } from '../types.ts';
+import { formatPreviewText, mcpResultFiles, mcpResultImages } from './mcpResult.ts';
+import './Card.css';
+import './McpToolCard.css';
+
+interface McpToolCardProps extends Pick<
+  McpToolRow,
+  'server' | 'toolName' | 'args' | 'status' | 'result' | 'error'
+> {
+  onAllow: () => void;
+  onAllowSession: () => void;
+  onReject: () => void;
+  onOpenFile: (path: string) => void;
+}
+
+export function McpToolCard(props: McpToolCardProps) {
+  const { server, toolName, args, status, result, error } = props;
+  const { onAllow, onAllowSession, onReject, onOpenFile } = props;
+  const [showsArgs, setShowsArgs] = useState(false);
+  const [showsResult, setShowsResult] = useState(status !== 'completed');
+  const [lastStatus, setLastStatus] = useState(status);
+  if (status !== lastStatus) {
+    setLastStatus(status);
+    if (status === 'completed') setShowsResult(false);
+  }
+  const argsText = useMemo(() => formatPreviewText(args), [args]);
+  const resultText = useMemo(() => formatPreviewText(result), [result]);
+  const images = useMemo(() => mcpResultImages(result), [result]);
+  const files = useMemo(() => (images.length > 0 ? [] : mcpResultFiles(result)), [images, result]);
+  const pending = status === 'pending';
+
+  return (
+    <div className="chat-card mcp-card" data-state={status}>
+      <div className="chat-card-head">
+        <StatusIcon status={status} />
+        <span className="chat-card-title">
+          Calling MCP {server || 'server'}:{toolName || 'tool'}
+        </span>
+        {!argsText && <span className="quiet">No parameters</span>}
+        {argsText && (
+          <IconButton
+            name={showsArgs ? 'Hide parameters' : 'Show parameters'}
+            aria-expanded={showsArgs}
+            onClick={() => setShowsArgs(!showsArgs)}
+          >
+            <Icon of={Braces} size={14} />
+          </IconButton>
+        )}
+        {resultText && !pending && (
+          <IconButton
+            name={showsResult ? 'Hide result' : 'Show result'}
+            aria-expanded={showsResult}
+            onClick={() => setShowsResult(!showsResult)}
+          >
+            <Icon of={ScrollText} size={14} />
+          </IconButton>
+        )}
+      </div>
+      {showsArgs && argsText && (
+        <Panel title="Parameters">
+          <pre tabIndex={0}>{argsText}</pre>
+        </Panel>
+      )}
+      {!pending && showsResult && resultText && (
+        <Panel title="Result">
+          <pre tabIndex={0}>{resultText}</pre>
+        </Panel>
+      )}
+      {!pending && images.length > 0 && (
+        <Panel title="Images">
+          <div className="mcp-images">
+            {images.map(({ path, source }, index) => (
+              <button key={path || source} type="button" title={path} onClick={() => onOpenFile(path)}>
+                <img src={source} alt={path || `mcp-image-${index}`} />
+              </button>
+            ))}
+          </div>
+        </Panel>
+      )}
+      {!pending && files.length > 0 && (
+        <Panel title="Files">
+          {files.map(path => (
+            <button key={path} type="button" className="mcp-file" onClick={() => onOpenFile(path)}>
+              <Icon of={File} size={14} />
+              {path}
+            </button>
+          ))}
+        </Panel>
+      )}
+      {error && <p className="chat-card-error">Error: {error}</p>}
+      {pending && (
+        <div className="chat-card-actions">
+          <span className="waiting">Waiting for approval</span>
+          <Button onClick={onReject}>Cancel</Button>
+          <Button onClick={onAllowSession}>Allow session</Button>
+          <Button primary onClick={onAllow}>
+            Run tool
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function Panel({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="chat-card-panel">
+      <h4>{title}</h4>
+      {children}
+    </section>
+  );
+}
+
+function StatusIcon({ status }: { status: McpToolRow['status'] }) {
+  if (status === 'running') return <Spinner label="Running" />;
+  const { icon, className, name } = {
+    completed: { icon: CircleCheck, className: 'mark-good', name: 'Completed' },
+    rejected: { icon: CircleX, className: 'mark-bad', name: 'Rejected' },
+    session_allowed: { icon: ShieldCheck, className: 'mark-accent', name: 'Allowed for this session' },
+    pending: { icon: Clock, className: 'mark-warn', name: 'Waiting for approval' },
+  }[status];
+  return (
+    <span className={className} role="img" aria-label={name}>
+      <Icon of={icon} />
+    </span>
+  );
+}

@@ -1,0 +1,84 @@
+import { useMemo, useState } from 'react';
+import { ChevronDown, ChevronRight, CircleCheck, CircleX } from 'lucide-react';
+import type { PlanArtifact } from '../../../protocol/plans.ts';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { RichText } from '../markdown/RichText.tsx';
+import type { PlanDecision, PlanRow } from '../types.ts';
+import { isTall, planDocument } from './planDocument.ts';
+import './Card.css';
+import './PlanCard.css';
+
+interface PlanCardProps {
+  artifact: Partial<PlanArtifact>;
+  approvalStatus: PlanRow['approvalStatus'];
+  approvalError?: string;
+  fileList: readonly string[];
+  onOpen: (path: string) => void;
+  onDecide: (decision: PlanDecision) => void;
+}
+
+/** A plan that waits for the user's decision, or has got one. */
+export function PlanCard(props: PlanCardProps) {
+  const { artifact, approvalStatus, approvalError, fileList, onOpen, onDecide } = props;
+  const text = useMemo(() => planDocument(artifact), [artifact]);
+  const tall = isTall(text);
+  const [expanded, setExpanded] = useState(false);
+  const clipped = tall && !expanded;
+  const { path = '' } = artifact;
+
+  return (
+    <div className="chat-card plan-card">
+      <div className="chat-card-head">
+        <span className="chat-card-title">Plan</span>
+        <Button disabled={!path} onClick={() => onOpen(path)}>
+          Open
+        </Button>
+        {tall && (
+          <IconButton
+            name={expanded ? 'Collapse' : 'Expand'}
+            aria-expanded={expanded}
+            onClick={() => setExpanded(!expanded)}
+          >
+            <Icon of={expanded ? ChevronDown : ChevronRight} />
+          </IconButton>
+        )}
+      </div>
+      {path && <code className="plan-path">{path}</code>}
+      <div className="plan-document" data-clipped={clipped || undefined}>
+        <div className="prose" inert={clipped}>
+          <RichText text={text} fileList={fileList} />
+        </div>
+        {clipped && (
+          <div className="plan-card-fade">
+            <Button onClick={() => setExpanded(true)}>Expand plan</Button>
+          </div>
+        )}
+      </div>
+      <div className="chat-card-actions">
+        {approvalStatus === 'pending' && (
+          <>
+            <Button onClick={() => onDecide('revise')}>Keep planning</Button>
+            <Button primary onClick={() => onDecide('implement')}>
+              Implement
+            </Button>
+          </>
+        )}
+        {approvalStatus === 'approved' && (
+          <span className="mark-good">
+            <Icon of={CircleCheck} />
+            Plan approved. Starting implementation.
+          </span>
+        )}
+        {approvalStatus === 'rejected' && (
+          <span>
+            <span className="mark-bad">
+              <Icon of={CircleX} />
+            </span>
+            {approvalError || 'Plan kept in planning mode.'}
+          </span>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,195 @@
+import { useMemo, useState } from 'react';
+import { ChevronDown, ChevronRight } from 'lucide-react';
+import type { Question } from '../../../protocol/prompts.ts';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import type { AnswersByQuestion } from '../types.ts';
+import {
+  answersOf,
+  answerSummary,
+  findOtherOption,
+  restoreAnswers,
+  SKIPPED,
+  validQuestions,
+  withOtherOption,
+  type Selections,
+} from './questionAnswers.ts';
+import './Card.css';
+import './QuestionsCard.css';
+
+interface QuestionsCardProps {
+  questions: Question[];
+  onSubmit: (answers: AnswersByQuestion) => void;
+  submittedAnswers?: AnswersByQuestion | null;
+  /** A form of another program: one question, only its own options. */
+  fixedChoices?: boolean;
+  title?: string;
+}
+
+/** Asks one question after the other, and then shows what was answered. */
+export function QuestionsCard(props: QuestionsCardProps) {
+  const { onSubmit, submittedAnswers, fixedChoices = false, title } = props;
+  const questions = useMemo(() => validQuestions(props.questions), [props.questions]);
+  const [restored] = useState(() => submittedAnswers && restoreAnswers(questions, submittedAnswers));
+  const [selections, setSelections] = useState<Selections>(restored?.selections ?? {});
+  const [typedTexts, setTypedTexts] = useState<Record<string, string>>(restored?.typedTexts ?? {});
+  const [submitted, setSubmitted] = useState(Boolean(submittedAnswers));
+  const [open, setOpen] = useState(true);
+  const [index, setIndex] = useState(0);
+  const question = questions[index];
+  const isLast = index >= questions.length - 1;
+  const selectedIn = ({ id }: Question) => selections[id] ?? [];
+  const select = (id: string, selected: string[]) => setSelections({ ...selections, [id]: selected });
+
+  const goOn = () => {
+    if (!isLast) return setIndex(index + 1);
+    if (submitted || !questions.every(each => selectedIn(each).length > 0)) return;
+    setSubmitted(true);
+    setOpen(true);
+    onSubmit(answersOf(questions, selections, typedTexts, fixedChoices));
+  };
+  const skip = () => {
+    if (!question) return;
+    if (fixedChoices) {
+      select(question.id, []);
+      setSubmitted(true);
+      onSubmit({ [question.id]: { selected_option_ids: [], selected_labels: ['Canceled'] } });
+      return;
+    }
+    select(question.id, [SKIPPED]);
+    setTypedTexts({ ...typedTexts, [question.id]: '' });
+    if (!isLast) setIndex(index + 1);
+  };
+  const summaryOf = (each: Question) =>
+    fixedChoices
+      ? (each.options.find(({ id }) => id === selectedIn(each)[0])?.label ?? 'Canceled')
+      : answerSummary(each, selectedIn(each), typedTexts[each.id]);
+
+  return (
+    <div className="chat-card questions-card">
+      <div className="chat-card-head">
+        <span className="chat-card-title">{title || (submitted ? 'Answers' : 'Questions')}</span>
+        {!submitted && !fixedChoices && question && (
+          <span className="quiet">
+            {index + 1} of {questions.length}
+          </span>
+        )}
+        <IconButton name={open ? 'Collapse' : 'Expand'} aria-expanded={open} onClick={() => setOpen(!open)}>
+          <Icon of={open ? ChevronDown : ChevronRight} />
+        </IconButton>
+      </div>
+      {!open && (
+        <div className="chat-card-body quiet">{submitted ? 'Answers submitted.' : 'Question hidden.'}</div>
+      )}
+      {open && submitted && (
+        <div className="chat-card-body answers">
+          {questions.map(each => (
+            <p key={each.id}>
+              <span>{each.prompt}: </span>
+              {summaryOf(each)}
+            </p>
+          ))}
+        </div>
+      )}
+      {open && !submitted && (
+        <>
+          {question && (
+            <QuestionOptions
+              key={question.id}
+              fixedChoices={fixedChoices}
+              question={question}
+              selected={selectedIn(question)}
+              otherValue={typedTexts[question.id] ?? ''}
+              onSelect={selected => select(question.id, selected)}
+              onOtherChange={text => setTypedTexts({ ...typedTexts, [question.id]: text })}
+              onContinue={goOn}
+            />
+          )}
+          <div className="chat-card-actions">
+            <Button onClick={skip}>{fixedChoices ? 'Cancel' : 'Skip'}</Button>
+            <Button primary disabled={!question || selectedIn(question).length === 0} onClick={goOn}>
+              {isLast ? 'Continue ↩' : 'Continue'}
+            </Button>
+          </div>
+        </>
+      )}
+    </div>
+  );
+}
+
+interface QuestionOptionsProps {
+  fixedChoices: boolean;
+  question: Question;
+  selected: string[];
+  otherValue: string;
+  onSelect: (selected: string[]) => void;
+  onOtherChange: (text: string) => void;
+  onContinue: () => void;
+}
+
+function QuestionOptions(props: QuestionOptionsProps) {
+  const { fixedChoices, question, selected, otherValue, onSelect, onOtherChange, onContinue } = props;
+  const options = fixedChoices ? question.options : withOtherOption(question.options);
+  const other = fixedChoices ? undefined : findOtherOption(options);
+  const multiple = question.allow_multiple === true;
+
+  const choose = (id: string) => {
+    if (!multiple) return onSelect([id]);
+    const others = selected.filter(each => each !== id && each !== SKIPPED);
+    onSelect(selected.includes(id) ? others : [...others, id]);
+  };
+
+  return (
+    <div className="chat-card-body">
+      <p className="question" data-fixed={fixedChoices || undefined}>
+        {question.prompt}
+      </p>
+      <div className="options" role="group" aria-label={question.prompt}>
+        {options.map((option, position) => {
+          const isSelected = selected.includes(option.id);
+          const badge = (
+            <span className="option-letter" aria-hidden>
+              {position < 26 ? String.fromCharCode(65 + position) : position + 1}
+            </span>
+          );
+          if (option === other && isSelected) {
+            return (
+              <div key={option.id} className="option" data-selected>
+                <button
+                  type="button"
+                  aria-pressed
+                  aria-label={option.label}
+                  onClick={() => choose(option.id)}
+                >
+                  {badge}
+                </button>
+                <input
+                  autoFocus
+                  placeholder="Type your answer…"
+                  value={otherValue}
+                  onChange={event => onOtherChange(event.target.value)}
+                  onKeyDown={event => {
+                    if (event.key === 'Enter' && !event.nativeEvent.isComposing) onContinue();
+                  }}
+                />
+              </div>
+            );
+          }
+          return (
+            <button
+              key={option.id}
+              type="button"
+              className="option"
+              aria-pressed={isSelected}
+              data-selected={isSelected || undefined}
+              onClick={() => choose(option.id)}
+            >
+              {badge}
+              <span>{option.label}</span>
+            </button>
+          );
+        })}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,38 @@
+import { X } from 'lucide-react';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import type { AuthCardRow } from '../types.ts';
+import './Card.css';
+import './UsageLimitCard.css';
+
+interface SignInCardProps {
+  message: AuthCardRow;
+  onDismissAuthCard?: (id: string) => void;
+}
+
+export function SignInCard({ message: { id = '', title, text }, onDismissAuthCard }: SignInCardProps) {
+  const dismiss = () => onDismissAuthCard?.(id);
+  return (
+    <div className="chat-card notice-card auth-card">
+      <div className="notice-card-head">
+        <h3>{title || 'Sign in to continue'}</h3>
+        <IconButton name="Dismiss sign-in card" onClick={dismiss}>
+          <Icon of={X} />
+        </IconButton>
+      </div>
+      {text && <p>{text}</p>}
+      <div className="notice-card-actions">
+        <Button
+          primary
+          className="auth-card-primary"
+          onClick={() => orvanteelHost.postMessage({ type: 'signIn' })}
+        >
+          Sign in
+        </Button>
+        <Button className="auth-card-secondary" onClick={dismiss}>
+          Not now
+        </Button>
+      </div>
+    </div>
+  );
+}

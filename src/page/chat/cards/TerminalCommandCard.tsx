@@ -1,0 +1,124 @@
+import { useState } from 'react';
+import { Check, ChevronDown, ChevronRight, CircleX, Copy, SquareTerminal } from 'lucide-react';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { useCopy } from '../../kit/useCopy.ts';
+import type { TerminalCommandRow } from '../types.ts';
+import './Card.css';
+import './TerminalCommandCard.css';
+
+type Status = TerminalCommandRow['status'];
+
+interface TerminalCommandCardProps {
+  command: string;
+  explanation?: string;
+  status: Status;
+  output?: string;
+  error?: string;
+  onAllow: () => void;
+  onAllowList: () => void;
+  onReject: () => void;
+}
+
+/** A shell command or the deletion of a file, with what came of it. */
+export function TerminalCommandCard(props: TerminalCommandCardProps) {
+  const { command, explanation, status, output = '', error, onAllow, onAllowList, onReject } = props;
+  const settled = isSettled(status);
+  const [folded, setFolded] = useState(settled);
+  const [wasSettled, setWasSettled] = useState(settled);
+  if (settled !== wasSettled) {
+    setWasSettled(settled);
+    setFolded(settled);
+  }
+  const { copied, copy } = useCopy(1200);
+  const pending = status === 'pending';
+  const open = pending || !folded;
+  const toggle = () => !pending && setFolded(!folded);
+  const hasOutput = hasMeaningfulOutput(output);
+
+  return (
+    <div className="chat-card terminal-card" data-state={status}>
+      <div className="chat-card-head" data-clickable={!pending || undefined} onClick={toggle}>
+        <Icon of={SquareTerminal} />
+        <span className={explanation ? 'chat-card-title' : 'chat-card-title is-code'}>
+          {explanation || command}
+        </span>
+        <StatusMark status={status} />
+        <span className="chat-card-tools" onClick={event => event.stopPropagation()}>
+          <IconButton
+            name="Copy"
+            onClick={() => void copy([command, output, error].filter(Boolean).join('\n\n'))}
+          >
+            <Icon of={Copy} size={14} />
+          </IconButton>
+          {!pending && (
+            <IconButton name={open ? 'Collapse' : 'Expand'} aria-expanded={open} onClick={toggle}>
+              <Icon of={open ? ChevronDown : ChevronRight} />
+            </IconButton>
+          )}
+        </span>
+        <span className="copied-note" role="status">
+          {copied && 'Copied.'}
+        </span>
+      </div>
+      {open && (
+        <div className="chat-card-body">
+          <pre className="terminal-command" tabIndex={0}>
+            <span aria-hidden>$ </span>
+            {command}
+          </pre>
+          {hasOutput && (
+            <pre className="terminal-output" tabIndex={0}>
+              {output}
+            </pre>
+          )}
+          {status === 'running' && !hasOutput && <p className="quiet">Running…</p>}
+          {error && <p className="chat-card-error">{error}</p>}
+        </div>
+      )}
+      {pending && (
+        <div className="chat-card-actions">
+          <span className="waiting">Waiting for approval</span>
+          <Button onClick={onReject}>Skip</Button>
+          <Button onClick={onAllowList}>Allow list</Button>
+          <Button primary onClick={onAllow}>
+            Run
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}
+
+function StatusMark({ status }: { status: Status }) {
+  switch (status) {
+    case 'approved':
+      return (
+        <span className="mark-good" role="img" aria-label="Succeeded">
+          <Icon of={Check} />
+        </span>
+      );
+    case 'failed':
+      return (
+        <span className="mark-bad">
+          <Icon of={CircleX} size={14} />
+          Failed
+        </span>
+      );
+    case 'skipped':
+      return <span className="mark-quiet">Skipped</span>;
+    case 'running':
+      return <Spinner label="Running" />;
+    default:
+      return null;
+  }
+}
+
+function isSettled(status: Status) {
+  return status === 'approved' || status === 'failed' || status === 'skipped';
+}
+
+function hasMeaningfulOutput(output: string) {
+  return output.trim() !== '' && !/^no\s*output\.?$/i.test(output.trim());
+}

@@ -1,0 +1,59 @@
+import { useState } from 'react';
+import {
+  ChevronDown,
+  ChevronRight,
+  Circle,
+  CircleCheck,
+  CircleDashed,
+  CircleDot,
+  CircleSlash,
+  ListTodo,
+  type LucideIcon,
+} from 'lucide-react';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import type { TodoItem } from '../types.ts';
+import './Card.css';
+import './TodoListCard.css';
+
+const marks: Record<string, { icon: LucideIcon; name: string }> = {
+  pending: { icon: Circle, name: 'Pending' },
+  in_progress: { icon: CircleDot, name: 'In progress' },
+  completed: { icon: CircleCheck, name: 'Completed' },
+  cancelled: { icon: CircleSlash, name: 'Cancelled' },
+};
+const otherMark = { icon: CircleDashed, name: 'Unknown state' };
+
+export function TodoListCard({ todos = [], error }: { todos?: TodoItem[]; error?: string }) {
+  const [open, setOpen] = useState(true);
+  return (
+    <div className="chat-card">
+      <div className="chat-card-head">
+        <Icon of={ListTodo} />
+        <span className="chat-card-title">Todo list</span>
+        <IconButton name={open ? 'Collapse' : 'Expand'} aria-expanded={open} onClick={() => setOpen(!open)}>
+          <Icon of={open ? ChevronDown : ChevronRight} />
+        </IconButton>
+      </div>
+      {open && (
+        <div className="chat-card-body">
+          {todos.length === 0 && <p className="quiet">No todos provided.</p>}
+          <ul className="todos">
+            {todos.map(({ id, content, status = '' }, index) => {
+              const { icon, name } = marks[status] ?? otherMark;
+              return (
+                <li key={`${id ?? ''} ${index}`} data-state={status}>
+                  <span role="img" aria-label={name}>
+                    <Icon of={icon} />
+                  </span>
+                  <span className="todo-text">{content}</span>
+                </li>
+              );
+            })}
+          </ul>
+          {error && <p className="chat-card-error">{error}</p>}
+        </div>
+      )}
+    </div>
+  );
+}

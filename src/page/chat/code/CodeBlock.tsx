@@ -1,0 +1,98 @@
+import { useEffect, useState } from 'react';
+import { Check, ChevronsDownUp, ChevronsUpDown, Copy } from 'lucide-react';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { useCopy } from '../../kit/useCopy.ts';
+import { SkeletonBars } from './CodeSkeleton.tsx';
+import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
+import { escapeHtml, HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
+import './CodeBlock.css';
+
+const INITIAL_LINES = 12;
+
+interface CodeBlockProps {
+  children: string;
+  /** "language-" and the language. */
+  className?: string;
+  /** So many are shown until the reader wants more. */
+  initialLines?: number;
+}
+
+export function CodeBlock({ children, className = '', initialLines = INITIAL_LINES }: CodeBlockProps) {
+  const [expanded, setExpanded] = useState(false);
+  const { copied, copy } = useCopy(1200);
+  const { text, lines, language } = read(children, className);
+  const isLong = lines.length > initialLines;
+  const shown = expanded || !isLong ? lines : lines.slice(0, initialLines);
+  const html = useHighlightedLines(shown.join('\n'), language);
+
+  return (
+    <div className="code-block" data-long={isLong || undefined} style={{ '--lines': shown.length }}>
+      <div className="code-head">
+        <span className="code-language">{language}</span>
+        <span role="status">{copied && 'Copied!'}</span>
+        {isLong && (
+          <IconButton
+            name={expanded ? 'Collapse' : 'Expand'}
+            aria-expanded={expanded}
+            onClick={() => setExpanded(!expanded)}
+          >
+            <Icon of={expanded ? ChevronsDownUp : ChevronsUpDown} size={14} />
+          </IconButton>
+        )}
+        <IconButton name="Copy code" onClick={() => void copy(text)}>
+          <Icon of={copied ? Check : Copy} size={14} />
+        </IconButton>
+      </div>
+      {html === null ? (
+        <SkeletonBars count={shown.length} />
+      ) : (
+        <pre tabIndex={0}>
+          <HighlightedCode html={html} />
+        </pre>
+      )}
+      {isLong && !expanded && (
+        <button type="button" className="code-expand" onClick={() => setExpanded(true)}>
+          … (expand)
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** Has the colours of a block's first lines made, so that they are there once it is shown. */
+export function prepareCodeBlock(code: string, className: string) {
+  const { lines, language } = read(code, className);
+  // One that fails is tried again, and reported, when the block is shown.
+  highlightCached(lines.slice(0, INITIAL_LINES).join('\n'), transcriptOptions(language)).catch(() => {});
+}
+
+function read(code: string, className: string) {
+  const text = code.replace(/[\r\n]+$/, '');
+  return { text, lines: text.split(/\r?\n/), language: className.replace(/^language-/, '') };
+}
+
+/** Null until it is known how the code looks. */
+function useHighlightedLines(code: string, language: string): string | null {
+  const known = cachedHighlight(code, transcriptOptions(language));
+  const [ready, setReady] = useState({ code: '', language: '', html: '' });
+
+  useEffect(() => {
+    if (known) return;
+    let isOld = false;
+    const show = (html: string) => !isOld && setReady({ code, language, html });
+    highlightCached(code, transcriptOptions(language)).then(
+      html => show(linesOfHighlight(html)),
+      error => {
+        console.warn('[CodeBlock] Highlight failed, falling back to plain text:', error);
+        show(escapeHtml(code));
+      },
+    );
+    return () => {
+      isOld = true;
+    };
+  }, [known, code, language]);
+
+  if (known) return linesOfHighlight(known);
+  return ready.language === language && ready.code === code ? ready.html : null;
+}

@@ -1,0 +1,126 @@
+import { useEffect, useMemo, useState } from 'react';
+import { ChevronsDownUp, ChevronsUpDown } from 'lucide-react';
+import { IconButton } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
+import { Icon } from '../../kit/Icon.tsx';
+import { FileHeader } from '../cards/FileHeader.tsx';
+import type { DiffContent, DiffLine } from '../types.ts';
+import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
+import { escapeHtml, HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
+import '../cards/Card.css';
+import './DiffView.css';
+
+interface DiffViewProps {
+  /** Stands in for a name that the diff lacks. */
+  filename: string;
+  diffContent: DiffContent;
+  /** So many are shown until the reader wants more. */
+  initialLines?: number;
+}
+
+export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewProps) {
+  const [expanded, setExpanded] = useState(false);
+  const { diffLines, isNewFile } = diffContent;
+  const path = diffContent.filename || filename;
+  const htmlOfLines = useHighlightedDiff(diffLines, languageOf(path));
+  const count = (type: DiffLine['type']) => diffLines.filter(line => line.type === type).length;
+  const added = diffContent.added ?? count('add');
+  const removed = diffContent.removed ?? count('del');
+  const isLong = diffLines.length > initialLines;
+  const shownCount = expanded ? diffLines.length : Math.min(diffLines.length, initialLines);
+  const note = noteOf(diffContent);
+
+  return (
+    <div className="chat-card">
+      <FileHeader path={path}>
+        {added > 0 && <span className="lines-added">+{added}</span>}
+        {removed > 0 && <span className="lines-removed">−{removed}</span>}
+        {isNewFile && <span className="chat-badge">new</span>}
+      </FileHeader>
+      {shownCount > 0 && (
+        <div
+          className="diff-body"
+          data-state={expanded ? 'expanded' : isLong ? 'clipped' : undefined}
+          style={{ '--lines': shownCount }}
+        >
+          <div className="diff-lines" tabIndex={expanded ? 0 : undefined}>
+            {htmlOfLines &&
+              diffLines
+                .slice(0, shownCount)
+                .map((line, index) => <Line key={index} line={line} html={htmlOfLines[index]!} />)}
+          </div>
+          {isLong && htmlOfLines && (
+            <IconButton
+              className="diff-toggle"
+              name={expanded ? 'Collapse' : 'Expand'}
+              aria-expanded={expanded}
+              onClick={() => setExpanded(!expanded)}
+            >
+              <Icon of={expanded ? ChevronsDownUp : ChevronsUpDown} size={14} />
+            </IconButton>
+          )}
+        </div>
+      )}
+      {note && <p className="diff-note">{note}</p>}
+    </div>
+  );
+}
+
+function Line({ line: { type, content }, html }: { line: DiffLine; html: string }) {
+  if (type === 'gap') return <div className="diff-gap">{content || '… code omitted …'}</div>;
+  return (
+    <pre className={classNames('diff-row', `diff-row-${type}`)}>
+      <HighlightedCode html={html} />
+    </pre>
+  );
+}
+
+/** Null until all lines are known. Each is coloured by itself, since other diffs share many of them. */
+function useHighlightedDiff(lines: DiffLine[], language: string): string[] | null {
+  const options = useMemo(() => transcriptOptions(language), [language]);
+  const [ready, setReady] = useState<{ lines: DiffLine[]; options: object; html: string[] } | null>(null);
+  const isReady = ready?.lines === lines && ready.options === options;
+  const known = useMemo(() => {
+    const html = lines.map(({ type, content }) =>
+      type === 'gap' || !content ? content : linesOfKnown(cachedHighlight(content, options)),
+    );
+    return html.every((line, index) => line || !lines[index]!.content) ? html : null;
+  }, [lines, options]);
+
+  useEffect(() => {
+    if (known) return;
+    let isOld = false;
+    const highlight = async ({ type, content }: DiffLine) => {
+      if (type === 'gap' || !content) return content;
+      try {
+        return linesOfHighlight(await highlightCached(content, options));
+      } catch {
+        return escapeHtml(content);
+      }
+    };
+    void Promise.all(lines.map(highlight)).then(html => {
+      if (!isOld) setReady({ lines, options, html });
+    });
+    return () => {
+      isOld = true;
+    };
+  }, [known, lines, options]);
+
+  return known ?? (isReady ? ready.html : null);
+}
+
+function linesOfKnown(html: string) {
+  return html && linesOfHighlight(html);
+}
+
+function languageOf(path: string) {
+  const name = path.toLowerCase();
+  if (name.endsWith('.blade.php')) return 'blade';
+  return name.slice(name.lastIndexOf('.') + 1) || 'text';
+}
+
+function noteOf({ diffUnavailable, noChanges, truncated }: DiffContent) {
+  if (diffUnavailable) return 'Diff preview unavailable';
+  if (noChanges) return 'No content changes';
+  return truncated ? 'Preview truncated; expansion shows stored lines only' : '';
+}

@@ -1,0 +1,34 @@
+import { useMemo } from 'react';
+
+interface Policy {
+  createHTML(html: string): string;
+}
+
+declare const trustedTypes: { createPolicy(name: string, rules: Policy): Policy };
+
+let policy: Policy | undefined;
+
+/** Code in its colours. Takes only what `highlightCached` or `escapeHtml` has made. */
+export function HighlightedCode({ html, className }: { html: string; className?: string }) {
+  const trusted = useMemo(() => {
+    policy ??= trustedTypes.createPolicy('highlighted-code', { createHTML: own => own });
+    return { __html: policy.createHTML(html) };
+  }, [html]);
+  return <code className={className} dangerouslySetInnerHTML={trusted} />;
+}
+
+export function escapeHtml(text: string): string {
+  const entities: Record<string, string> = {
+    '&': '&amp;',
+    '<': '&lt;',
+    '>': '&gt;',
+    '"': '&quot;',
+    "'": '&#39;',
+  };
+  return text.replace(/[&<>"']/g, character => entities[character]!);
+}
+
+/** The lines of highlighted code without the frame around them. */
+export function linesOfHighlight(html: string): string {
+  return html.slice(html.indexOf('<code>') + '<code>'.length, html.lastIndexOf('</code>'));
+}

@@ -1,0 +1,44 @@
+import { createHighlighterCore, isSpecialLang } from 'shiki/core';
+import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
+import { bundledLanguages } from 'shiki/langs';
+import githubLight from 'shiki/themes/github-light.mjs';
+import materialThemeDarker from 'shiki/themes/material-theme-darker.mjs';
+import type { HighlightAnswer, HighlightRequest } from './highlightInWorker.ts';
+
+/** Results go back together, but nobody waits longer than this for one that is ready. */
+const ANSWER_EVERY_MS = 8;
+
+const highlighter = createHighlighterCore({
+  engine: createJavaScriptRegexEngine({ forgiving: true }),
+  themes: [githubLight, materialThemeDarker],
+});
+
+onmessage = async ({ data }: MessageEvent<HighlightRequest[]>) => {
+  let answers: HighlightAnswer[] = [];
+  let sentAt = performance.now();
+  const send = () => {
+    if (answers.length > 0) postMessage(answers);
+    answers = [];
+    sentAt = performance.now();
+  };
+  for (const request of data) {
+    answers.push(await answer(request));
+    if (performance.now() - sentAt > ANSWER_EVERY_MS) send();
+  }
+  send();
+};
+
+async function answer({ id, code, options }: HighlightRequest): Promise<HighlightAnswer> {
+  try {
+    const { codeToHtml, loadLanguage } = await highlighter;
+    const { lang } = options;
+    if (!isSpecialLang(lang)) {
+      const language = bundledLanguages[lang as keyof typeof bundledLanguages];
+      if (!language) throw new Error(`There are no colours for the language "${lang}".`);
+      await loadLanguage(language);
+    }
+    return { id, html: codeToHtml(code, options) };
+  } catch (error) {
+    return { id, error: error instanceof Error ? error.message : String(error) };
+  }
+}

@@ -1,0 +1,87 @@
+import { createContext, useContext, useEffect, type ReactNode } from 'react';
+import type { Components } from 'hast-util-to-jsx-runtime';
+import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
+import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
+import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
+import { codeBlockOf, Markdown } from './Markdown.tsx';
+
+interface RichTextProps {
+  text: string;
+  streaming?: boolean;
+  /** The project's files, which inline code can name. */
+  fileList: readonly string[];
+}
+
+/** What the agent writes: code in its colours, and the names of files open them. */
+export function RichText({ text, streaming = false, fileList }: RichTextProps) {
+  return (
+    <FileList value={fileList}>
+      <IsStreaming value={streaming}>
+        <Markdown
+          text={streaming ? withoutOpenFence(text) : text}
+          streaming={streaming}
+          components={components}
+        />
+      </IsStreaming>
+    </FileList>
+  );
+}
+
+// Read where they are needed, so that a change draws only the code again.
+const FileList = createContext<readonly string[]>([]);
+const IsStreaming = createContext(false);
+
+const components: Components = { pre: BlockCode, code: InlineCode };
+
+function BlockCode(props: { children?: ReactNode }) {
+  const { text, className } = codeBlockOf(props);
+  const streaming = useContext(IsStreaming);
+  const language = className.startsWith('language-') ? className : 'language-text';
+  useEffect(() => {
+    if (streaming) prepareCodeBlock(text, language);
+  }, [streaming, text, language]);
+  return (
+    <div className="md-pre">
+      {streaming ? (
+        <CodeSkeleton text={text} language={className.replace('language-', '') || 'code'} />
+      ) : (
+        <CodeBlock className={language}>{text}</CodeBlock>
+      )}
+    </div>
+  );
+}
+
+function InlineCode({ children, className }: { children?: ReactNode; className?: string }) {
+  const fileList = useContext(FileList);
+  const text = String(children ?? '');
+  if (!looksLikePath(text)) return <code className={className}>{children}</code>;
+  const path = fileLinkTarget(text, fileList);
+  if (!path) {
+    return (
+      <code className="file-link" title={text}>
+        {text}
+      </code>
+    );
+  }
+  return (
+    <button
+      type="button"
+      className="file-link"
+      title={path}
+      onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
+    >
+      {path.split('/').at(-1)}
+    </button>
+  );
+}
+
+/** A code block shows once it is complete. */
+function withoutOpenFence(text: string): string {
+  let fences = 0;
+  let last = -1;
+  for (let at = text.indexOf('```'); at >= 0; at = text.indexOf('```', at + 3)) {
+    fences++;
+    last = at;
+  }
+  return fences % 2 === 1 ? text.slice(0, last).trimEnd() : text;
+}

@@ -1,0 +1,34 @@
+import { ArrowDown } from 'lucide-react';
+import { Icon } from '../../kit/Icon.tsx';
+import './JumpToLatestButton.css';
+
+interface JumpToLatestButtonProps {
+  onClick: () => void;
+  label?: string;
+  /** A reply is being written below. */
+  working?: boolean;
+}
+
+/** Floats at the lower edge of the transcript. */
+export function JumpToLatestButton({ onClick, label = 'Jump to latest', working }: JumpToLatestButtonProps) {
+  return (
+    <div className="jump-to-latest">
+      <button
+        type="button"
+        aria-label={label}
+        title={label}
+        data-working={working || undefined}
+        onClick={onClick}
+      >
+        <Icon of={ArrowDown} />
+        {working && (
+          <span className="jump-wave" aria-hidden>
+            {[0, 150, 300].map(delay => (
+              <span key={delay} className="jump-wave-dot" style={{ animationDelay: `${delay}ms` }} />
+            ))}
+          </span>
+        )}
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,93 @@
+import type { TranscriptRow } from '../types.ts';
+import { textOf } from './listEntries.ts';
+
+/** Below each row. */
+export const ROW_GAP = 4;
+export const FORK_BANNER_HEIGHT = 48;
+
+/** So much is drawn above and below what can be seen. */
+const OVERSCAN = 640;
+/** Scrolling within such a band draws nothing new. */
+const SCROLL_STEP = OVERSCAN / 2;
+/** Until the height is known. */
+const ASSUMED_HEIGHT = 900;
+
+export interface Viewport {
+  /** Rounded down. */
+  top: number;
+  height: number;
+}
+
+export function viewportOf({ scrollTop, clientHeight }: HTMLElement): Viewport {
+  return { top: Math.floor(scrollTop / SCROLL_STEP) * SCROLL_STEP, height: clientHeight };
+}
+
+/** The rows to draw, from the first to before the last. `offsets` has the top of each row, and the total height. */
+export function rangeInView(offsets: Float64Array, { top, height }: Viewport): [start: number, end: number] {
+  const count = offsets.length - 1;
+  if (count === 0) return [0, 0];
+  const seenHeight = height || ASSUMED_HEIGHT;
+  const seenTop = Math.min(Math.max(top, 0), Math.max(offsets[count]! - seenHeight, 0));
+  const firstAfterStart = firstIndex(offsets, offset => offset > Math.max(seenTop - OVERSCAN, 0));
+  const start = Math.min(Math.max(firstAfterStart - 1, 0), count - 1);
+  const end = Math.min(
+    firstIndex(offsets, offset => offset >= seenTop + seenHeight + OVERSCAN),
+    count,
+  );
+  return [start, Math.min(Math.max(end, start + 1), count)];
+}
+
+/** By binary search, in offsets that only grow. */
+function firstIndex(offsets: Float64Array, matches: (offset: number) => boolean) {
+  let low = 0;
+  let high = offsets.length;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (matches(offsets[middle]!)) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
+
+const estimates = new WeakMap<TranscriptRow, number>();
+
+/** The height of a row that was never drawn, with the gap below it. */
+export function estimatedHeight(row: TranscriptRow): number {
+  let height = estimates.get(row);
+  if (height === undefined) estimates.set(row, (height = estimate(row)));
+  return height;
+}
+
+function estimate(row: TranscriptRow): number {
+  const text = `${textOf(row, 'text')}\n${textOf(row, 'code')}`.trim();
+  const wrapped = Math.ceil(text.length / 90) * 22;
+  const code = text ? Math.min(text.split('\n').length, 40) * 18 : 0;
+  switch (row.type) {
+    case 'ask':
+      return 96 + wrapped + 120 * (row.images?.length ?? 0) + ROW_GAP;
+    case 'llm_message':
+    case 'plan_stream':
+      return 120 + wrapped + code + ROW_GAP;
+    case 'tool_activity':
+      return 160 + Math.min(wrapped, 140) + ROW_GAP;
+    case 'file_edit_progress':
+      return 184;
+    case 'diff':
+      return 300 + Math.min(code, 360) + ROW_GAP;
+    case 'limit_card':
+    case 'auth_card':
+    case 'terminal_command':
+    case 'tool_card':
+    case 'plan_question':
+      return 244;
+    case 'status':
+    case 'notice':
+      return 64 + Math.min(wrapped, 120) + ROW_GAP;
+    case 'summary':
+      return 110 + Math.min(wrapped, 220) + ROW_GAP;
+    case 'plan_created':
+      return 324;
+    default:
+      return 120 + wrapped + ROW_GAP;
+  }
+}

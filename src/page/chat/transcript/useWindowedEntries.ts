@@ -1,0 +1,100 @@
+import { useLayoutEffect, useMemo, useReducer, useState, type RefObject } from 'react';
+import { flushSync } from 'react-dom';
+import { isOpenQuestion, type Entry } from './listEntries.ts';
+import { MeasuredHeights } from './MeasuredHeights.ts';
+import { estimatedHeight, FORK_BANNER_HEIGHT, rangeInView, viewportOf, type Viewport } from './rowHeights.ts';
+
+/** What to draw in this order: entries, and the heights of spaces that stand for the others. */
+export type Drawn = (Entry | number)[];
+
+interface WindowOptions {
+  /** The element that scrolls is its parent. */
+  listRef: RefObject<HTMLElement | null>;
+  /** Otherwise all are drawn, and nothing is measured. */
+  isWindowed: boolean;
+  editingMessageId: string | null | undefined;
+}
+
+/** Chooses the entries near the view. */
+export function useWindowedEntries(
+  entries: readonly Entry[],
+  { listRef, isWindowed, editingMessageId }: WindowOptions,
+): { drawn: Drawn; heights: MeasuredHeights } {
+  const [viewport, setViewport] = useState<Viewport>({ top: 0, height: 0 });
+  const [measurement, remeasured] = useReducer((count: number) => count + 1, 0);
+  const [heights] = useState(() => new MeasuredHeights(remeasured));
+
+  const offsets = useMemo(() => {
+    const offsets = new Float64Array(isWindowed ? entries.length + 1 : 1);
+    for (let index = 0; index < offsets.length - 1; index++) {
+      const entry = entries[index]!;
+      offsets[index + 1] = offsets[index]! + (heights.get(entry.key) ?? estimateOf(entry));
+    }
+    return offsets;
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- a measurement changes what `heights` answers
+  }, [entries, isWindowed, heights, measurement]);
+  const total = offsets.at(-1)!;
+
+  const updateViewport = () => {
+    const now = viewportOf(listRef.current!.parentElement!);
+    setViewport(before => (before.top === now.top && before.height === now.height ? before : now));
+  };
+  useLayoutEffect(() => {
+    if (!isWindowed) return;
+    const scroller = listRef.current!.parentElement!;
+    // The reader's own scrolling must not show an empty place, so it is answered within the frame. An event that the
+    // page itself sends comes while React is at work, and is answered by it.
+    const onScroll = ({ isTrusted }: Event) => (isTrusted ? flushSync(updateViewport) : updateViewport());
+    const observer = new ResizeObserver(updateViewport);
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    observer.observe(scroller);
+    updateViewport();
+    return () => {
+      scroller.removeEventListener('scroll', onScroll);
+      observer.disconnect();
+    };
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- it reads nothing that changes
+  }, [isWindowed, listRef]);
+  useLayoutEffect(() => {
+    // With fewer rows the browser may have moved the view up to the new end.
+    if (isWindowed) updateViewport();
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- it reads nothing that changes
+  }, [total]);
+  useLayoutEffect(() => heights.keepOnly(entries), [heights, entries]);
+
+  const drawn = useMemo(() => {
+    if (!isWindowed) return [...entries];
+    // What a reader has written in a row would be lost if the row left the page.
+    const isKept = ({ row }: Entry) =>
+      row !== null && (isOpenQuestion(row) || (row.id !== undefined && row.id === editingMessageId));
+    return entriesInView(entries, offsets, viewport, isKept);
+  }, [entries, offsets, viewport, isWindowed, editingMessageId]);
+  return { drawn, heights };
+}
+
+function estimateOf({ row }: Entry) {
+  return row ? estimatedHeight(row) : FORK_BANNER_HEIGHT;
+}
+
+function entriesInView(
+  entries: readonly Entry[],
+  offsets: Float64Array,
+  viewport: Viewport,
+  isKept: (entry: Entry) => boolean,
+): Drawn {
+  const [start, end] = rangeInView(offsets, viewport);
+  const drawn: Drawn = [];
+  let drawnTo = 0;
+  const leaveSpaceUpTo = (index: number) => {
+    const space = offsets[index]! - offsets[drawnTo]!;
+    if (space > 0) drawn.push(space);
+  };
+  entries.forEach((entry, index) => {
+    if ((index < start || index >= end) && !isKept(entry)) return;
+    leaveSpaceUpTo(index);
+    drawn.push(entry);
+    drawnTo = index + 1;
+  });
+  leaveSpaceUpTo(entries.length);
+  return drawn;
+}

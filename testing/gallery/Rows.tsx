@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react';
+import { ReplyFooter } from '../../src/page/chat/transcript/ReplyFooter.tsx';
+import { TranscriptList } from '../../src/page/chat/transcript/TranscriptList.tsx';
+import type { ReplyRow } from '../../src/page/chat/types.ts';
+import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
+import { copyText } from '../../src/page/kit/useCopy.ts';
+import { files, rowsBySection } from './transcriptRows.ts';
+import './Rows.css';
+
+const renderReplyFooter = ({ text, turnFooter }: ReplyRow) =>
+  turnFooter && <ReplyFooter text={text} footer={turnFooter} onCopy={copyText} />;
+
+/** The transcript's rows, in the section and the theme that the address names: "#rows/edits/light". */
+export function Rows() {
+  const [, section, theme] = location.hash.split('/');
+  const rows = section ? (rowsBySection[section] ?? []) : Object.values(rowsBySection).flat();
+  const [posted, setPosted] = useState('');
+
+  useEffect(() => {
+    if (theme) document.body.dataset.chatTheme = theme;
+    else delete document.body.dataset.chatTheme;
+    const onMessage = ({ source, data }: MessageEvent) => source === window && tell(data);
+    addEventListener('message', onMessage);
+    return () => removeEventListener('message', onMessage);
+  }, [theme]);
+  const tell = (...said: unknown[]) => setPosted(said.map(part => JSON.stringify(part)).join(' '));
+
+  return (
+    <div className="rows-page">
+      <div className="chat-transcript" role="log" aria-label="Conversation" tabIndex={0}>
+        <TranscriptList
+          messages={rows}
+          fileList={files}
+          renderReplyFooter={renderReplyFooter}
+          onCopyAsk={copyText}
+          onStartEditAsk={tell}
+          onPlanQuestionAnswered={tell}
+          onPlanApprovalDecision={tell}
+          onDismissLimitCard={tell}
+          onSwitchToAuto={tell}
+          onDismissAuthCard={tell}
+        />
+      </div>
+      <output>{posted}</output>
+      <TooltipLayer />
+    </div>
+  );
+}

@@ -10,6 +10,7 @@ import {
 } from '../../chat/modelValues.ts';
 import type { TranscriptRow } from '../../chat/types.ts';
 import { initialState, withEntry, withMember, type AppShellState, type Conversation } from './appState.ts';
+import { Account } from './account.ts';
 import { ChatEvents } from './chatEvents.ts';
 import { ComposerDraft } from './composerDraft.ts';
 import { ConversationActions } from './conversationActions.ts';
@@ -69,6 +70,7 @@ export class AppStore extends Store<AppShellState> {
   readonly references: References;
   readonly actions: ConversationActions;
   readonly panels: Panels;
+  readonly account: Account;
   readonly events: ChatEvents;
   readonly #stops: Off[];
 
@@ -92,6 +94,7 @@ export class AppStore extends Store<AppShellState> {
     this.references = new References(this);
     this.actions = new ConversationActions(this);
     this.panels = new Panels(this);
+    this.account = new Account(this);
     this.events = new ChatEvents(this);
 
     this.#stops = [
@@ -139,7 +142,7 @@ export class AppStore extends Store<AppShellState> {
   }
 
   /** Does nothing when another one is shown. */
-  changeConversation(id: string, change: (conversation: Conversation) => Partial<Conversation>) {
+  changeConversation(id: string | null, change: (conversation: Conversation) => Partial<Conversation>) {
     const current = this.get().currentConversation;
     if (current?.id !== id) return;
     const changes = change(current);

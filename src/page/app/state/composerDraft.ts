@@ -24,7 +24,7 @@ export class ComposerDraft {
   // ------------------------------------------------------------ what the composer reports
   // Each says which conversation it means: the user may have left it meanwhile.
 
-  readonly onDraftChange = (text: string, references: MessageReference[], sessionId: string) => {
+  readonly onDraftChange = (text: string, references: MessageReference[], sessionId: string | null) => {
     this.#app.conversations.updateDraftMarker(sessionId, text, this.#app.get().composerImages, references);
     this.#app.changeConversation(sessionId, () => ({
       composerDraftText: text,
@@ -33,7 +33,7 @@ export class ComposerDraft {
   };
 
   /** Answers the name that the mention is shown by. */
-  readonly onAddMention = (path: string, sessionId: string): string => {
+  readonly onAddMention = (path: string, sessionId: string | null): string => {
     const fullPath = path.replaceAll('\\', '/');
     const isFolder = fullPath.endsWith('/');
     const fileName = (fullPath.split('/').findLast(Boolean) ?? '') + (isFolder ? '/' : '');
@@ -44,27 +44,27 @@ export class ComposerDraft {
   };
 
   /** The path tells files of one name apart. */
-  readonly onRemoveMention = (fileName: string, sessionId: string, fullPath?: string) => {
+  readonly onRemoveMention = (fileName: string, sessionId: string | null, fullPath?: string) => {
     const isRemoved = (tab: TabMention) => (fullPath ? tab.fullPath === fullPath : tab.fileName === fileName);
     this.#app.changeConversation(sessionId, ({ tabs }) => ({ tabs: tabs.filter(tab => !isRemoved(tab)) }));
   };
 
-  readonly onAddImage = (image: InlineImage, sessionId: string) => {
+  readonly onAddImage = (image: InlineImage, sessionId: string | null) => {
     const { composerImages } = this.#app.get();
     if (composerImages.some(({ data }) => data === image.data)) return;
     this.setImages(sessionId, [...composerImages, image]);
   };
 
-  readonly onRemoveImage = (index: number, sessionId: string) => {
+  readonly onRemoveImage = (index: number, sessionId: string | null) => {
     this.setImages(
       sessionId,
       this.#app.get().composerImages.filter((_, position) => position !== index),
     );
   };
 
-  setImages(sessionId: string, images: InlineImage[]) {
+  setImages(sessionId: string | null, images: InlineImage[]) {
     const conversation = this.#app.get().currentConversation;
-    if (conversation?.id !== sessionId) return;
+    if (!conversation || conversation.id !== sessionId) return;
     this.#app.set({ composerImages: images });
     const { composerDraftText, composerDraftReferences } = conversation;
     this.#app.conversations.updateDraftMarker(sessionId, composerDraftText, images, composerDraftReferences);
@@ -140,14 +140,16 @@ export class ComposerDraft {
   }
 
   #giveBack(conversation: Conversation, payload: RestorablePayload) {
+    if (!this.restoreIntoDraft(conversation, payload)) this.#app.queue.putFirst(conversation, payload);
+  }
+
+  /** False when something else stands there. */
+  restoreIntoDraft(conversation: Conversation, payload: RestorablePayload): boolean {
     const { id } = conversation;
     const { currentConversation, composerImages } = this.#app.get();
     const isShown = currentConversation?.id === id;
     const draft = this.#draftOf(conversation, isShown ? composerImages : conversation.images);
-    if (!canRestoreIntoDraft(draft, payload)) {
-      this.#app.queue.putFirst(conversation, payload);
-      return;
-    }
+    if (!canRestoreIntoDraft(draft, payload)) return false;
     const { text, images, tabs, references, model, mode } = payload;
     const fields = {
       composerDraftText: text,
@@ -165,6 +167,7 @@ export class ComposerDraft {
     this.#app.saver
       .saveUiState({ sessionId: id, patch: fields })
       .catch(error => console.warn('[Desktop] Failed to restore draft:', error));
+    return true;
   }
 
   #draftOf(conversation: Conversation, images: InlineImage[]): Draft {

@@ -59,9 +59,9 @@ export class ConversationList {
   }
 
   /** Marks a conversation without messages as a draft as long as something stands in its composer. */
-  updateDraftMarker(id: string, text: string, images: InlineImage[], references: MessageReference[]) {
+  updateDraftMarker(id: string | null, text: string, images: InlineImage[], references: MessageReference[]) {
     const conversation = this.#app.get().currentConversation;
-    if (conversation?.id !== id) return;
+    if (!conversation || conversation.id !== id) return;
     const summary = this.findSessionSummary(id);
     const isNew = isNeverSubmittedSummary({
       title: summary?.title ?? conversation.title,

@@ -1,8 +1,21 @@
 import type { MenuAction } from '../../../protocol/paneShortcuts.ts';
-import { parsePluginCommand, type PluginPageRequest } from '../../plugins/pluginCommands.ts';
-import type { Conversation } from './appState.ts';
+import {
+  parsePluginCommand,
+  startsWithPluginCommand,
+  type PluginPageRequest,
+} from '../../plugins/pluginCommands.ts';
+import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from '../../chat/editor/slashItems.ts';
+import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { selectedRepository } from './selectors.ts';
+
+const pluginsComposerAction = { ...PLUGINS_SLASH_ACTION, takesLines: startsWithPluginCommand };
+const ACTIONS = [pluginsComposerAction];
+const ACTIONS_WHEN_SAVED = [REMOTE_SLASH_ACTION, pluginsComposerAction];
+
+/** What the composer can do beside sending messages; only a saved conversation can be controlled remotely. */
+export const composerActions = (state: AppShellState): SlashAction[] =>
+  state.currentConversation?.persisted ? ACTIONS_WHEN_SAVED : ACTIONS;
 
 /** Settings, the plugins page and remote control: what opens beside or in place of the conversation. */
 export class Panels {
@@ -35,9 +48,13 @@ export class Panels {
   };
 
   /** What a command of the composer does. Answers the text that goes back into the composer. */
-  readonly runComposerAction = (actionId: string, text: string, sessionId: string): string | undefined => {
+  readonly runComposerAction = (
+    actionId: string,
+    text: string,
+    sessionId: string | null,
+  ): string | undefined => {
     const conversation = this.#app.get().currentConversation;
-    if (conversation?.id !== sessionId) return undefined;
+    if (!conversation || conversation.id !== sessionId) return undefined;
     if (actionId === 'plugins') {
       const request = parsePluginCommand(text);
       this.openPluginsPage(request);

@@ -224,9 +224,8 @@ test('a changed message replaces all that followed it, unless it is refused', as
   expect(app.runs.sendFromComposer('waits')).toBe(true);
   await settled();
   expect(shown(app)).toEqual(before);
-  expect(queued(app)).toEqual(['waits']);
+  expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([['waits'], 'uno']);
 
-  app.queue.editQueuedMessage(app.get().currentConversation!.messageQueue[0]);
   desktop.requests.startChat = () => ({ ok: true });
   app.runs.editAndResend('desktop-msg:a:0:user', { text: 'uno' });
   await settled();
@@ -238,7 +237,6 @@ test('a changed message replaces all that followed it, unless it is refused', as
   const run = answerRun(desktop, 'a');
   run.begin();
   run.complete('!');
-  await settled();
   expect(shown(app)).toEqual([
     ['ask', 'uno'],
     ['llm_message', '!'],

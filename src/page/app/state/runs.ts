@@ -41,7 +41,7 @@ import { timeOf } from './submissions.ts';
 export interface SendOptions {
   references?: MessageReference[];
   /** The conversation that the composer belongs to. */
-  sessionId?: string;
+  sessionId?: string | null;
 }
 
 type StartPayload = Pick<QueuedMessage, 'text' | 'images' | 'tabs' | 'references'> &
@@ -300,13 +300,20 @@ export class Runs {
     void this.#requestStart(id, turn, { ...message, submittedAt }, 'Failed to update message.');
   };
 
-  /** Brings back the transcript from before an earlier message was changed; false when none was. */
-  restoreEditSnapshot(id: string): boolean {
-    const rows = this.#app.turns.editSnapshots.get(id);
-    if (!rows) return false;
-    this.#app.turns.editSnapshots.delete(id);
-    this.setCommittedRows(id, rows);
-    return true;
+  /**
+   * Brings back the transcript from before an earlier message was changed. The new words go into the composer where
+   * that is empty, so that they needn't be written again.
+   */
+  restoreEditSnapshot(id: string, payload: RestorablePayload | undefined) {
+    const { editSnapshots, pendingPayloads } = this.#app.turns;
+    const rows = editSnapshots.get(id);
+    if (rows) this.setCommittedRows(id, rows);
+    editSnapshots.delete(id);
+    pendingPayloads.delete(id);
+    const { currentConversation } = this.#app.get();
+    if (payload && currentConversation?.id === id) {
+      this.#app.composer.restoreIntoDraft(currentConversation, payload);
+    }
   }
 
   // ------------------------------------------------------------ summaries
@@ -491,8 +498,7 @@ export class Runs {
     if (payload?.replaceFromMessageIndex === undefined) {
       this.#app.composer.restoreFailedSubmission(id, payload);
     } else {
-      pendingPayloads.delete(id);
-      this.restoreEditSnapshot(id);
+      this.restoreEditSnapshot(id, payload);
       this.#app.queue.pause(id);
     }
     this.#app.changeLiveRows(id, dropLoadingStatusRows);

@@ -177,7 +177,7 @@ export class Selection {
   openSession(repositoryId: string, session: DesktopSession): Conversation {
     this.#loading = undefined;
     if (this.#app.get().currentConversation?.id !== session.id) this.keepReadingPosition();
-    const conversation = this.adopt(session);
+    const conversation = this.#adopt(session);
     this.#app.showConversation(conversation);
     this.#app.set({ loadingSessionId: '' });
     this.select(repositoryId, session.id);
@@ -185,8 +185,9 @@ export class Selection {
   }
 
   /** The conversation with the transcript that this page knows, which may be ahead of the stored one. */
-  adopt(session: DesktopSession): Conversation {
+  #adopt(session: DesktopSession): Conversation {
     const conversation = session as unknown as Conversation;
+    this.#app.saver.noteLoaded(session);
     this.#app.preferences.rememberModelMode(conversation);
     const chat =
       this.#app.turns.committedRows.get(session.id) ??
@@ -215,10 +216,7 @@ export class Selection {
     try {
       const session = await this.#app.desktop.loadSession(id);
       if (this.#loading !== loading) return;
-      if (session) {
-        this.#app.saver.noteHeld(id, session);
-        conversation = this.adopt(session);
-      }
+      if (session) conversation = this.#adopt(session);
     } catch (error) {
       if (this.#loading !== loading) return;
       this.#app.showError(error, 'Failed to load thread.');

@@ -1,3 +1,4 @@
+import type { DesktopSession } from '../../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../../protocol/messages.ts';
 import type { Off } from '../../../protocol/off.ts';
@@ -72,10 +73,14 @@ export class UiStateSaver {
     await this.#savePending(rethrow);
   };
 
-  /** The main process holds these values, though they haven't been sent from here. */
+  /** The main process has just told all that it holds of this conversation, which will be shown. */
+  noteLoaded(session: DesktopSession) {
+    this.#held = { sessionId: session.id, patch: session };
+  }
+
+  /** The main process holds these values. */
   noteHeld(sessionId: string, patch: SessionUiStatePatch) {
-    if (this.#held.sessionId !== sessionId) this.#held = { sessionId, patch: {} };
-    this.#held.patch = { ...this.#held.patch, ...patch };
+    if (this.#held.sessionId === sessionId) this.#held.patch = { ...this.#held.patch, ...patch };
   }
 
   async #savePending(rethrow = false) {
@@ -116,7 +121,7 @@ export class UiStateSaver {
 
   async #send(save: UiStateSave) {
     const { sessionId, patch } = save;
-    if (this.#held.sessionId === sessionId) this.noteHeld(sessionId, patch);
+    this.noteHeld(sessionId, patch);
     try {
       await this.#app.desktop.saveSessionUiState(save);
     } catch (error) {

@@ -1,0 +1,74 @@
+import { CHANGELOG_URL, DOCS_URL } from '../../../protocol/publisherAddresses.ts';
+import type { AppStore } from './appStore.ts';
+
+const SERVICE_PAGES = { '/docs': DOCS_URL, '/changelog': CHANGELOG_URL };
+
+/** Signing in and out, and the service's own pages, which open in the system's browser. */
+export class Account {
+  readonly #app: AppStore;
+  #isSigningIn = false;
+
+  constructor(app: AppStore) {
+    this.#app = app;
+  }
+
+  /** Takes as long as the user needs in the browser. */
+  readonly signInFromPage = async () => {
+    if (this.#isSigningIn) return;
+    this.#isSigningIn = true;
+    this.#app.set({ errorText: '' });
+    try {
+      this.#app.takeBootstrap(await this.#app.desktop.login());
+      this.#app.runs.dropAuthCards();
+    } catch (error) {
+      this.#app.showError(error, 'Sign in was not completed.');
+    } finally {
+      this.#isSigningIn = false;
+    }
+  };
+
+  readonly signOutFromPage = async () => {
+    this.#app.set({ errorText: '' });
+    try {
+      this.#app.takeBootstrap(await this.#app.desktop.logout());
+    } catch (error) {
+      this.#app.showError(error, 'Could not log out.');
+    }
+  };
+
+  readonly openDashboardPage = async (path: '/billing' | '/pricing') => {
+    const dashboardUrl = this.#dashboardUrl();
+    if (!dashboardUrl) {
+      this.#app.set({ errorText: 'Dashboard URL is not configured.' });
+      return;
+    }
+    const address = addressOf(path, dashboardUrl);
+    if (address) await this.#open(address, `Failed to open ${path.slice(1)}.`);
+    else this.#app.set({ errorText: 'Dashboard URL is invalid.' });
+  };
+
+  readonly openDocumentation = () => this.#openServicePage('/docs', 'Could not open the documentation.');
+  readonly openWhatsNew = () => this.#openServicePage('/changelog', 'Could not open the changelog.');
+
+  async #openServicePage(path: keyof typeof SERVICE_PAGES, failure: string) {
+    const address = addressOf(path, this.#dashboardUrl()) || SERVICE_PAGES[path];
+    if (address) await this.#open(address, failure);
+    else this.#app.set({ errorText: failure });
+  }
+
+  async #open(address: string, failure: string) {
+    try {
+      const opened = await this.#app.desktop.openExternal(address);
+      if (!opened.ok) this.#app.set({ errorText: opened.error || failure });
+    } catch (error) {
+      this.#app.showError(error, failure);
+    }
+  }
+
+  #dashboardUrl() {
+    return this.#app.get().appState?.backend.bootstrap?.auth?.dashboardUrl;
+  }
+}
+
+const addressOf = (path: string, dashboardUrl: string | undefined) =>
+  dashboardUrl && URL.canParse(path, dashboardUrl) ? new URL(path, dashboardUrl).href : '';

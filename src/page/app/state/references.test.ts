@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { openPage } from '../../../../testing/pageStore.ts';
+import type { MessageReference } from '../../../protocol/messages.ts';
+
+const selection = (text: string) => ({
+  text,
+  messageId: 'm',
+  role: 'assistant' as const,
+  rect: { left: 0, top: 0, width: 0, height: 0 },
+  scrollTop: 0,
+});
+
+test('a passage joins the message once, and four at most', async () => {
+  const { app } = await openPage([{ id: 'a' }]);
+  const references: MessageReference[] = [];
+  const quote = (text: string, id = 'a') => {
+    app.references.addQuoteToComposer(selection(text), id);
+    const request = app.get().composerInsertRequest;
+    if (!request) return;
+    references.push(request.reference!);
+    app.composer.onDraftChange('', [...references], 'a');
+    app.composer.onComposerInsertHandled(request.id);
+  };
+  for (const text of ['one', 'one', 'two', 'three', 'four', 'five']) quote(text);
+  quote('elsewhere', 'b');
+  expect(references.map(({ label }) => label)).toEqual(['one', 'two', 'three', 'four']);
+  expect(app.get().conversationErrors.get('a')?.message).toBe('Add up to 4 quotes to one message.');
+});
+
+test('a picked element comes with its comment and, where the model takes pictures, its picture', async () => {
+  const { app } = await openPage([{ id: 'a' }]);
+  const screenshot = (data: string) => ({ data, mimeType: 'image/png' });
+  const pick = {
+    sessionId: 'a',
+    element: { tag: 'My Button!' },
+    pageUrl: 'https://a.test/',
+    comment: 'Bigger',
+  };
+  app.references.attachBrowserElement({ ...pick, screenshot: screenshot('1') });
+  expect(app.get().composerInsertRequest).toMatchObject({
+    text: 'Bigger',
+    reference: { kind: 'element', slug: 'my-button', element: { pageUrl: 'https://a.test/' } },
+  });
+  const attached = ['1', '2', '3'].map(data =>
+    app.references.attachScreenshotIfCurrent(screenshot(data), 'a'),
+  );
+  expect([attached, app.get().composerImages.length]).toEqual([[true, true, false], 2]);
+});

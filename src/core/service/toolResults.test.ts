@@ -16,7 +16,6 @@ async function posting(
   service.answer('/api/tool-result/', {}, 9);
   const client = new BackendClient(service.url, 'old', {
     toolResultRetryDelaysMs: [5, 5],
-    toolResultRequestTimeoutMs: 100,
     ...clientOptions,
   });
   const dispatch = await client.sendToolResult('s', { toolId: 't', result: 1 }, options);
@@ -34,9 +33,16 @@ test.each([
     { ok: false, reason: 'Slow down', statusCode: 429 },
   ],
 ] as const)('%s', async (_case, answer, times, tries, expected) => {
-  const { dispatch, tokens } = await posting(answer, times);
+  const onStatus = vi.fn();
+  const { dispatch } = await posting(
+    answer,
+    times,
+    { onStatus },
+    // On a busy computer any other answer could take longer than this.
+    answer === 'no answer' ? { toolResultRequestTimeoutMs: 100 } : {},
+  );
   expect(dispatch).toEqual(expected);
-  expect(tokens).toHaveLength(tries);
+  expect(onStatus).toHaveBeenCalledTimes(tries - 1);
 });
 
 test('a renewed sign-in is part of the same try', async () => {

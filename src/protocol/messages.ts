@@ -1,3 +1,5 @@
+import { isShellNotificationRecord } from './shellNotifications.ts';
+
 /** A picture as it travels through the application. */
 export interface InlineImage {
   /** A data URL; empty when the stored picture could not be read. */
@@ -88,19 +90,32 @@ export function getMessageTime(message: CanonicalMessage | undefined): string {
   return typeof at === 'string' && !Number.isNaN(Date.parse(at)) ? at : '';
 }
 
-/** The position of the message that this one repeats, or -1. */
+/**
+ * Whether a turn begins here: with the user's message, or with the end of a background command. Some models number
+ * their tool calls anew in each turn, so the ids of calls say something only within one.
+ */
+export function beginsTurn(message: CanonicalMessage): boolean {
+  return message.role === 'user' || (message.role === 'assistant' && isShellNotificationRecord(message));
+}
+
+/** The position of the message of the latest turn that this one repeats, or -1. */
 export function findCanonicalHistoryMessageIndex(
   history: CanonicalMessage[],
   message: CanonicalMessage,
 ): number {
-  if (message.role === 'tool' && message.toolCallId) {
-    return history.findIndex(({ role, toolCallId }) => role === 'tool' && toolCallId === message.toolCallId);
-  }
-  const callIds = callIdsOf(message);
-  if (message.role !== 'assistant' || callIds.length === 0) return -1;
-  return history.findIndex(
-    earlier => earlier.role === 'assistant' && callIdsOf(earlier).some(id => callIds.includes(id)),
-  );
+  const callIds = message.role === 'assistant' ? callIdsOf(message) : [];
+  const isRepeated = (earlier: CanonicalMessage) =>
+    message.role === 'tool'
+      ? earlier.role === 'tool' && Boolean(message.toolCallId) && earlier.toolCallId === message.toolCallId
+      : earlier.role === 'assistant' && callIdsOf(earlier).some(id => callIds.includes(id));
+  const turnStart = findLatestTurn(history);
+  const position = history.slice(turnStart).findIndex(isRepeated);
+  return position === -1 ? -1 : turnStart + position;
+}
+
+/** The position of its first message. */
+export function findLatestTurn(history: CanonicalMessage[]): number {
+  return Math.max(0, history.findLastIndex(beginsTurn));
 }
 
 function callIdsOf(message: CanonicalMessage): string[] {

@@ -1,4 +1,5 @@
 import type { CanonicalMessage } from './messages.ts';
+import { trimmedText } from './values.ts';
 
 // The end of a background command reaches the model as if it had asked for it: a call and its result.
 
@@ -11,8 +12,9 @@ export function isShellNotificationRecord({ role, text, toolCallId, toolCalls }:
   if (role === 'tool') return isShellNotificationCall(toolCallId);
   return (
     role === 'assistant' &&
-    !text?.trim() &&
-    Boolean(toolCalls?.length) &&
-    toolCalls!.every(call => isShellNotificationCall(call.id))
+    !trimmedText(text) &&
+    Array.isArray(toolCalls) &&
+    toolCalls.length > 0 &&
+    toolCalls.every(call => isShellNotificationCall(call?.id))
   );
 }

@@ -83,10 +83,14 @@ async function engineForTest(changes: Partial<ChatHost> = {}) {
       await host.state.activeRunTasks.get(sessionId);
       return events.slice(earlier);
     },
-    async event<Type extends ChatEvent['type']>(type: Type): Promise<EventOf<Type>> {
+    /** The first event of the type for which this holds, once it has come. */
+    async event<Type extends ChatEvent['type']>(
+      type: Type,
+      isMeant: (event: EventOf<Type>) => boolean = () => true,
+    ): Promise<EventOf<Type>> {
       for (;;) {
-        const found = events.find(event => event.type === type);
-        if (found) return found as EventOf<Type>;
+        const found = ofType(events, type).find(isMeant);
+        if (found) return found;
         await new Promise<void>(resolve => listeners.add(resolve));
       }
     },
@@ -242,6 +246,25 @@ test('after a cancelled command the next turn updates its messages in the right 
   });
   await chat.send('Second');
   expect(textsOf((await chat.stored()).messages)).toEqual(['First', 'Second', 'Let me look.', '{}', 'Done']);
+});
+
+test('a model may number its tool calls anew in each turn', async () => {
+  const chat = await engineForTest();
+  const exchange = (text: string) => {
+    chat.service.turn(turn => {
+      turn.event('session', { sessionId: turn.sessionId });
+      turn.event('history_append', { message: { role: 'assistant', text, toolCalls: [toolCall('call_0')] } });
+      turn.event('history_append', {
+        message: { role: 'tool', toolCallId: 'call_0', text: `{"of":"${text}"}` },
+      });
+      turn.reply('Done');
+    });
+    return chat.send(`Do ${text}`);
+  };
+  await exchange('one');
+  await exchange('two');
+  const turnTexts = (text: string) => [`Do ${text}`, text, `{"of":"${text}"}`, 'Done'];
+  expect(textsOf((await chat.stored()).messages)).toEqual([...turnTexts('one'), ...turnTexts('two')]);
 });
 
 test('a cancel before the first stream ends the turn without one', async () => {
@@ -487,6 +510,7 @@ test('what only this machine knows of a message outlives its repetition by the s
   );
   chat.service.turn(async turn => {
     await turn.tool('write_file', { file_path: 'a.txt' });
+    await chat.event('history_append', ({ message }) => message.role === 'tool');
     const { messages } = await chat.stored();
     const sent = messages.map(({ localMeta: _localMeta, ...message }) => message);
     turn.event('history_append', { message: { ...sent[2], text: '{"again":true}' } });

@@ -1,4 +1,4 @@
-import type { CanonicalMessage, InlineImage } from '../../protocol/messages.ts';
+import { findLatestTurn, type CanonicalMessage, type InlineImage } from '../../protocol/messages.ts';
 import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 
@@ -34,9 +34,9 @@ export function appendToolHistoryMessage(
   result: CanonicalMessage,
 ): CanonicalMessage[] {
   const id = trimmedText(request.toolCallId);
-  const isKnown = messages.some(
-    ({ toolCalls }) => Array.isArray(toolCalls) && toolCalls.some(call => call?.id === id),
-  );
+  const isKnown = messages
+    .slice(findLatestTurn(messages))
+    .some(({ toolCalls }) => Array.isArray(toolCalls) && toolCalls.some(call => call?.id === id));
   if (!id || isKnown) return [...messages, result];
   const call: CanonicalMessage = {
     role: 'assistant',

@@ -95,6 +95,11 @@ test.each<[string, CanonicalMessage[], CanonicalMessage[]]>([
     [calls('a'), result('a'), calls('a'), result('a')],
     [calls('a'), result('a')],
   ],
+  [
+    'no call id that comes back in a later turn',
+    [user('q'), calls('a'), result('a'), user('r'), calls('a'), result('a')],
+    [user('q'), calls('a'), result('a'), user('r'), calls('a'), result('a')],
+  ],
   ['calls that share an id', [calls('a', 'a'), result('a')], []],
   ['what is no message', [null as never, user('q')], [user('q')]],
 ])('drops %s', (_, messages, kept) => {

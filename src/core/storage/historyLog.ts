@@ -1,4 +1,4 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { beginsTurn, type CanonicalMessage } from '../../protocol/messages.ts';
 import { onOneLine } from '../../protocol/values.ts';
 
 // The log of a conversation's messages: one event a line, replayed from the top. It is the only
@@ -181,7 +181,8 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
 
 /**
  * Keeps only complete tool exchanges: an assistant message with tool calls, directly followed by one
- * result for each. Services refuse a history with anything less. Returns the given list when it is whole.
+ * result for each. Services refuse a history with anything less. A call id may come back in a later turn.
+ * Returns the given list when it is whole.
  */
 export function sanitizeProtocolHistory(messages: CanonicalMessage[]): CanonicalMessage[] {
   const kept: CanonicalMessage[] = [];
@@ -191,6 +192,7 @@ export function sanitizeProtocolHistory(messages: CanonicalMessage[]): Canonical
     const message = messages[position++];
     // A list read from a damaged or foreign file can hold anything.
     if (!isObject(message) || message.role === 'tool') continue;
+    if (beginsTurn(message)) usedCallIds.clear();
     if (message.role !== 'assistant' || !Array.isArray(message.toolCalls) || message.toolCalls.length === 0) {
       kept.push(message);
       continue;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ChatMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
+import { repositoryId, threadId } from '../storage/repositories.ts';
 
 const BACKEND_FIELDS = [
   'role',
@@ -17,8 +18,9 @@ const BACKEND_FIELDS = [
   'meta',
 ] as const;
 
-export interface ChatContextInput extends Pick<ChatContext, 'mcp' | 'rules' | 'skills'> {
+export interface ChatContextInput extends Pick<ChatContext, 'mcp' | 'rules' | 'skills' | 'promptCacheKey'> {
   workspaceRoot: string;
+  projectRoot: string;
   mode: ChatMode;
   sessionId: string;
   /** With the options chosen for it. */
@@ -28,9 +30,10 @@ export interface ChatContextInput extends Pick<ChatContext, 'mcp' | 'rules' | 's
   clientSupportedTools: readonly string[];
 }
 
-/** Tells the service where and how a turn runs. The caller adds the project and the thread. */
+/** Tells the service where and how a turn runs. */
 export function buildChatContext({
   workspaceRoot,
+  projectRoot,
   mode,
   sessionId,
   model,
@@ -39,17 +42,23 @@ export function buildChatContext({
   mcp,
   rules,
   skills,
+  promptCacheKey,
 }: ChatContextInput): ChatContext {
+  const projectId = repositoryId(projectRoot || workspaceRoot);
   return {
     workspaceRoot,
     mode,
     clientSessionId: sessionId,
+    projectId,
     requestedModel: model,
+    source: 'desktop',
     clientSupportedTools: [...clientSupportedTools],
     userInfo,
     ...(mcp && { mcp }),
     ...(rules && { rules }),
     ...(skills && { skills }),
+    ...(promptCacheKey && { promptCacheKey }),
+    threadId: threadId(projectId, sessionId),
   };
 }
 

@@ -77,7 +77,7 @@ export class ChatRunState {
   /** Ids of runs that must not stream any more. */
   readonly cancelledRuns = new Set<string>();
   readonly summarizingSessions = new Set<string>();
-  /** No run may start in them: its first write would bring the conversation back. */
+  /** No run may start in them, and none of their side chats: a late write would bring something of them back. */
   readonly deletingSessions = new Set<string>();
   readonly browserRunManagers = new Map<string, RunMcpManager>();
   /** By conversation: the tool that runs now, for a window that was reloaded. */

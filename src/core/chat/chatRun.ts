@@ -4,13 +4,13 @@ import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import { cutText } from '../../protocol/values.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '../service/backendErrors.ts';
 import type { ChatContext, ChatRequest } from '../service/chatRequest.ts';
 import type { ChatStreamCallbacks } from '../service/chatStream.ts';
 import { loadConfig, type CliConfig } from '../settings/config.ts';
 import type { HistoryTurnStatus } from '../storage/historyLog.ts';
-import { repositoryId, threadId } from '../storage/repositories.ts';
 import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
 import {
   modelsOf,
@@ -124,6 +124,7 @@ export class ChatRun {
     }
     await this.#startTurn(session);
     try {
+      this.#holdRemovedTasks(session.messages);
       await this.#carryOut();
     } catch (error) {
       const message = (error instanceof Error && error.message) || 'Desktop chat failed.';
@@ -177,15 +178,14 @@ export class ChatRun {
       replaceHistory: this.#turn.replaceFromMessageIndex !== undefined,
       displayText: typedText,
     });
-    this.#holdRemovedTasks(loaded.messages, base);
   }
 
   /** The end of a command that the user has cut away must not start a run while the edit is unsettled. */
-  #holdRemovedTasks(before: CanonicalMessage[], base: CanonicalMessage[]) {
+  #holdRemovedTasks(before: CanonicalMessage[]) {
     const { edit } = this.#options;
     if (!edit || this.#turn.replaceFromMessageIndex === undefined) return;
     const { tools } = this.#host;
-    const keptTasks = tools.shellTaskIds(base);
+    const keptTasks = tools.shellTaskIds(this.#turn.base);
     for (const id of tools.shellTaskIds(before)) if (!keptTasks.has(id)) edit.removedTasks.add(id);
     if (edit.removedTasks.size > 0) this.#notifications?.hold(edit.removedTasks);
   }
@@ -230,6 +230,7 @@ export class ChatRun {
       mcpManager,
       publish: event => this.#publish(event),
       notifications: this.#notifications,
+      mustStop: () => this.#mustStop,
     });
     await this.#streamUntilDone(await this.#buildContext(mcpManager));
   }
@@ -275,25 +276,19 @@ export class ChatRun {
       .pluginAgentSkills(usableServers)
       .catch(logged('[Desktop] Failed to load plugin skills:', []));
     const skills = [...library.skills, ...pluginSkills];
-    const projectId = repositoryId(projectRoot || workspaceRoot);
-    const { side } = this.#options;
-    return {
-      ...buildChatContext({
-        workspaceRoot,
-        mode: this.#turn.mode,
-        model: this.#turn.model,
-        sessionId: this.#runId,
-        userInfo,
-        clientSupportedTools: tools.supportedTools,
-        ...(mcp && { mcp }),
-        ...(library.rules.length > 0 && { rules: library.rules }),
-        ...(skills.length > 0 && { skills }),
-      }),
-      source: 'desktop',
-      projectId,
-      ...(side && { promptCacheKey: side.promptCacheKey }),
-      threadId: threadId(projectId, this.#runId),
-    };
+    return buildChatContext({
+      workspaceRoot,
+      projectRoot,
+      mode: this.#turn.mode,
+      model: this.#turn.model,
+      sessionId: this.#runId,
+      userInfo,
+      clientSupportedTools: tools.supportedTools,
+      ...(mcp && { mcp }),
+      ...(library.rules.length > 0 && { rules: library.rules }),
+      ...(skills.length > 0 && { skills }),
+      promptCacheKey: this.#options.side?.promptCacheKey,
+    });
   }
 
   // ------------------------------------------------------------ the stream
@@ -591,7 +586,7 @@ export class ChatRun {
     let title = '';
     try {
       const answer = await this.#client.generateTitle({
-        messages: [{ role: 'user', text: this.#turn.typedText.slice(0, 280) }],
+        messages: [{ role: 'user', text: cutText(this.#turn.typedText, 280) }],
         context: {
           workspaceRoot,
           clientSessionId: sessionId,

@@ -173,12 +173,9 @@ export class RunHistory {
   }
 
   /** Sets a title that was made up for the conversation, unless the user or a rollback came first. */
-  async applyGeneratedTitle(
-    title: string,
-    apply: (sessionId: string, title: string) => Promise<boolean>,
-  ): Promise<void> {
+  async applyGeneratedTitle(title: string, apply: () => Promise<boolean>): Promise<void> {
     await this.#enqueue(async session => {
-      const isApplied = !this.#isRolledBack && (await apply(session.id, title));
+      const isApplied = !this.#isRolledBack && (await apply());
       return isApplied ? { ...session, title } : session;
     });
   }
@@ -248,7 +245,10 @@ function withFileEditOf(message: CanonicalMessage, replaced: CanonicalMessage | 
   return { ...message, localMeta: { ...message.localMeta, fileEdit } };
 }
 
-/** The same for a whole history: messages that stayed keep their times, references and edits. */
+/**
+ * The same for a whole history: messages that stayed keep their times, references and edits. Of messages that say
+ * the same, the earlier ones are those that a summary has removed, so they are matched from the end.
+ */
 function withLocalMetaOf(messages: CanonicalMessage[], earlier: CanonicalMessage[]): CanonicalMessage[] {
   const localMetaByMessage = new Map<string, MessageLocalMeta[]>();
   for (const message of earlier) {
@@ -256,10 +256,13 @@ function withLocalMetaOf(messages: CanonicalMessage[], earlier: CanonicalMessage
     const key = keyOf(message);
     localMetaByMessage.set(key, [...(localMetaByMessage.get(key) ?? []), message.localMeta]);
   }
-  return messages.map(message => {
-    const localMeta = localMetaByMessage.get(keyOf(message))?.shift();
-    return localMeta ? { ...message, localMeta: { ...localMeta, ...message.localMeta } } : message;
-  });
+  return messages
+    .toReversed()
+    .map(message => {
+      const localMeta = localMetaByMessage.get(keyOf(message))?.pop();
+      return localMeta ? { ...message, localMeta: { ...localMeta, ...message.localMeta } } : message;
+    })
+    .reverse();
 }
 
 function keyOf({ role, text, toolCallId, toolCalls }: CanonicalMessage) {

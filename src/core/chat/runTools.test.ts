@@ -31,7 +31,12 @@ test('gives up waiting for a tool after 105 seconds, but never for one that wait
 /** Runs one tool call that uses its options as the tool executor would. */
 async function runTool<Answer>(
   use: (options: ToolExecutionOptions) => Promise<Answer>,
-  changes: { answer?: string; mcpManager?: Partial<RunMcpManager>; policy?: Record<string, boolean> } = {},
+  changes: {
+    answer?: string;
+    mcpManager?: Partial<RunMcpManager>;
+    policy?: Record<string, boolean>;
+    isStopped?: boolean;
+  } = {},
 ) {
   const events: any[] = [];
   const asked: unknown[] = [];
@@ -61,6 +66,7 @@ async function runTool<Answer>(
     history: { session: {}, fileEditRecords: new Map() } as unknown as RunHistory,
     mcpManager: { ...createEmptyMcpManager(), ...changes.mcpManager },
     publish: event => void events.push(event),
+    mustStop: () => changes.isStopped ?? false,
   });
   const envelope = await tools.onToolRequest(request);
   const phases = events.filter(event => event.type === 'mcp_auth_progress').map(event => event.phase);
@@ -77,6 +83,19 @@ test.each([
   const { answer, asked } = await runTool(options => options.onConfirm(approval, 'tool'), { policy });
   expect(answer).toBe(true);
   expect(asked).toHaveLength(times);
+});
+
+test('a tool that still works after its run was cancelled does not begin to wait for the user', async () => {
+  const approval: ApprovalRequest = { kind: 'delete_file', title: '', body: '' };
+  const { answer, asked } = await runTool(
+    async ({ onConfirm, onAskQuestion }) => [
+      await onConfirm(approval, 'tool'),
+      await onAskQuestion({ title: '', questions: [] }, 'tool'),
+    ],
+    { isStopped: true },
+  );
+  expect(answer).toEqual([false, { answers: {} }]);
+  expect(asked).toEqual([]);
 });
 
 const server = ['notes', 'https://notes.example/mcp'] as const;

@@ -47,6 +47,8 @@ export interface RunToolsOptions {
   publish: (event: ChatEvent) => void;
   /** Missing in a side chat. */
   notifications?: ShellNotificationSession;
+  /** True once the run was cancelled. A tool that still works then must not begin to wait for the user. */
+  mustStop: () => boolean;
 }
 
 /** Answers the service's tool requests of one run, one after another. */
@@ -115,7 +117,7 @@ export class RunTools {
       if (result) return { toolId, result };
     }
     const options = this.#toolOptions(redirected, onPreview);
-    if (notifications || !Object(redirected.args).notify) {
+    if (notifications || Object(redirected.args).notify === undefined) {
       return tools.executeToolRequest(redirected, workspaceRoot, options);
     }
     const { notify: _notify, ...args } = redirected.args;
@@ -124,7 +126,7 @@ export class RunTools {
   }
 
   #toolOptions(request: ToolRequest, onPreview: (preview: FileEditPreview) => void): ToolExecutionOptions {
-    const { runId: sessionId, config, history, mcpManager, notifications } = this.#options;
+    const { runId: sessionId, config, history, mcpManager, notifications, mustStop } = this.#options;
     return {
       autoApprove: history.session.yolo || config.autoApprove === true,
       confirmMcp: config.approvalPolicy.confirmMcp,
@@ -134,15 +136,19 @@ export class RunTools {
       onConfirm: async (approval, toolId) => {
         if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
         const { approvals } = this.#host;
-        if (!approvals) return false;
+        if (!approvals || mustStop()) return false;
         return approvals.requestApproval({
           sessionId,
           toolId: request.toolCallId || toolId,
           request: approval,
         });
       },
-      onAskQuestion: async (args, toolId) =>
-        (await this.#host.approvals?.requestQuestion({ sessionId, toolId, args })) ?? { answers: {} },
+      onAskQuestion: async (args, toolId) => {
+        const { approvals } = this.#host;
+        if (!approvals || mustStop()) return { answers: {} };
+        // Under this id the page finds the question's card again in the history.
+        return approvals.requestQuestion({ sessionId, toolId: request.toolCallId || toolId, args });
+      },
       onMcpAuthentication: (serverName, url) => this.#offerMcpSignIn(request, serverName, url),
       onFileEdit: record => onPreview(this.#onFileEdit(request, record)),
     };

@@ -4,7 +4,6 @@ import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../settings/config.ts';
-import { repositoryId, threadId } from '../storage/repositories.ts';
 import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
 import type { ChatHost } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
@@ -30,11 +29,12 @@ export async function summarizeSession(host: SummaryHost, sessionId: string): Pr
 }
 
 async function summarize(host: SummaryHost, sessionId: string) {
-  const { summary, model, codexConnection } = await requestSummary(host, sessionId);
+  const { summary, model, codexConnection: usedConnection } = await requestSummary(host, sessionId);
   const saved = await host.sessions.serializeSessionTurnStartWrite(sessionId, async () => {
-    // The answer takes its time. The user may have renamed or deleted the conversation meanwhile.
+    // The answer takes its time. The user may have renamed the conversation, deleted it or changed its account.
     const session = await requireSession(host, sessionId);
     const messages = buildCompactedMessages(session.messages, summary);
+    const codexConnection = session.codexConnection || usedConnection;
     return persistSession(host, { ...session, messages, contextUsage: null, codexConnection }, 'summary', {
       preserveRendererState: true,
     });
@@ -71,22 +71,17 @@ async function requestSummary(host: SummaryHost, sessionId: string) {
     throw new Error('There is not enough conversation to summarize yet.');
   }
 
-  const { workspaceRoot } = session;
+  const { workspaceRoot, projectRoot } = session;
   const model = session.model || config.defaultModel;
-  const projectId = repositoryId(session.projectRoot || workspaceRoot);
-  const context = {
-    ...buildChatContext({
-      workspaceRoot,
-      mode: normalizeMode(session.mode || config.defaultMode),
-      model,
-      sessionId,
-      userInfo: await collectUserInfo(workspaceRoot),
-      clientSupportedTools: host.tools.supportedTools,
-    }),
-    source: 'desktop' as const,
-    projectId,
-    threadId: threadId(projectId, sessionId),
-  };
+  const context = buildChatContext({
+    workspaceRoot,
+    projectRoot,
+    mode: normalizeMode(session.mode || config.defaultMode),
+    model,
+    sessionId,
+    userInfo: await collectUserInfo(workspaceRoot),
+    clientSupportedTools: host.tools.supportedTools,
+  });
   const client = new BackendClient(backendUrl, accessToken);
   const bootstrap = await getBootstrapWithCache(client, backendUrl);
   const { gatewayAuth, codexConnection } = await resolveGatewayAuth(

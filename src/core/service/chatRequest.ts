@@ -27,16 +27,16 @@ export interface ChatContext {
   workspaceRoot: string;
   mode: ChatMode;
   clientSessionId: string;
-  projectId?: string;
+  projectId: string;
   requestedModel: string;
-  source?: 'desktop';
+  source: 'desktop';
   clientSupportedTools: string[];
   userInfo: UserInfo;
   mcp?: McpChatContext;
   rules?: unknown[];
   skills?: { name: string; description?: string; fullPath: string }[];
   promptCacheKey?: string;
-  threadId?: string;
+  threadId: string;
 }
 
 /** What a turn or a summary is asked for with; sent exactly as it is. */

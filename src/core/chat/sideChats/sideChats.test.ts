@@ -277,7 +277,7 @@ test('deleting stops the reply first and leaves no file', async () => {
 });
 
 test('what the page may not send is refused before anything runs', async () => {
-  const { sideChats, id, service } = await sideChatsForTest();
+  const { sideChats, id, service, host } = await sideChatsForTest();
   const send = (...changes: [position: number, value: unknown][]) => {
     const args: unknown[] = [id, 'side-chat', 'Why?', 'auto', 'agent'];
     for (const [position, value] of changes) args[position] = value;
@@ -290,5 +290,7 @@ test('what the page may not send is refused before anything runs', async () => {
   await expect(send([3, 'a b'])).rejects.toThrow('Invalid side chat model.');
   await expect(send([2, 'a'.repeat(64_001)])).rejects.toThrow(longQuestion);
   await expect(send([0, 'gone'])).rejects.toThrow('Session not found: gone');
+  host.state.deletingSessions.add(id);
+  await expect(send()).rejects.toThrow('Side chat is being deleted.');
   expect(service.requests).toEqual([]);
 });

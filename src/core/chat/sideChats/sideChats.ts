@@ -130,10 +130,13 @@ export class SideChats implements SideChatsOwner {
       throw new Error('Enter a question under 64,000 characters.');
     }
     if (this.#sideRuns.has(key)) throw new Error('Side chat is already responding.');
-    if (this.#sideDeleting.has(key)) throw new Error('Side chat is being deleted.');
+    if (this.#sideDeleting.has(key) || this.#host.state.deletingSessions.has(ids.parentId)) {
+      throw new Error('Side chat is being deleted.');
+    }
     const question = text.trim();
-    if (retry && (retry !== true || this.#sideRetries.get(key) !== question))
+    if (retry && (retry !== true || this.#sideRetries.get(key) !== question)) {
       throw new Error('No matching turn to retry.');
+    }
     this.#forgetFailure(key);
 
     const run: SideRun = {

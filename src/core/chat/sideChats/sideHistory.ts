@@ -63,7 +63,7 @@ export async function listSavedSideChats(folder: string): Promise<SideChatListEn
 async function readListEntry(file: string, id: string): Promise<SideChatListEntry | null> {
   try {
     const { mtimeMs: activity } = await stat(file);
-    const title = (await readTextIfPresent(titleFileOf(file))) ?? (await readFirstQuestion(file));
+    const title = (await readTextIfPresent(titleFileOf(file))) || (await readFirstQuestion(file));
     return title ? { id, title, activity } : null;
   } catch (error) {
     // Deleted since the folder was read.

@@ -345,19 +345,27 @@ describe('the transcript', () => {
     expect(await distance()).toBe(0);
   });
 
-  test('lets go for a key, also while text streams in', async () => {
+  test.each(['PageUp', 'the scroll bar'])('lets go for %s while text streams in', async way => {
     await app.click('button', 'Streaming');
     await app.evaluate(() => {
-      const add = [...document.querySelectorAll('button')].find(
-        ({ textContent }) => textContent === 'Add message',
-      )!;
+      const buttons = [...document.querySelectorAll('button')];
+      const add = buttons.find(({ textContent }) => textContent === 'Add message')!;
       const streaming = setInterval(() => add.click(), 30);
       setTimeout(clearInterval, 1500, streaming);
     });
-    await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
-    await app.press('PageUp');
-    await new Promise(resolve => setTimeout(resolve, 1600));
+    if (way === 'PageUp') {
+      await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
+      await app.press('PageUp');
+    } else {
+      const { right, bottom } = await boxOf('.transcript');
+      await mouse('mousePressed', right - 5, bottom - 40);
+      await new Promise(resolve => setTimeout(resolve, 300));
+      for (let y = 50; y < 150; y += 10) await mouse('mouseMoved', right - 5, bottom - y);
+      await mouse('mouseReleased', right - 5, bottom - 150);
+    }
+    await app.waitUntil(() => document.querySelectorAll('article').length > 80);
     expect(await distance()).toBeGreaterThan(1000);
+    await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
     await app.press('End');
     expect(await distance()).toBe(0);
     await add();

@@ -70,7 +70,12 @@ export class ScrollFollow {
     if (!container) return;
     const check = () => this.#scheduleCheck();
     const onIntent = (event: Event) => this.#onIntent(event, container);
-    const onRelease = () => (this.#pointerIsDown = false);
+    const onRelease = () => {
+      if (!this.#pointerIsDown) return;
+      this.#pointerIsDown = false;
+      if (this.#settling) this.#settling.until = performance.now() + REST_MS;
+      check();
+    };
     const observer = new ResizeObserver(() => this.#onResize());
     let rows: Element | null = null;
     this.#observeRows = () => {
@@ -167,8 +172,6 @@ export class ScrollFollow {
       if (distance > TOLERANCE) return;
       this.#smoothTo = null;
     }
-    // The scroll bar was held for a while before it was moved.
-    if (this.#following && this.#pointerIsDown && movedUp && distance > TOLERANCE) this.#letGo();
     if (this.#settling && !this.#hasSettled(container, this.#settling, movedUp)) {
       this.#updateAway(distance);
       return;
@@ -187,6 +190,8 @@ export class ScrollFollow {
       settling.movedUp = true;
       settling.until = now + REST_MS;
     }
+    // A press holds still what is read, selected or dragged.
+    if (this.#pointerIsDown) return false;
     if (now < settling.until) {
       clearTimeout(this.#restTimer);
       this.#restTimer = setTimeout(() => this.#check(), settling.until - now + 1);

@@ -45,6 +45,9 @@ export function stayOnPage(line: Line) {
     else askWindow(url);
   });
 
+  // The browser's own menu would load the page anew, or look inside it.
+  addEventListener('contextmenu', event => event.preventDefault(), true);
+
   // A file or link dropped where nothing takes it would be opened in place of the page.
   addEventListener('dragover', event => {
     if (event.defaultPrevented) return;

@@ -156,7 +156,9 @@ export class ChatEvents {
     const { sessionId: id, requestId, continuation } = event;
     const { turns } = this.#app;
     const base = continuation && turns.committedRows.get(id);
-    if (continuation) turns.activeTurns.delete(id);
+    // The turn that this page is about to start is another one.
+    if (continuation || requestId !== turns.runRequestIds.get(id)) turns.activeTurns.delete(id);
+    turns.startedRuns.add(id);
     this.#app.set({ continuationBases: withEntry(this.#app.get().continuationBases, id, base) });
     // The main process sends this once more, without the id, to a page that opens while the run goes on.
     if (requestId) turns.joinedRuns.delete(id);
@@ -182,6 +184,7 @@ export class ChatEvents {
     const turn = turns.activeTurns.get(id);
     const isComplete = turns.completedRuns.delete(id);
     const isJoined = turns.joinedRuns.delete(id);
+    turns.startedRuns.delete(id);
     const committed = continuationBases.get(id) ?? turns.committedRows.get(id);
     if (requestId === turns.runRequestIds.get(id)) turns.runRequestIds.delete(id);
     this.#forgetPayload(id);
@@ -208,7 +211,8 @@ export class ChatEvents {
       optimisticAsks: withEntry(optimisticAsks, id, undefined),
     });
     this.#app.changeLiveRows(id, () => []);
-    this.#app.setRunning(id, false);
+    // A message of the user's may be on its way already.
+    this.#app.setRunning(id, turns.pendingStarts.has(id));
   }
 
   #onComplete({ sessionId: id, requestId, session }: EventOf<'complete'>) {

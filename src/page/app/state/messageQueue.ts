@@ -137,6 +137,7 @@ export class MessageQueue {
     const state = this.#app.get();
     const conversation = state.currentConversation;
     if (!conversation || isCurrentRunning(state) || this.#paused.has(conversation.id)) return;
+    if (this.#app.turns.pendingStarts.has(conversation.id)) return;
     const { messageQueue } = conversation;
     const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
     if (next) this.#send(conversation, next);

@@ -139,6 +139,22 @@ test('each end of a run sends the next queued message, and leaves alone what is 
   expect([queued(app), app.get().composerImages]).toEqual([['two'], [image]]);
 });
 
+test('a message that a finished background task forestalls waits for its turn', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }], {
+    startChat: () => {
+      desktop.push({ type: 'run_started', sessionId: 'a', requestId: 'task', continuation: true });
+      refusal('This thread already has an active run.');
+    },
+  });
+  app.runs.sendFromComposer('mine');
+  await settled();
+  expect([queued(app), app.get().conversationErrors.size]).toEqual([['mine'], 0]);
+  desktop.requests.startChat = () => ({ ok: true });
+  desktop.push({ type: 'run_stopped', sessionId: 'a', requestId: 'task' });
+  await settled();
+  expect([queued(app), desktop.sent('startChat').length]).toEqual([[], 2]);
+});
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

@@ -1,3 +1,4 @@
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../../../protocol/conversation.ts';
 import { normalizeMode } from '../../../protocol/conversation.ts';
 import type { StartChatInput } from '../../../protocol/desktopApi.ts';
@@ -36,6 +37,7 @@ import {
   selectedRepository,
 } from './selectors.ts';
 import { recoverRows, shownRows } from './shownRows.ts';
+import type { PendingStart } from './turnRecords.ts';
 import { timeOf } from './submissions.ts';
 
 export interface SendOptions {
@@ -82,7 +84,7 @@ export class Runs {
     if (repository && baseBranch) {
       this.#app.set({ creatingWorktree: true, errorText: '' });
       this.#app.composer.clear(id);
-      void this.#sendInNewWorktree(conversation, repository.id, baseBranch, message);
+      void this.#sendInNewWorktree(conversation, repository, baseBranch, message);
       return true;
     }
     if (isCurrentRunning(state) || conversation.messageQueue.length > 0) {
@@ -164,7 +166,7 @@ export class Runs {
   readonly stopRun = () => {
     const id = this.#app.get().currentConversation?.id;
     if (!id) return;
-    if (this.#app.turns.pendingStarts.has(id)) {
+    if (this.#app.turns.pendingStarts.get(id)?.isRequested === false) {
       // Nobody has been asked for anything yet.
       this.#takeBackStart(id);
       return;
@@ -193,14 +195,14 @@ export class Runs {
     const id = currentConversation?.id;
     if (!id || !conversationErrors.has(id)) {
       this.#app.set({ errorText: '' });
-      return;
+    } else {
+      this.setError(id, undefined);
+      // Nothing came of the first message, so the conversation looks new again.
+      if (shownRows(this.#app.get()).length === 0) {
+        this.#app.set({ startedConversations: withMember(startedConversations, id, false) });
+      }
     }
-    this.setError(id, undefined);
-    // Nothing came of the first message, so the conversation looks new again.
-    if (shownRows(this.#app.get()).length === 0) {
-      this.#app.set({ startedConversations: withMember(startedConversations, id, false) });
-    }
-    this.#app.queue.resume(id);
+    if (id) this.#app.queue.resume(id);
   };
 
   setError(id: string, error: ConversationError | undefined) {
@@ -468,54 +470,71 @@ export class Runs {
     }
   }
 
-  /** Rejects only when the turn is still wanted, and has then taken it back. */
+  /** Rejects when nothing comes of the turn, and has then taken it back. */
   async #requestWhenSaved(id: string, turn: ActiveTurn, send: (requestId: string) => Promise<unknown>) {
-    const { activeTurns, pendingStarts, runRequestIds } = this.#app.turns;
+    const { pendingStarts, pendingPayloads, runRequestIds } = this.#app.turns;
     const requestId = crypto.randomUUID();
+    const start = { turn, payload: pendingPayloads.get(id), isRequested: false };
     runRequestIds.set(id, requestId);
-    pendingStarts.set(id, turn);
+    pendingStarts.set(id, start);
     try {
       await this.#app.saver.flushUiState(true);
       // Meanwhile the user may have stopped it.
-      if (pendingStarts.get(id) !== turn) return;
-      pendingStarts.delete(id);
+      if (pendingStarts.get(id) !== start) return;
+      start.isRequested = true;
       await send(requestId);
+      if (pendingStarts.get(id) === start) pendingStarts.delete(id);
     } catch (error) {
-      if (activeTurns.get(id) !== turn) return;
+      if (pendingStarts.get(id) !== start) return;
+      if (this.#queueBehindOtherRun(id, start)) return;
       this.#takeBackStart(id);
       throw error;
     }
   }
 
+  /** A finished background task or the dashboard was quicker. So the message was sent while a run goes on, and waits. */
+  #queueBehindOtherRun(id: string, { payload }: PendingStart) {
+    const { pendingStarts, pendingPayloads, runRequestIds, startedRuns } = this.#app.turns;
+    const { currentConversation, optimisticAsks } = this.#app.get();
+    if (!startedRuns.has(id) || !payload || payload.replaceFromMessageIndex !== undefined) return false;
+    if (currentConversation?.id !== id) return false;
+    pendingStarts.delete(id);
+    pendingPayloads.delete(id);
+    runRequestIds.delete(id);
+    this.#app.set({ optimisticAsks: withEntry(optimisticAsks, id, undefined) });
+    this.#app.queue.putFirst(currentConversation, payload);
+    return true;
+  }
+
   /** The page as it was before a start that came to nothing, with the message back in the user's hands. */
   #takeBackStart(id: string) {
-    const { activeTurns, pendingStarts, runRequestIds, pendingPayloads } = this.#app.turns;
+    const { activeTurns, pendingStarts, runRequestIds, startedRuns } = this.#app.turns;
+    const start = pendingStarts.get(id);
     pendingStarts.delete(id);
     runRequestIds.delete(id);
-    activeTurns.delete(id);
+    if (activeTurns.get(id) === start?.turn) activeTurns.delete(id);
     this.#app.submissions.rollbackSubmission(id);
-    const payload = pendingPayloads.get(id);
-    if (payload?.replaceFromMessageIndex === undefined) {
-      this.#app.composer.restoreFailedSubmission(id, payload);
+    if (start?.payload?.replaceFromMessageIndex === undefined) {
+      this.#app.composer.restoreFailedSubmission(id, start?.payload);
     } else {
-      this.restoreEditSnapshot(id, payload);
+      this.restoreEditSnapshot(id, start.payload);
       this.#app.queue.pause(id);
     }
+    if (startedRuns.has(id)) return;
     this.#app.changeLiveRows(id, dropLoadingStatusRows);
     this.#app.setRunning(id, false);
   }
 
   async #sendInNewWorktree(
     source: Conversation,
-    repositoryId: string,
+    repository: RepositoryGroup,
     baseBranch: string,
     message: QueuedMessage,
   ) {
     const { desktop, saver } = this.#app;
     try {
-      const repository = selectedRepository(this.#app.get());
       const session = await desktop.createWorktreeSession({
-        projectRoot: repository?.workspaceRoot ?? source.projectRoot,
+        projectRoot: repository.workspaceRoot,
         baseBranch,
         title: NEW_CHAT_TITLE,
         model: message.model,
@@ -536,14 +555,14 @@ export class Runs {
       } catch (error) {
         console.warn('[Desktop] Failed to refresh after creating worktree:', error);
         this.#app.conversations.changeRepositories(group => {
-          if (group.id !== repositoryId) return group;
+          if (group.id !== repository.id) return group;
           const others = group.sessions.filter(
             ({ id }) => id !== session.id && !(isSourceGone && id === source.id),
           );
           return { ...group, sessions: sortSessionSummaries([...others, sessionSummaryOf(session)]) };
         });
       }
-      const conversation = this.#app.selection.openSession(repositoryId, session);
+      const conversation = this.#app.selection.openSession(repository.id, session);
       this.startRun(conversation, { ...message, references });
     } catch (error) {
       this.#app.composer.restoreFailedSubmission(source.id, { ...message, mode: message.agent });

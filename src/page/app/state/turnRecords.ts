@@ -1,6 +1,13 @@
 import type { ActiveTurn, TranscriptRow } from '../../chat/types.ts';
 import type { RestorablePayload } from './appState.ts';
 
+export interface PendingStart {
+  turn: ActiveTurn;
+  payload?: RestorablePayload;
+  /** Until then a stop needs no word to anybody. */
+  isRequested: boolean;
+}
+
 /**
  * What is remembered of running turns, by conversation id. None of it is shown, so it stands beside the page's state and
  * changes in place.
@@ -9,8 +16,10 @@ export class TurnRecords {
   /** The transcript of every conversation that this page has loaded, as far as its turns are over. */
   readonly committedRows = new Map<string, TranscriptRow[]>();
   readonly activeTurns = new Map<string, ActiveTurn>();
-  /** Turns whose request hasn't gone out yet, so that a stop needs no word to anybody. */
-  readonly pendingStarts = new Map<string, ActiveTurn>();
+  /** Turns that the main process hasn't taken yet. */
+  readonly pendingStarts = new Map<string, PendingStart>();
+  /** Conversations whose run has begun and not stopped, whoever started it. */
+  readonly startedRuns = new Set<string>();
   /** What the live rows go back to when the service begins a step anew. */
   readonly liveCheckpoints = new Map<string, TranscriptRow[]>();
   readonly pendingPayloads = new Map<string, RestorablePayload>();

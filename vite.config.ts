@@ -11,8 +11,14 @@ export default defineConfig({
   worker: { format: 'es' },
   // As a development server it serves the application's window, which reaches it through the window's own address.
   server: { hmr: { protocol: 'ws', host: 'app.localhost', clientPort: 47123 } },
-  // The window's policy allows no inline scripts and no data: fonts.
-  build: { outDir: '../../dist/renderer', emptyOutDir: true, target: 'chrome130', assetsInlineLimit: 0 },
+  // The window's policy allows no inline scripts and no data: fonts. All comes from this machine, so size matters little.
+  build: {
+    outDir: '../../dist/renderer',
+    emptyOutDir: true,
+    target: 'chrome130',
+    assetsInlineLimit: 0,
+    chunkSizeWarningLimit: 5000,
+  },
 });
 
 /** Puts the pictures for kinds of files beside the page, so that it loads only those that it shows. */

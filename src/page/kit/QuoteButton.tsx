@@ -1,5 +1,7 @@
 import { createPortal } from 'react-dom';
+import { MessageSquareQuote } from 'lucide-react';
 import { placeQuoteButton, type Edges } from '../app/placement.ts';
+import { Icon } from './Icon.tsx';
 import { useWindowSize } from './useWindowSize.ts';
 import './QuoteButton.css';
 
@@ -16,6 +18,7 @@ export function QuoteButton({ rect, onAdd }: { rect: Edges; onAdd: () => void })
       onMouseDown={event => event.preventDefault()}
       onClick={onAdd}
     >
+      <Icon of={MessageSquareQuote} />
       Add to chat
     </button>,
     document.body,

@@ -3,6 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
+import { cutText } from '../../protocol/values.ts';
 import { getWorkspaceSessionRoot, resolveWorkspaceIdentity } from './identity.ts';
 
 const MAX_PREVIEW_CHARS = 2000;
@@ -212,7 +213,7 @@ function inferSuccess(result: unknown): boolean | undefined {
 
 function buildToolOutputPreview(output: string) {
   const text = normalizeLineEnds(output);
-  return text.length > MAX_PREVIEW_CHARS ? `${text.slice(0, MAX_PREVIEW_CHARS - 3)}...` : text;
+  return text.length > MAX_PREVIEW_CHARS ? `${cutText(text, MAX_PREVIEW_CHARS - 3)}...` : text;
 }
 
 function normalizeLineEnds(text: string) {

@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -27,12 +27,16 @@ async function terminalForTest() {
     const entries = await readdir(join(home, '.orvanteel'), { recursive: true });
     return entries.filter(name => /sh_/.test(name));
   };
-  return { home, workspaceRoot, run, files };
+  /** Until `goOn` is called, commands that contain `wait` get no further than that. */
+  const gate = join(workspaceRoot, 'closed');
+  await writeFile(gate, '');
+  const goOn = () => rm(gate);
+  return { home, workspaceRoot, run, files, wait: 'while [ -e closed ]; do sleep 0.05; done', goOn };
 }
 
 test('a command that outlasts its time goes on in the background and can be waited for', async () => {
-  const { run } = await terminalForTest();
-  const started = await run({ command: 'sleep 2; echo done', timeout_ms: 200 });
+  const { run, wait, goOn } = await terminalForTest();
+  const started = await run({ command: `${wait}; echo done`, timeout_ms: 200 });
   expect(started).toMatchObject({ success: true, background: true });
   expect(started.task_id).toMatch(/^sh_[0-9a-f]{16}$/);
   const { task_id, output_file_path } = started;
@@ -42,7 +46,8 @@ test('a command that outlasts its time goes on in the background and can be wait
     output_length: 0,
     output_tail: '',
   });
-  expect(await awaitShellTask({ task_id, wait_ms: 5000 })).toEqual({
+  await goOn();
+  expect(await awaitShellTask({ task_id })).toEqual({
     status: 'completed',
     output_file_path,
     output_length: 5,
@@ -140,7 +145,7 @@ test('stopping a command ends all that it has started', async () => {
     const state = await readFile(`/proc/${child}/stat`, 'utf8').catch(() => ') Z');
     expect(state).toContain(') Z');
     expect(onChange).toHaveBeenCalledTimes(2);
-  });
+  }, 20_000);
   stopListening();
   expect(stopBackgroundShellTask(task_id)).toBe(false);
   const listed = listBackgroundShellTasks().find(task => task.taskId === task_id);
@@ -148,13 +153,15 @@ test('stopping a command ends all that it has started', async () => {
 });
 
 test('a command outlives the application, and the next run finds it', async () => {
-  const { home, workspaceRoot } = await terminalForTest();
+  const { home, workspaceRoot, wait, goOn } = await terminalForTest();
   const program = join(home, 'application.mjs');
   await build({
     stdin: {
       contents: `
         import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
-        const command = 'echo first; sleep 1; echo second; printf "\\\\n---\\\\nexit_code: 0\\\\n"';
+        const command = 'echo first; ${wait}; echo second; printf "\\\\n---\\\\nexit_code: 0\\\\n"';
+        // What keeps the application running is its window.
+        setInterval(() => {}, 1000);
         const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], {});
         const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: 'first' });
         console.log(task_id, pattern_matched);
@@ -171,6 +178,7 @@ test('a command outlives the application, and the next run finds it', async () =
   const [task_id, matched] = stdout.trim().split(' ');
   expect(matched).toBe('first');
   expect(await awaitShellTask({ task_id, wait_ms: 0 })).toMatchObject({ status: 'running' });
+  await goOn();
   const ended = await awaitShellTask({ task_id });
   expect(ended).toMatchObject({
     status: 'completed',

@@ -85,18 +85,24 @@ const changeListeners = new Set<() => void>();
 
 /** The tool `run_terminal_cmd`. */
 export async function runTerminalCommand(
-  args: Record<string, unknown>,
+  args: any,
   workspaceRoot: string,
   { sessionId, notifications, toolId }: TerminalCommandOptions,
 ): Promise<unknown> {
-  const { command, is_background, timeout_ms = DEFAULT_TERMINAL_TIMEOUT_MS, notify, explanation } = args;
+  const {
+    command,
+    is_background,
+    timeout_ms = DEFAULT_TERMINAL_TIMEOUT_MS,
+    notify,
+    explanation,
+  } = Object(args);
   if (typeof command !== 'string' || !command.trim()) return { success: false, error: 'command is required' };
   const inBackground = is_background === true;
-  if (!inBackground && !(Number.isInteger(timeout_ms) && (timeout_ms as number) > 0)) {
+  if (!inBackground && !(Number.isInteger(timeout_ms) && timeout_ms > 0)) {
     return { success: false, error: 'timeout_ms must be a positive integer' };
   }
   const started = await startBackgroundShellTask(command, workspaceRoot, {
-    blockUntilMs: inBackground ? 0 : (timeout_ms as number),
+    blockUntilMs: inBackground ? 0 : timeout_ms,
     notify,
     notifications,
     sessionId,
@@ -114,12 +120,12 @@ export async function runTerminalCommand(
 
 /** The tool `await_shell_task`. */
 export async function awaitShellTask(
-  args: Record<string, unknown>,
+  args: any,
   notifications?: ShellNotificationSession,
 ): Promise<ShellTaskResult> {
-  const taskId = String(args.task_id ?? '').trim();
+  const { task_id, wait_ms = DEFAULT_WAIT_MS, output_pattern } = Object(args);
+  const taskId = String(task_id ?? '').trim();
   if (!taskId) throw new Error('task_id is required');
-  const { wait_ms = DEFAULT_WAIT_MS, output_pattern } = args;
   if (typeof wait_ms !== 'number' || !Number.isFinite(wait_ms) || wait_ms < 0) {
     throw new Error('wait_ms must be a non-negative number');
   }

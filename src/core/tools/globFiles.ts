@@ -25,7 +25,8 @@ export async function globFiles(pattern: string, folder: string): Promise<string
         followSymbolicLinks: false,
         suppressErrors: true,
         ignore: DEFAULT_IGNORE_PATTERNS.filter(ignored => /^[^*]+\/$/.test(ignored)).map(
-          ignored => `**/${ignored}**`,
+          // A file of the same name, such as ".eslintcache", stays: only what lies in the folder is left out.
+          ignored => `**/${ignored}**/*`,
         ),
       },
     },

@@ -8,6 +8,8 @@ test.each([
   [{ glob_pattern: ' src/*.c ' }, ['lib/src/x.c', 'src/a.c']],
   [{ glob_pattern: '*.{c,h}', target_directory: 'src' }, ['src/lib/b.h', 'src/a.c']],
   [{ glob_pattern: '**/[xy].c' }, ['..cache/y.c', 'lib/src/x.c']],
+  // A folder of this name would be ignored.
+  [{ glob_pattern: '.eslint*' }, ['.eslintcache']],
   [{ glob_pattern: '*.c', target_directory: '..' }, []],
   [{ glob_pattern: '*.c', target_directory: 'gone' }, []],
 ])('%j finds %j, the newest first', async (args, files) => {
@@ -19,6 +21,7 @@ test.each([
     'out/x.c',
     'node_modules/x.c',
     '.orvanteel/x.c',
+    '.eslintcache',
   ]);
   await writeFile(join(root, '.gitignore'), 'out/');
   expect(await globFileSearchHandler(args, root)).toEqual({ files, truncated: false });

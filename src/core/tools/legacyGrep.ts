@@ -162,9 +162,10 @@ async function collectFilesWithRipgrep(
   workspaceRoot: string,
   glob: string,
 ): Promise<string[]> {
-  const args = ['--files', workspaceRoot, ...(glob === ALL_FILES ? [] : ['-g', glob])];
+  const args = ['--no-config', '--files', workspaceRoot, ...(glob === ALL_FILES ? [] : ['-g', glob])];
+  const options = { cwd: workspaceRoot, maxBuffer: Infinity, windowsHide: true };
   try {
-    const { stdout } = await promisify(execFile)(rgPath, args, { cwd: workspaceRoot, maxBuffer: Infinity });
+    const { stdout } = await promisify(execFile)(rgPath, args, options);
     return stdout.split(/\r?\n/).flatMap(path => (path.trim() ? resolve(workspaceRoot, path.trim()) : []));
   } catch {
     return [];

@@ -1,40 +1,28 @@
 import { execFileSync } from 'node:child_process';
-import { chmod, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from './dirtyPaths.ts';
 import type { GrepToolArgs } from './grepOutput.ts';
 import { tryDesktopOvsearchGrep } from './ovsearchGrep.ts';
+import { Ovsearch, type OvsearchAnswer } from './ovsearchProgram.ts';
 
 interface Answers {
-  search?: { output?: string; code?: number; errors?: string; until?: string };
-  /** The path commands answer only paths that hold one of these; without them they answer all they were asked. */
-  only?: Record<string, string>;
-  /** Text that a path command adds to its answer. */
-  extra?: Record<string, string>;
+  search?: OvsearchAnswer;
+  whileSearching?: () => void;
+  /** Of the paths that it is asked about it selects those that hold these texts; without them, all. */
+  changed?: string;
+  searchable?: string;
+  /** A path that it adds to every selection. */
+  extra?: string;
 }
 
-/** Stands in for the search program: answers what it is told and notes how it was called. */
-const standIn = `#!${process.execPath}
-const { appendFileSync, existsSync, readFileSync, writeSync } = require('node:fs');
-const { join } = require('node:path');
-const [command, , , ...options] = process.argv.slice(2);
-const { search = {}, only = {}, extra = {} } = JSON.parse(readFileSync(join(__dirname, 'answers.json'), 'utf8'));
-appendFileSync(join(__dirname, 'calls'), JSON.stringify([command, ...options]) + '\\n');
-if (command === 'search') {
-  while (search.until && !existsSync(search.until)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20);
-  writeSync(1, search.output ?? '');
-  writeSync(2, search.errors ?? '');
-  process.exitCode = search.code ?? 0;
-} else {
-  const paths = readFileSync(0, 'utf8').split('\\0').filter(path => path.includes(only[command] ?? ''));
-  writeSync(1, paths.join('\\0') + (extra[command] ?? ''));
-}
-`;
+const failed: OvsearchAnswer = { fallback: 'exit code 2', indexReady: false };
+const indexReady: OvsearchAnswer = { fallback: 'exit code 10', indexReady: true };
 
 test('answers with the rows of the search program, limited like those of ripgrep', async () => {
-  const { grep, lastSearch } = await workspace({ search: { output: 'a.c:1:x\r\n\nb.c:2:x\nc.c:3:x\n' } });
+  const { grep, lastSearch } = await workspace({ search: { rows: ['a.c:1:x', 'b.c:2:x', 'c.c:3:x'] } });
   const args = {
     pattern: '-x',
     '-i': true,
@@ -53,15 +41,15 @@ test('answers with the rows of the search program, limited like those of ripgrep
     applied_limit: 2,
     truncated: true,
   });
-  expect(await lastSearch()).toEqual(['-e', '-x', '-i', '-A', '2', '--glob', '*.c *.h', '--path', 'src']);
+  expect(lastSearch()).toEqual(['-e', '-x', '-i', '-A', '2', '--glob', '*.c *.h', '--path', 'src']);
   await grep({ pattern: 'x', paths: ['src', '.'] });
-  expect(await lastSearch()).toEqual(['-e', 'x']);
+  expect(lastSearch()).toEqual(['-e', 'x']);
   expect(await grep({ pattern: '' })).toEqual({ output: '', pattern: '', path: '.', engine: 'ovsearch' });
 });
 
 test.each<[string, Answers, GrepToolArgs]>([
-  ['the program fails', { search: { code: 2, output: 'a.c:1:x' } }, {}],
-  ['the program asks for it', { search: { code: 10 } }, {}],
+  ['the program fails', { search: failed }, {}],
+  ['the program asks for it', { search: indexReady }, {}],
   ['a path does not exist', {}, { path: 'gone' }],
   ['a path leads out', {}, { path: '..' }],
   ['the paths make no sense', {}, { paths: [] }],
@@ -71,52 +59,45 @@ test.each<[string, Answers, GrepToolArgs]>([
 });
 
 test('hands over changed files that the program would search, and forgets the others', async () => {
-  const only = { 'snapshot-changed-paths': 'c', 'filter-paths': '.c' };
-  const { root, grep, lastSearch, answer } = await workspace({ only });
+  const { root, grep, lastSearch, answer } = await workspace({ changed: 'c', searchable: '.c' });
   for (const path of ['b.c', join(root, 'a.c'), 'x.h', 'c.bin', '../c.c', 'src/coverage/c.c', '.git/c.c']) {
     rememberDesktopDirty(root, path);
   }
   await grep({ pattern: 'x' });
-  expect(await lastSearch()).toEqual(['-e', 'x', '--dirty', 'a.c', '--dirty', 'b.c']);
-  await answer({});
+  expect(lastSearch()).toEqual(['-e', 'x', '--dirty', 'a.c', '--dirty', 'b.c']);
+  answer({});
   await grep({ pattern: 'x' });
-  expect(await lastSearch()).toEqual(['-e', 'x', '--dirty', 'a.c', '--dirty', 'b.c']);
+  expect(lastSearch()).toEqual(['-e', 'x', '--dirty', 'a.c', '--dirty', 'b.c']);
 });
 
 test('an answer about unknown paths leaves nothing out', async () => {
-  const { root, grep, lastSearch } = await workspace({
-    only: { 'snapshot-changed-paths': 'none', 'filter-paths': 'none' },
-    extra: { 'snapshot-changed-paths': 'b', 'filter-paths': 'b' },
-  });
+  const { root, grep, lastSearch } = await workspace({ changed: 'none', searchable: 'none', extra: 'b' });
   rememberDesktopDirty(root, 'a.c');
   await grep({ pattern: 'x' });
-  expect(await lastSearch()).toEqual(['-e', 'x', '--dirty', 'a.c']);
+  expect(lastSearch()).toEqual(['-e', 'x', '--dirty', 'a.c']);
 });
 
 test('rebuilds after too many changes or new ignore rules, until a search has done it', async () => {
   const { root, grep, lastSearch, answer } = await workspace({});
   const rebuilds = async () => {
     await grep({ pattern: 'x' });
-    return (await lastSearch()).includes('--rebuild');
+    return lastSearch().includes('--rebuild');
   };
   for (let i = 0; i < 199; i++) rememberDesktopDirty(root, `${i}.c`);
   expect(await rebuilds()).toBe(false);
   rememberDesktopDirty(root, '199.c');
-  await answer({ search: { code: 2 } });
+  answer({ search: failed });
   expect(await rebuilds()).toBe(true);
-  await answer({ search: { code: 10 } });
+  answer({ search: indexReady });
   expect(await rebuilds()).toBe(true);
   expect(await rebuilds()).toBe(false);
-  expect(await lastSearch()).toEqual(['-e', 'x']);
+  expect(lastSearch()).toEqual(['-e', 'x']);
 
   rememberDesktopDirty(root, 'src/.gitignore');
-  const until = join(root, 'changed');
-  await answer({ search: { until } });
-  const searching = grep({ pattern: 'x' });
-  await vi.waitFor(async () => expect(await lastSearch()).toContain('--rebuild'));
-  requestDesktopOvsearchRebuild(root);
-  await writeFile(until, '');
-  await searching;
+  // Something changes while the program searches.
+  answer({ whileSearching: () => requestDesktopOvsearchRebuild(root) });
+  expect(await rebuilds()).toBe(true);
+  answer({});
   expect(await rebuilds()).toBe(true);
   expect(await rebuilds()).toBe(false);
 });
@@ -136,7 +117,7 @@ test('starts with what git reports, below the workspace only', async () => {
   await writeFile(join(repository, 'outside.c'), '');
   await writeFile(join(root, 'src/untracked.c'), '');
   await grep({ pattern: 'x' });
-  expect(await lastSearch()).toEqual([
+  expect(lastSearch()).toEqual([
     '-e',
     'x',
     '--dirty',
@@ -148,28 +129,33 @@ test('starts with what git reports, below the workspace only', async () => {
   ]);
 });
 
+/** The search program is one inside the test: starting a real one takes long on a busy computer. */
 async function workspace(answers: Answers, folder = 'workspace') {
   const base = await realpath(await mkdtemp(join(tmpdir(), 'ovsearch-')));
   onTestFinished(() => rm(base, { recursive: true }));
   const root = join(base, folder);
   await mkdir(join(root, 'src'), { recursive: true });
-  const program = join(base, 'program.cjs');
-  await writeFile(program, standIn);
-  await chmod(program, 0o755);
-  vi.stubEnv('OVSEARCH_PATH', program);
-  onTestFinished(() => void vi.unstubAllEnvs());
-  const answer = (next: Answers) => writeFile(join(base, 'answers.json'), JSON.stringify(next));
-  await answer(answers);
+  const searches: string[][] = [];
+  const select = (paths: string[], text = '') => [
+    ...paths.filter(path => path.includes(text)),
+    ...(answers.extra ? [answers.extra] : []),
+  ];
+  const program: Pick<Ovsearch, keyof Ovsearch> = {
+    async search(options) {
+      searches.push(options);
+      answers.whileSearching?.();
+      return answers.search ?? { rows: [] };
+    },
+    changedPaths: async paths => select(paths, answers.changed),
+    searchablePaths: async paths => select(paths, answers.searchable),
+    allChangedPaths: async () => [],
+  };
+  const find = vi.spyOn(Ovsearch, 'find').mockResolvedValue(program as Ovsearch);
+  onTestFinished(() => find.mockRestore());
   return {
     root,
-    answer,
+    answer: (next: Answers) => void (answers = next),
     grep: (args: GrepToolArgs) => tryDesktopOvsearchGrep(args, root),
-    lastSearch: async (): Promise<string[]> => {
-      const calls = (await readFile(join(base, 'calls'), 'utf8')).trimEnd().split('\n');
-      return calls
-        .map(call => JSON.parse(call))
-        .findLast(([command]) => command === 'search')
-        .slice(1);
-    },
+    lastSearch: () => searches.at(-1)!,
   };
 }

@@ -1,8 +1,8 @@
-import { chmod, mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { Ovsearch, setOvsearchInstallation } from './ovsearchProgram.ts';
+import { Ovsearch, type OvsearchAnswer, setOvsearchInstallation } from './ovsearchProgram.ts';
 
 test('an installed application never takes the search program from the project it was started in', async () => {
   const base = await realpath(await mkdtemp(join(tmpdir(), 'ovsearch-')));
@@ -40,10 +40,37 @@ test('an answer with more paths than were asked about is refused', async () => {
   await expect(program.searchablePaths(['a'])).rejects.toThrow('filter-paths returned too much output');
 });
 
-/** It answers everything with its own path. */
-async function programAt(path: string) {
+test.each<[string, OvsearchAnswer]>([
+  ['printf "a.c:1:x\\r\\n\\nb.c:2:x\\n"', { rows: ['a.c:1:x', 'b.c:2:x'] }],
+  ['exit 1', { rows: [] }],
+  ['echo a.c:1:x; echo " too new" >&2; exit 2', { fallback: 'too new', indexReady: false }],
+  ['exit 10', { fallback: 'exit code 10', indexReady: true }],
+])('takes "%s" for %j', async (script, answer) => {
+  const base = await mkdtemp(join(tmpdir(), 'ovsearch-'));
+  onTestFinished(() => rm(base, { recursive: true }));
+  expect(await new Ovsearch(await programAt(join(base, 'ovsearch'), script), base).search([])).toEqual(
+    answer,
+  );
+});
+
+test('asks about paths on the standard input, whatever their names', async () => {
+  const base = await realpath(await mkdtemp(join(tmpdir(), 'ovsearch-')));
+  onTestFinished(() => rm(base, { recursive: true }));
+  const path = await programAt(
+    join(base, 'ovsearch'),
+    'echo "$PWD $@" > called; cat; [ "$1" = filter-paths ]',
+  );
+  const program = new Ovsearch(path, base);
+  const paths = ['-a b', 'ü\n.c'];
+  expect(await program.searchablePaths(paths)).toEqual(paths);
+  expect(await readFile(join(base, 'called'), 'utf8')).toBe(`${base} filter-paths --root ${base}\n`);
+  await expect(program.changedPaths(paths)).rejects.toThrow('snapshot-changed-paths exited with code 1');
+});
+
+/** Unless told otherwise, it answers everything with its own path. */
+async function programAt(path: string, script = 'echo "$0"\ncat > /dev/null') {
   await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, '#!/bin/sh\necho "$0"\ncat > /dev/null\n');
+  await writeFile(path, `#!/bin/sh\n${script}\n`);
   await chmod(path, 0o755);
   return path;
 }

@@ -124,7 +124,7 @@ export class Ovsearch {
       child.stderr!.setEncoding('utf8').on('data', (text: string) => {
         if (errors.length < limits.errorChars) errors += text;
       });
-      child.once('error', fail);
+      child.on('error', fail);
       child.stdin?.once('error', fail).end(input);
       child.once('close', code => {
         clearTimeout(timer);

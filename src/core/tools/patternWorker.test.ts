@@ -7,6 +7,13 @@ function patternWorker(pattern: string, flags = '') {
   return worker;
 }
 
+test('an idle one does not keep the application from ending', async () => {
+  const openPorts = () => process.getActiveResourcesInfo().filter(name => name === 'MessagePort').length;
+  const before = openPorts();
+  await patternWorker('a').firstMatch('a');
+  expect(openPorts()).toBe(before);
+});
+
 test('finds the first match, and every match with empty ones among them', async () => {
   expect(await patternWorker('^b.*', 'm').firstMatch('ab\nbc\nbd')).toBe('bc');
   // The first character is there to be looked back at: it shows that "b" starts no line.

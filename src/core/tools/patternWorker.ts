@@ -24,9 +24,10 @@ export class PatternWorker {
   constructor(name: string, pattern: string, flags: string) {
     this.#name = name;
     this.#worker = new Worker(matchingProgram, { eval: true, workerData: { pattern, flags }, execArgv: [] });
-    this.#worker.unref();
     this.#worker.on('message', answer => this.#settle()?.resolve(answer));
     this.#worker.on('error', error => this.#fail(error as Error));
+    // The application may end at any time. Listening for messages would undo this, so it comes after.
+    this.#worker.unref();
     this.#started = new Promise(resolve => {
       this.#worker.once('online', resolve);
       this.#worker.once('exit', () => {

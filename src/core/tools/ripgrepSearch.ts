@@ -136,7 +136,7 @@ export function runRipgrep(
       if (failure || hasEnough()) child.kill();
     });
     child.stderr.setEncoding('utf8').on('data', (text: string) => (errors += text));
-    child.once('error', error => reject(new RipgrepStartError(error.message)));
+    child.on('error', error => reject(new RipgrepStartError(error.message)));
     child.once('close', (code, signal) => {
       if (failure) return reject(failure);
       // A file that can't be read makes for code 2 as well; what was found elsewhere is still good.

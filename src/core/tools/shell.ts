@@ -1,14 +1,14 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { accessSync, constants, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isExecutableFile } from '../programs.ts';
 
 /**
- * Runs a command in the user's shell. Both outputs go straight into the open file, so nothing of them passes
+ * Runs a command in a shell. Both outputs go straight into the open file, so nothing of them passes
  * through the application, and the command outlives it.
  */
-export function spawnInShell(command: string, cwd: string, outputFile: number): ChildProcess {
+export function spawnInShell(shell: string, command: string, cwd: string, outputFile: number): ChildProcess {
   const child = spawn(command, {
-    shell: resolveShell(),
+    shell,
     cwd,
     stdio: ['ignore', outputFile, outputFile],
     windowsHide: true,
@@ -19,10 +19,13 @@ export function spawnInShell(command: string, cwd: string, outputFile: number): 
   return child;
 }
 
-function resolveShell(): string {
+/** The user's own where possible. */
+export async function resolveShell(): Promise<string> {
   if (process.platform === 'win32') return process.env.ComSpec || 'cmd.exe';
-  const candidates = [process.env.SHELL, '/bin/bash', '/bin/sh'];
-  return candidates.find(path => path?.trim() && isExecutableFile(path)) ?? '/bin/sh';
+  for (const path of [process.env.SHELL, '/bin/bash']) {
+    if (path?.trim() && (await isExecutableFile(path))) return path;
+  }
+  return '/bin/sh';
 }
 
 /** Ends the command and everything that it has started. */
@@ -53,15 +56,6 @@ function tryKill(pid: number) {
     return process.kill(pid, 'SIGKILL');
   } catch {
     // It has ended by itself.
-    return false;
-  }
-}
-
-function isExecutableFile(path: string) {
-  try {
-    accessSync(path, constants.X_OK);
-    return statSync(path).isFile();
-  } catch {
     return false;
   }
 }

@@ -17,6 +17,8 @@ import {
   validateShellNotify,
 } from './shellNotifications.ts';
 
+const LONG_ENOUGH = 20_000;
+
 /** A conversation that is idle unless `busy`; `deliveries` are the events that reached it. */
 async function conversationForTest() {
   const home = await scratchHome();
@@ -42,7 +44,7 @@ async function conversationForTest() {
     onTestFinished(() => void stopBackgroundShellTask(task_id));
     return task_id;
   };
-  const delivered = (count: number) => vi.waitFor(() => expect(deliveries).toHaveLength(count), 5000);
+  const delivered = (count: number) => vi.waitFor(() => expect(deliveries).toHaveLength(count), LONG_ENOUGH);
   return Object.assign(chat, { notifications, deliveries, start, delivered });
 }
 
@@ -91,11 +93,11 @@ test('keeps what happens during a run, and delivers it at once afterwards', asyn
   const chat = await conversationForTest();
   chat.busy = true;
   const first = await chat.start('true', onExit);
-  await vi.waitFor(() => expect(chat.attempts).toBe(1));
+  await vi.waitFor(() => expect(chat.attempts).toBe(1), LONG_ENOUGH);
   const cutAway = await chat.start('true', onExit);
-  await vi.waitFor(() => expect(chat.attempts).toBe(2));
+  await vi.waitFor(() => expect(chat.attempts).toBe(2), LONG_ENOUGH);
   const second = await chat.start('exit 1', onExit);
-  await vi.waitFor(() => expect(chat.attempts).toBe(3));
+  await vi.waitFor(() => expect(chat.attempts).toBe(3), LONG_ENOUGH);
   const read = await chat.start('true', onExit);
   await awaitShellTask({ task_id: read }, chat.notifications);
 

@@ -11,7 +11,7 @@ import {
   resolveWorkspaceIdentity,
 } from '../storage/identity.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
-import { isProcessAlive, killProcessTree, spawnInShell } from './shell.ts';
+import { isProcessAlive, killProcessTree, resolveShell, spawnInShell } from './shell.ts';
 import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
 
 const KILLED_EXIT_CODE = 130;
@@ -82,12 +82,13 @@ export class ShellTask implements ReadableShellTask {
       ...(sessionId && { session_id: sessionId }),
       ...(description && { description }),
     };
+    const shell = await resolveShell();
     await mkdir(folder, { recursive: true });
     const outputFile = await open(record.output_file_path, 'a');
     let task: ShellTask;
     try {
       await outputFile.appendFile(header);
-      task = new ShellTask(record, Buffer.byteLength(header), outputFile.fd);
+      task = new ShellTask(record, Buffer.byteLength(header), shell, outputFile.fd);
     } finally {
       // The command has a handle of its own.
       await outputFile.close();
@@ -96,12 +97,12 @@ export class ShellTask implements ReadableShellTask {
     return task;
   }
 
-  private constructor(record: BackgroundShellTask, outputStart: number, outputFile: number) {
+  private constructor(record: BackgroundShellTask, outputStart: number, shell: string, outputFile: number) {
     this.record = record;
     this.#outputStart = outputStart;
     this.ended = new Promise(resolve => (this.#recordEnd = resolve));
     try {
-      const child = spawnInShell(record.command, record.cwd, outputFile);
+      const child = spawnInShell(shell, record.command, record.cwd, outputFile);
       this.#child = child;
       record.pid = child.pid ?? 0;
       child.on('exit', (code, signal) =>

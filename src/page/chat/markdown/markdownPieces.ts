@@ -147,8 +147,10 @@ function cutParagraph(paragraph: Paragraph): Settled | null {
   };
 }
 
+const syntax = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+
 function parse(text: string): Root {
-  return fromMarkdown(text, { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] });
+  return fromMarkdown(text, syntax);
 }
 
 function rootOf(children: RootContent[]): Root {

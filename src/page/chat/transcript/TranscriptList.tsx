@@ -2,10 +2,9 @@ import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'reac
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
 import type { TranscriptRow } from '../types.ts';
 import { ForkBanner } from './ForkBanner.tsx';
-import { EntryList, withForkBanner, type ListEntry } from './listEntries.ts';
-import type { MeasuredHeights } from './MeasuredHeights.ts';
+import { EntryList, type Entry, type RowEntry } from './listEntries.ts';
 import { MessageRow, type SharedRowProps } from './MessageRow.tsx';
-import { useWindowedEntries } from './useWindowedEntries.ts';
+import { useWindowedEntries, type Measure } from './useWindowedEntries.ts';
 import './TranscriptList.css';
 
 /** From so many rows on, only those near the view are drawn. */
@@ -30,21 +29,21 @@ export function TranscriptList(props: TranscriptListProps) {
   const [entryList] = useState(() => new EntryList());
   const rows = entryList.of(messages);
   const entries = useMemo(
-    () => (showForkBanner ? withForkBanner(rows, forkBannerBeforeMessageId) : rows),
-    [rows, showForkBanner, forkBannerBeforeMessageId],
+    () => (showForkBanner ? entryList.withForkBanner(rows, forkBannerBeforeMessageId) : rows),
+    [entryList, rows, showForkBanner, forkBannerBeforeMessageId],
   );
   const listRef = useRef<HTMLDivElement>(null);
   const isWindowed = rows.length >= WINDOWED_FROM;
-  const { drawn, heights } = useWindowedEntries(entries, { listRef, isWindowed, editingMessageId });
+  const { drawn, measure } = useWindowedEntries(entries, { listRef, isWindowed, editingMessageId });
   const summaryIndex = rows.at(-1)?.summaryIndex ?? -1;
   const seenKeys = new Set<string>();
 
-  const drawRow = ({ row, key, index, askIndex }: ListEntry) => {
+  const drawRow = ({ row, key, size, index, askIndex }: RowEntry) => {
     // Stored rows can have the same id by mistake; React would drop one of them.
     const ownKey = seenKeys.has(key) ? `${key} ${index}` : key;
     seenKeys.add(key);
     return (
-      <RowFrame key={ownKey} entryKey={key} type={row.type} heights={isWindowed ? heights : null}>
+      <RowFrame key={ownKey} entryKey={key} type={row.type} size={size} measure={measure}>
         <PanelErrorBoundary label="This message">
           <MessageRow
             {...rowProps}
@@ -63,10 +62,10 @@ export function TranscriptList(props: TranscriptListProps) {
     <div ref={listRef} className="transcript-rows">
       {drawn.map((part, place) => {
         if (typeof part === 'number') return <div key={`space ${place}`} style={{ height: part }} />;
-        if (part.row) return drawRow(part);
+        if (part.row) return drawRow(part as RowEntry);
         const banner = <ForkBanner key={part.key} onDismiss={onDismissForkBanner} />;
         return isWindowed ? (
-          <RowFrame key={part.key} entryKey={part.key} heights={heights}>
+          <RowFrame key={part.key} entryKey={part.key} size={part.size} measure={measure}>
             {banner}
           </RowFrame>
         ) : (
@@ -80,15 +79,16 @@ export function TranscriptList(props: TranscriptListProps) {
 interface RowFrameProps {
   entryKey: string;
   type?: string;
-  /** Measure the row for these. */
-  heights: MeasuredHeights | null;
+  size: Entry['size'];
+  /** Absent while heights don't matter. */
+  measure: Measure | null;
   children: ReactNode;
 }
 
 /** The same element whether it is measured or not: what the row holds must live on when the list grows long. */
-function RowFrame({ entryKey, type, heights, children }: RowFrameProps) {
+function RowFrame({ entryKey, type, size, measure, children }: RowFrameProps) {
   const ref = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => heights?.observe(ref.current!), [heights, entryKey]);
+  useLayoutEffect(() => measure?.(ref.current!, size), [measure, size]);
   return (
     <div ref={ref} className="transcript-row" data-message-key={entryKey} data-message-type={type}>
       {children}

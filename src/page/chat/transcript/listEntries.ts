@@ -1,11 +1,26 @@
 import { isSummaryNotice } from '../rows/summaryRecovery.ts';
 import type { TranscriptRow } from '../types.ts';
+import { estimatedHeight, FORK_BANNER_HEIGHT, textOf } from './rowHeights.ts';
 
-/** A row that is shown, with what its place among the others tells about it. */
-export interface ListEntry {
-  row: TranscriptRow;
+/** Something in the list: a row, or the banner "Forked from conversation". */
+export interface Entry {
+  row: TranscriptRow | null;
   /** Stays with the row; the page reads it from the element's `data-message-key`. */
   key: string;
+  /** The same object for the same key, so that heights needn't be looked up with each word that arrives. */
+  size: EntrySize;
+}
+
+export interface EntrySize {
+  /** With the gap below. */
+  height: number;
+  /** Otherwise it is estimated. */
+  isMeasured: boolean;
+}
+
+/** A row that is shown, with what its place among the others tells about it. */
+export interface RowEntry extends Entry {
+  row: TranscriptRow;
   /** Among the rows that are shown. */
   index: number;
   /** Among the user's messages; -1 for other rows. */
@@ -18,23 +33,18 @@ export interface ListEntry {
   sourceIndex: number;
 }
 
-/** "Forked from conversation" */
-export const forkBanner = { key: 'fork-banner', row: null };
-export type Entry = ListEntry | typeof forkBanner;
-
-/** Puts the banner before the row with this id, or at the end. */
-export function withForkBanner(rows: readonly ListEntry[], beforeId: string | null | undefined): Entry[] {
-  const index = beforeId ? rows.findIndex(({ row }) => row.id === beforeId) : -1;
-  const before = index < 0 ? rows.length : index;
-  return [...rows.slice(0, before), forkBanner, ...rows.slice(before)];
-}
-
 /** Finds the rows that have something to show. When only the end of the list has changed, it looks only at that. */
 export class EntryList {
   #rows: readonly TranscriptRow[] = [];
-  #entries: readonly ListEntry[] = [];
+  #entries: readonly RowEntry[] = [];
+  readonly #sizes = new Map<string, EntrySize>();
+  readonly #forkBanner: Entry = {
+    row: null,
+    key: 'fork-banner',
+    size: { height: FORK_BANNER_HEIGHT, isMeasured: false },
+  };
 
-  of(rows: readonly TranscriptRow[]): readonly ListEntry[] {
+  of(rows: readonly TranscriptRow[]): readonly RowEntry[] {
     const before = this.#rows;
     let same = 0;
     while (same < rows.length && rows[same] === before[same]) same++;
@@ -45,31 +55,52 @@ export class EntryList {
     const entries = this.#entries.slice(0, kept);
     for (let sourceIndex = same; sourceIndex < rows.length; sourceIndex++) {
       const row = rows[sourceIndex]!;
-      if (isVisibleRow(row)) entries.push(entryOf(row, sourceIndex, entries.at(-1), entries.length));
+      if (isVisibleRow(row)) entries.push(this.#entryOf(row, sourceIndex, entries));
     }
     this.#rows = rows;
     this.#entries = entries;
+    this.#forgetOldSizes();
     return entries;
   }
-}
 
-function entryOf(
-  row: TranscriptRow,
-  sourceIndex: number,
-  previous: ListEntry | undefined,
-  index: number,
-): ListEntry {
-  const isAsk = row.type === 'ask';
-  const asksBefore = previous?.askCount ?? 0;
-  return {
-    row,
-    key: measurementKey(row, index),
-    index,
-    askIndex: isAsk ? asksBefore : -1,
-    askCount: asksBefore + (isAsk ? 1 : 0),
-    summaryIndex: isSummaryBoundary(row) ? index : (previous?.summaryIndex ?? -1),
-    sourceIndex,
-  };
+  /** Puts the banner before the row with this id, or at the end. */
+  withForkBanner(rows: readonly RowEntry[], beforeId: string | null | undefined): Entry[] {
+    const index = beforeId ? rows.findIndex(({ row }) => row.id === beforeId) : -1;
+    const before = index < 0 ? rows.length : index;
+    return [...rows.slice(0, before), this.#forkBanner, ...rows.slice(before)];
+  }
+
+  #entryOf(row: TranscriptRow, sourceIndex: number, before: readonly RowEntry[]): RowEntry {
+    const index = before.length;
+    const previous = before.at(-1);
+    const isAsk = row.type === 'ask';
+    const asksBefore = previous?.askCount ?? 0;
+    const key = measurementKey(row, index);
+    return {
+      row,
+      key,
+      size: this.#sizeOf(key, row),
+      index,
+      askIndex: isAsk ? asksBefore : -1,
+      askCount: asksBefore + (isAsk ? 1 : 0),
+      summaryIndex: isSummaryBoundary(row) ? index : (previous?.summaryIndex ?? -1),
+      sourceIndex,
+    };
+  }
+
+  #sizeOf(key: string, row: TranscriptRow) {
+    let size = this.#sizes.get(key);
+    if (!size) this.#sizes.set(key, (size = { height: 0, isMeasured: false }));
+    if (!size.isMeasured) size.height = estimatedHeight(row);
+    return size;
+  }
+
+  /** Those of rows that are gone, once they are many. */
+  #forgetOldSizes() {
+    if (this.#sizes.size <= 2 * this.#entries.length + 100) return;
+    const keys = new Set(this.#entries.map(({ key }) => key));
+    for (const key of this.#sizes.keys()) if (!keys.has(key)) this.#sizes.delete(key);
+  }
 }
 
 export function isVisibleRow(row: TranscriptRow): boolean {
@@ -95,11 +126,6 @@ export function measurementKey(row: TranscriptRow, index: number): string {
   if (row.key) return `key:${row.key}`;
   const start = (field: 'text' | 'code') => textOf(row, field).slice(0, 64);
   return `${row.type || 'msg'}:${start('text')}:${start('code')}:${index}`;
-}
-
-export function textOf(row: TranscriptRow, field: 'text' | 'code'): string {
-  const value = (row as Record<string, unknown>)[field];
-  return typeof value === 'string' ? value : '';
 }
 
 /** A question that its reader may have begun to answer. */

@@ -1,5 +1,4 @@
 import type { TranscriptRow } from '../types.ts';
-import { textOf } from './listEntries.ts';
 
 /** Below each row. */
 export const ROW_GAP = 4;
@@ -49,16 +48,14 @@ function firstIndex(offsets: Float64Array, matches: (offset: number) => boolean)
   return low;
 }
 
-const estimates = new WeakMap<TranscriptRow, number>();
+/** The field's text, if it has one. */
+export function textOf(row: TranscriptRow, field: 'text' | 'code'): string {
+  const value = (row as Record<string, unknown>)[field];
+  return typeof value === 'string' ? value : '';
+}
 
 /** The height of a row that was never drawn, with the gap below it. */
 export function estimatedHeight(row: TranscriptRow): number {
-  let height = estimates.get(row);
-  if (height === undefined) estimates.set(row, (height = estimate(row)));
-  return height;
-}
-
-function estimate(row: TranscriptRow): number {
   const text = `${textOf(row, 'text')}\n${textOf(row, 'code')}`.trim();
   const wrapped = Math.ceil(text.length / 90) * 22;
   const code = text ? Math.min(text.split('\n').length, 40) * 18 : 0;

@@ -1,11 +1,14 @@
 import { useLayoutEffect, useMemo, useReducer, useState, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
-import { isOpenQuestion, type Entry } from './listEntries.ts';
-import { MeasuredHeights } from './MeasuredHeights.ts';
-import { estimatedHeight, FORK_BANNER_HEIGHT, rangeInView, viewportOf, type Viewport } from './rowHeights.ts';
+import type { Off } from '../../../protocol/off.ts';
+import { isOpenQuestion, type Entry, type EntrySize } from './listEntries.ts';
+import { rangeInView, ROW_GAP, viewportOf, type Viewport } from './rowHeights.ts';
 
 /** What to draw in this order: entries, and the heights of spaces that stand for the others. */
 export type Drawn = (Entry | number)[];
+
+/** Keeps the size up to date with that of the element. */
+export type Measure = (element: HTMLElement, size: EntrySize) => Off;
 
 interface WindowOptions {
   /** The element that scrolls is its parent. */
@@ -19,20 +22,16 @@ interface WindowOptions {
 export function useWindowedEntries(
   entries: readonly Entry[],
   { listRef, isWindowed, editingMessageId }: WindowOptions,
-): { drawn: Drawn; heights: MeasuredHeights } {
+): { drawn: Drawn; measure: Measure | null } {
   const [viewport, setViewport] = useState<Viewport>({ top: 0, height: 0 });
   const [measurement, remeasured] = useReducer((count: number) => count + 1, 0);
-  const [heights] = useState(() => new MeasuredHeights(remeasured));
+  const [measure] = useState(() => measureEntries(remeasured));
 
-  const offsets = useMemo(() => {
-    const offsets = new Float64Array(isWindowed ? entries.length + 1 : 1);
-    for (let index = 0; index < offsets.length - 1; index++) {
-      const entry = entries[index]!;
-      offsets[index + 1] = offsets[index]! + (heights.get(entry.key) ?? estimateOf(entry));
-    }
-    return offsets;
-    // eslint-disable-next-line react-hooks/exhaustive-deps -- a measurement changes what `heights` answers
-  }, [entries, isWindowed, heights, measurement]);
+  const offsets = useMemo(
+    () => offsetsOf(isWindowed ? entries : []),
+    // eslint-disable-next-line react-hooks/exhaustive-deps -- a measurement changes the sizes
+    [entries, isWindowed, measurement],
+  );
   const total = offsets.at(-1)!;
 
   const updateViewport = () => {
@@ -60,7 +59,6 @@ export function useWindowedEntries(
     if (isWindowed) updateViewport();
     // eslint-disable-next-line react-hooks/exhaustive-deps -- it reads nothing that changes
   }, [total]);
-  useLayoutEffect(() => heights.keepOnly(entries), [heights, entries]);
 
   const drawn = useMemo(() => {
     if (!isWindowed) return [...entries];
@@ -69,11 +67,43 @@ export function useWindowedEntries(
       row !== null && (isOpenQuestion(row) || (row.id !== undefined && row.id === editingMessageId));
     return entriesInView(entries, offsets, viewport, isKept);
   }, [entries, offsets, viewport, isWindowed, editingMessageId]);
-  return { drawn, heights };
+  return { drawn, measure: isWindowed ? measure : null };
 }
 
-function estimateOf({ row }: Entry) {
-  return row ? estimatedHeight(row) : FORK_BANNER_HEIGHT;
+function measureEntries(onChange: () => void): Measure {
+  const sizes = new Map<Element, EntrySize>();
+  let observer: ResizeObserver | undefined;
+  const onResize = (resized: ResizeObserverEntry[]) => {
+    let changed = false;
+    for (const { target, borderBoxSize } of resized) {
+      const size = sizes.get(target);
+      const height = Math.max(Math.ceil(borderBoxSize[0]!.blockSize) + ROW_GAP, 1);
+      if (!size || (size.isMeasured && size.height === height)) continue;
+      changed ||= size.height !== height;
+      Object.assign(size, { height, isMeasured: true });
+    }
+    if (changed) onChange();
+  };
+  return (element, size) => {
+    observer ??= new ResizeObserver(onResize);
+    sizes.set(element, size);
+    observer.observe(element);
+    return () => {
+      sizes.delete(element);
+      observer!.unobserve(element);
+    };
+  };
+}
+
+/** The top of each entry, and the height of all. */
+function offsetsOf(entries: readonly Entry[]): Float64Array {
+  const offsets = new Float64Array(entries.length + 1);
+  let offset = 0;
+  for (let index = 0; index < entries.length; index++) {
+    offset += entries[index]!.size.height;
+    offsets[index + 1] = offset;
+  }
+  return offsets;
 }
 
 function entriesInView(

@@ -2,7 +2,18 @@ import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import './theme.css';
 import { createRoot } from 'react-dom/client';
-import { App } from './app/App.tsx';
-import { Workspace } from './app/workspace.ts';
+import { AppShell } from './app/shell/AppShell.tsx';
+import { AppStore } from './app/state/appStore.ts';
+import { browserWindow } from './app/state/pageWindow.ts';
+import { AppStoreContext } from './app/state/useApp.ts';
+import { WindowsTitleBar } from './app/titleBar/WindowsTitleBar.tsx';
 
-createRoot(document.getElementById('root')!).render(<App workspace={new Workspace(orvanteelDesktop)} />);
+const { platform } = orvanteelDesktop;
+Object.assign(document.documentElement.dataset, { host: 'desktop', desktopPlatform: platform });
+
+createRoot(document.getElementById('root')!).render(
+  <AppStoreContext value={new AppStore(orvanteelDesktop, orvanteelHost, browserWindow)}>
+    {platform === 'win32' && <WindowsTitleBar />}
+    <AppShell />
+  </AppStoreContext>,
+);

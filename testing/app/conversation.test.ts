@@ -15,10 +15,10 @@ test('holds a conversation about a project folder', async () => {
   await app.fill('textbox', 'Path', join(app.home, 'harbour'));
   await app.press('Enter');
   await app.click('button', 'Open');
-  await app.type('textbox', 'Message', 'Hello there');
+  await app.type('textbox', /^Message/, 'Hello there');
   await app.press('Enter');
   await expect
     .poll(() => app.text('log', 'Conversation'), { timeout: 15_000 })
     .toMatch(/Hello there[^]*stand-in agent/);
-  await app.waitFor('button', 'Send');
+  await app.waitFor('button', 'Send message');
 });

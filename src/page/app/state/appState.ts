@@ -63,17 +63,6 @@ export type OpenRequest = PanelRequest<{
 
 export type OutputRequest = PanelRequest<{ taskId: string; command: string; description?: string }>;
 
-export interface TranscriptSelection {
-  text: string;
-  /** Of the one message that it lies in. */
-  messageId: string;
-  role: 'user' | 'assistant';
-  /** In the window. */
-  rect: { left: number; top: number; width: number; height: number };
-  /** How far the transcript was scrolled. */
-  scrollTop: number;
-}
-
 /**
  * All that the window shows. Every change makes a new record, in which whatever didn't change is the same object.
  * Maps have conversation ids as their keys, and hold conversations in the background too.
@@ -129,7 +118,6 @@ export interface AppShellState {
   composerInsertRequest: ComposerInsertRequest | null;
   /** The queued message that goes next, whatever its place. */
   queueSendNowPendingId: string;
-  transcriptSelection: TranscriptSelection | null;
 
   // ------------------------------------------------------------ panels and dialogs
   openRequest: OpenRequest | null;
@@ -197,7 +185,6 @@ export const initialState: AppShellState = {
   composerRestoreRequest: null,
   composerInsertRequest: null,
   queueSendNowPendingId: '',
-  transcriptSelection: null,
   openRequest: null,
   changesRequest: null,
   outputRequest: null,

@@ -31,12 +31,16 @@ import { Store, type Drawing } from './store.ts';
 import { Submissions } from './submissions.ts';
 import { TurnRecords } from './turnRecords.ts';
 import { UiStateSaver } from './uiStateSaver.ts';
+import { Workbench } from './workbench.ts';
 
 /** What only the mounted page can tell or do. */
 export interface ShellView {
   /** Null while there is no transcript. */
   captureReadingPosition(): ReadingPosition | null;
+  /** As the conversation that opens has left it. */
   setRightPaneWanted(wanted: boolean): void;
+  /** The user's wish, so also where there is no room for it beside the chat. */
+  setRightPaneOpen(open: boolean): void;
   /** Also where there is no room for it beside the chat. */
   showOverview(): void;
 }
@@ -44,6 +48,7 @@ export interface ShellView {
 const NO_VIEW: ShellView = {
   captureReadingPosition: () => null,
   setRightPaneWanted: () => {},
+  setRightPaneOpen: () => {},
   showOverview: () => {},
 };
 
@@ -55,7 +60,7 @@ export class AppStore extends Store<AppShellState> {
   readonly desktop: OrvanteelDesktop;
   readonly host: OrvanteelHost;
   readonly window: PageWindow;
-  view: ShellView = NO_VIEW;
+  readonly view: ShellView = { ...NO_VIEW };
 
   readonly turns = new TurnRecords();
   readonly saver: UiStateSaver;
@@ -70,6 +75,7 @@ export class AppStore extends Store<AppShellState> {
   readonly references: References;
   readonly actions: ConversationActions;
   readonly panels: Panels;
+  readonly workbench: Workbench;
   readonly account: Account;
   readonly events: ChatEvents;
   readonly #stops: Off[];
@@ -94,6 +100,7 @@ export class AppStore extends Store<AppShellState> {
     this.references = new References(this);
     this.actions = new ConversationActions(this);
     this.panels = new Panels(this);
+    this.workbench = new Workbench(this);
     this.account = new Account(this);
     this.events = new ChatEvents(this);
 
@@ -120,6 +127,17 @@ export class AppStore extends Store<AppShellState> {
     this.saver.dispose();
   }
 
+  /** Called by the parts of the page as they are mounted. */
+  connectView(part: Partial<ShellView>): Off {
+    const names = Object.keys(part) as (keyof ShellView)[];
+    Object.assign(this.view, part);
+    return () => {
+      for (const name of names) {
+        if (this.view[name] === part[name]) Object.assign(this.view, { [name]: NO_VIEW[name] });
+      }
+    };
+  }
+
   // ------------------------------------------------------------ what all parts share
 
   showError(error: unknown, fallback: string) {
@@ -137,7 +155,7 @@ export class AppStore extends Store<AppShellState> {
     if (conversation || !loadingSessionId) {
       this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
     }
-    this.set({ composerImages: conversation?.images ?? [], transcriptSelection: null });
+    this.set({ composerImages: conversation?.images ?? [] });
     this.#setConversation(conversation);
   }
 

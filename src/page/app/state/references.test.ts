@@ -6,8 +6,6 @@ const selection = (text: string) => ({
   text,
   messageId: 'm',
   role: 'assistant' as const,
-  rect: { left: 0, top: 0, width: 0, height: 0 },
-  scrollTop: 0,
 });
 
 test('a passage joins the message once, and four at most', async () => {

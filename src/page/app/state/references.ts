@@ -8,7 +8,7 @@ import {
   type BrowserElementReference,
   type QuoteReference,
 } from '../../../protocol/quotesAndElements.ts';
-import type { TranscriptSelection } from './appState.ts';
+import type { TranscriptQuote } from '../../kit/transcriptQuote.ts';
 import type { AppStore } from './appStore.ts';
 import { maxImages, takesImages } from './selectors.ts';
 
@@ -31,10 +31,9 @@ export class References {
 
   readonly isCurrentConversationId = (id: string) => id === this.#app.get().currentConversation?.id;
 
-  readonly addQuoteToComposer = (selection: TranscriptSelection | null, sessionId: string) => {
-    this.#app.set({ transcriptSelection: null });
+  readonly addQuoteToComposer = (selection: Omit<TranscriptQuote, 'rect'>, sessionId: string) => {
     const conversation = this.#app.get().currentConversation;
-    if (!selection || conversation?.id !== sessionId) return;
+    if (conversation?.id !== sessionId) return;
     const { text, messageId, role } = selection;
     const reference: QuoteReference = {
       kind: 'quote',

@@ -1,0 +1,243 @@
+import { useEffect, useMemo, type CSSProperties } from 'react';
+import { Files, PanelRightClose, Settings, SquareTerminal, X } from 'lucide-react';
+import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
+import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
+import { Splitter } from '../../kit/Splitter.tsx';
+import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
+import { useOverlayPane } from '../../kit/useOverlayPane.ts';
+import { usePaneLayout, type PaneLayout } from '../../kit/usePaneLayout.ts';
+import { selectedConversation } from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+import { CentrePane } from './CentrePane.tsx';
+import { useHostMessageActions } from './hostMessages.ts';
+import { NotYetHere } from './NotYetHere.tsx';
+import { SidebarColumn } from './SidebarColumn.tsx';
+import { handleTranscriptClick } from './transcriptLinks.ts';
+import { usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
+import { useShellView } from './useShellView.ts';
+import './AppShell.css';
+
+/** The whole window: its panes, and what opens above them. */
+export function AppShell() {
+  const app = useAppStore();
+  const layout = usePaneLayout({ sessionId: useApp(state => selectedConversation(state)?.id) });
+  const { rightShown, openPane, closePane, setRightWanted, bottomVisible, setBottomVisible } = layout;
+  const isMaximized = useApp(state => state.rightMaximized) && rightShown;
+  useShellView(
+    useMemo(
+      () => ({
+        setRightPaneWanted: setRightWanted,
+        setRightPaneOpen: open => (open ? openPane : closePane)('right'),
+      }),
+      [setRightWanted, openPane, closePane],
+    ),
+  );
+  useOverlayPane(layout);
+  useHostMessageActions(app);
+  useTypingToComposer();
+  useSettingsTab();
+  useEffect(() => {
+    if (!rightShown) app.set({ rightMaximized: false });
+  }, [app, rightShown]);
+
+  const toggleTerminal = () => {
+    app.set({ bottomPanelMounted: true });
+    setBottomVisible(visible => !visible);
+  };
+  usePaneShortcuts((action: PaneAction) => {
+    if (action === 'quickOpen') app.set({ quickOpenOpen: !app.get().quickOpenOpen });
+    else if (action === 'sidebar') layout.toggleSidebar();
+    else if (action === 'workbench') app.workbench.setRightPaneVisible(!rightShown);
+    else if (action === 'searchFiles') app.workbench.searchInFiles(getSelection()?.toString() ?? '');
+    else toggleTerminal();
+  });
+
+  return (
+    <div
+      className={classNames(
+        'app-shell',
+        !layout.sidebarDocked && 'sidebar-hidden',
+        isMaximized ? 'right-maximized' : !layout.rightDocked && 'right-hidden',
+        layout.overlay && !(layout.overlay === 'right' && isMaximized) && `${layout.overlay}-overlay`,
+        bottomVisible && 'bottom-open',
+      )}
+      style={shellSizes(layout)}
+      onClickCapture={event => handleTranscriptClick(app, event)}
+    >
+      <PanelErrorBoundary label="Orvanteel">
+        <SidebarColumn shown={layout.sidebarShown} />
+        <Splitter
+          className="splitter-sidebar"
+          label="Resize sidebar"
+          value={layout.sidebarWidth}
+          onResize={layout.resizeSidebar}
+          onResizeEnd={layout.persistSidebarWidth}
+        />
+        <CentrePane layout={layout} hidden={isMaximized} onToggleTerminal={toggleTerminal} />
+        <Splitter
+          className="splitter-right"
+          label="Resize right panel"
+          value={layout.rightWidth}
+          onResize={layout.resizeRight}
+          onResizeEnd={layout.persistRightWidth}
+        />
+        <RemoteControlDialog />
+        <SideChatDialog />
+        <RightPane shown={rightShown} />
+        <BottomPanel layout={layout} />
+        <QuickOpen />
+        <SettingsDialog />
+        <TooltipLayer />
+      </PanelErrorBoundary>
+    </div>
+  );
+}
+
+function shellSizes(layout: PaneLayout): CSSProperties {
+  return {
+    '--sidebar-w': `${layout.sidebarWidth}px`,
+    '--right-pane-w': `${layout.rightWidth}px`,
+    '--pane-overlay-w': `${layout.overlayWidth}px`,
+    '--bottom-panel-h': `${layout.bottomHeight}px`,
+    '--overview-w': '280px',
+    '--overview-inset': '12px',
+    '--overview-margin': '32px',
+  };
+}
+
+/** The settings show the tab that was asked for last, once they are there. */
+function useSettingsTab() {
+  const isOpen = useApp(state => state.settingsOpen);
+  const request = useApp(state => state.settingsTabRequest);
+  useEffect(() => {
+    if (!isOpen || !request) return;
+    const frame = requestAnimationFrame(() =>
+      window.postMessage({ type: 'settings:navigate', tab: request.tab }, '*'),
+    );
+    return () => cancelAnimationFrame(frame);
+  }, [isOpen, request]);
+}
+
+function RightPane({ shown }: { shown: boolean }) {
+  const app = useAppStore();
+  return (
+    <aside className="right-pane" aria-label="Right panel" inert={!shown} aria-hidden={!shown || undefined}>
+      <header className="thread-header">
+        <h1>Workspace</h1>
+        <IconButton name="Hide right panel" onClick={() => app.workbench.setRightPaneVisible(false)}>
+          <Icon of={PanelRightClose} />
+        </IconButton>
+      </header>
+      <NotYetHere icon={<Icon of={Files} size={24} />}>
+        Files, changes, side chats and web pages can't be shown here yet.
+      </NotYetHere>
+    </aside>
+  );
+}
+
+function BottomPanel({ layout }: { layout: PaneLayout }) {
+  const isMounted = useApp(state => state.bottomPanelMounted);
+  if (!isMounted) return null;
+  const { bottomVisible: shown, setBottomVisible } = layout;
+  return (
+    <>
+      <Splitter
+        orientation="horizontal"
+        className="splitter-bottom"
+        label="Resize terminal panel"
+        value={layout.bottomHeight}
+        onResize={layout.resizeBottom}
+        onResizeEnd={layout.persistBottomHeight}
+      />
+      <section
+        className="bottom-panel"
+        aria-label="Terminals"
+        inert={!shown}
+        aria-hidden={!shown || undefined}
+      >
+        <IconButton name="Hide terminal panel" onClick={() => setBottomVisible(false)}>
+          <Icon of={X} />
+        </IconButton>
+        <NotYetHere icon={<Icon of={SquareTerminal} size={24} />}>
+          Terminals can't be opened here yet.
+        </NotYetHere>
+      </section>
+    </>
+  );
+}
+
+function QuickOpen() {
+  const app = useAppStore();
+  const isOpen = useApp(state => state.quickOpenOpen);
+  const close = () => app.set({ quickOpenOpen: false });
+  return (
+    isOpen && (
+      <ModalDialog title="Open file" className="quick-open-backdrop" onCancel={close}>
+        <NotYetHere icon={<Icon of={Files} size={24} />}>Files can't be looked up here yet.</NotYetHere>
+        <ModalActions>
+          <Button data-autofocus onClick={close}>
+            Close
+          </Button>
+        </ModalActions>
+      </ModalDialog>
+    )
+  );
+}
+
+function SettingsDialog() {
+  const app = useAppStore();
+  const isOpen = useApp(state => state.settingsOpen && state.appState !== null);
+  const close = () => app.set({ settingsOpen: false });
+  return (
+    isOpen && (
+      <ModalDialog title="Settings" onCancel={close}>
+        <NotYetHere icon={<Icon of={Settings} size={24} />}>Settings can't be changed here yet.</NotYetHere>
+        <ModalActions>
+          <Button data-autofocus onClick={close}>
+            Close
+          </Button>
+        </ModalActions>
+      </ModalDialog>
+    )
+  );
+}
+
+function RemoteControlDialog() {
+  const app = useAppStore();
+  const prompt = useApp(state => state.remoteControlPrompt);
+  return (
+    prompt && (
+      <ConfirmDialog
+        title="Enable remote control?"
+        description="Continue this session from your dashboard. You can also approve actions and answer questions there."
+        confirmLabel="Enable remote control"
+        pending={prompt.pending}
+        onCancel={() => app.set({ remoteControlPrompt: null })}
+        onConfirm={() => void app.panels.enableRemoteControl()}
+      />
+    )
+  );
+}
+
+function SideChatDialog() {
+  const app = useAppStore();
+  const chat = useApp(state => state.sideChatToDelete);
+  return (
+    chat && (
+      <ConfirmDialog
+        danger
+        title={`Delete “${chat.title}”?`}
+        description="This side chat will be permanently deleted. The main conversation will be kept."
+        confirmLabel="Delete"
+        pending={chat.pending}
+        onCancel={() => app.set({ sideChatToDelete: null })}
+        onConfirm={() => void app.workbench.deleteSideChat()}
+      />
+    )
+  );
+}

@@ -1,0 +1,177 @@
+import { useMemo, type ReactNode } from 'react';
+import { Blocks, X } from 'lucide-react';
+import { IconButton } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { useElementRef } from '../../kit/useElementRef.ts';
+import { useOverviewColumn } from '../../kit/useOverviewColumn.ts';
+import type { PaneLayout } from '../../kit/usePaneLayout.ts';
+import { useTextOverlays } from '../../kit/useTextOverlays.tsx';
+import { useBackgroundTasks } from '../overview/useBackgroundTasks.ts';
+import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
+import {
+  currentSideChats,
+  hasWorkspace,
+  newWorktreeBaseBranch,
+  selectedConversation,
+  workspaceRoot,
+} from '../state/selectors.ts';
+import { settledRows } from '../state/shownRows.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+import { centreContent, isBusy } from './centreContent.ts';
+import { ConversationView } from './ConversationView.tsx';
+import { ErrorBanner } from './ErrorBanner.tsx';
+import { useLinkFavicons } from './linkFavicons.ts';
+import { NotYetHere } from './NotYetHere.tsx';
+import { ThreadHeader } from './ThreadHeader.tsx';
+import { useWorkspaceActions } from './useWorkspaceActions.ts';
+import { useShellView } from './useShellView.ts';
+import { Welcome } from './Welcome.tsx';
+import './CentrePane.css';
+
+interface CentrePaneProps {
+  layout: PaneLayout;
+  /** The panel beside it fills its room. */
+  hidden: boolean;
+  onToggleTerminal: () => void;
+}
+
+/** The middle of the window: a conversation with its header and overview, or the plugins. */
+export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps) {
+  const app = useAppStore();
+  const paneRef = useElementRef();
+  const transcriptRef = useElementRef();
+  const sessionId = useApp(state => state.currentConversation?.id ?? '');
+  const isSelected = useApp(state => selectedConversation(state)?.id === sessionId);
+  const isPluginsOpen = useApp(state => state.pluginsOpen);
+  const workspaceSelected = useApp(hasWorkspace);
+
+  const overview = useOverviewColumn({
+    centrePane: paneRef.current,
+    wanted: useApp(state => state.overviewWanted),
+    setWanted: overviewWanted => app.set({ overviewWanted }),
+    workspaceSelected,
+  });
+  useShellView(useMemo(() => ({ showOverview: overview.show }), [overview.show]));
+  const tasks = useBackgroundTasks(workspaceSelected && isSelected ? sessionId : '', overview.shown);
+  useLinkFavicons(paneRef.current);
+  const { onContextMenu, overlays } = useTextOverlays({
+    centrePaneRef: paneRef,
+    transcriptRef,
+    content: useApp(settledRows),
+    sessionId,
+    onAddQuote: quote => app.references.addQuoteToComposer(quote, sessionId),
+    onError: errorText => app.set({ errorText }),
+  });
+
+  return (
+    <main
+      ref={paneRef}
+      className={classNames('center-pane', !isPluginsOpen && overview.reservesRoom && 'with-overview')}
+      data-preview-session={sessionId}
+      inert={hidden}
+      aria-hidden={hidden || undefined}
+      onContextMenu={onContextMenu}
+    >
+      {isPluginsOpen ? (
+        <PluginsPage />
+      ) : (
+        <>
+          <ThreadHeader
+            layout={layout}
+            onToggleTerminal={onToggleTerminal}
+            overview={
+              workspaceSelected
+                ? {
+                    shown: overview.shown,
+                    runningCount: tasks.tasks.filter(({ status }) => status === 'running').length,
+                    onToggle: overview.toggle,
+                  }
+                : undefined
+            }
+          />
+          <CentreContent transcriptRef={transcriptRef} />
+          {overview.mounted && (
+            <aside className={overview.columnClass} aria-label="Overview" inert={!overview.shown}>
+              <Overview {...tasks} />
+            </aside>
+          )}
+        </>
+      )}
+      {overlays}
+    </main>
+  );
+}
+
+function CentreContent({ transcriptRef }: Parameters<typeof ConversationView>[0]) {
+  const content = useApp(centreContent);
+  const baseBranch = useApp(newWorktreeBaseBranch);
+  const selectedTitle = useApp(state => selectedConversation(state)?.title);
+  switch (content) {
+    case 'starting':
+      return null;
+    case 'creatingWorktree':
+      return (
+        <Waiting title="Creating worktree" icon={<Spinner />}>
+          <p>Starting from {baseBranch || 'the selected branch'}…</p>
+        </Waiting>
+      );
+    case 'opening':
+      return (
+        <Waiting title="Opening conversation">
+          {selectedTitle && <p>{selectedTitle}</p>}
+          <ErrorBanner />
+        </Waiting>
+      );
+    case 'welcome':
+      return <Welcome />;
+    case 'chat':
+      return <ConversationView transcriptRef={transcriptRef} />;
+  }
+}
+
+function Waiting({ title, icon, children }: { title: string; icon?: ReactNode; children: ReactNode }) {
+  return (
+    <div className="centre-waiting" role="status">
+      {icon}
+      <h2>{title}</h2>
+      {children}
+    </div>
+  );
+}
+
+function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
+  const app = useAppStore();
+  const actions = useWorkspaceActions();
+  return (
+    <WorkspaceStatus
+      {...actions}
+      workspaceRoot={useApp(workspaceRoot)}
+      busy={useApp(isBusy)}
+      dirty={useApp(state => state.workbenchDirty)}
+      remoteSessionId={useApp(state => state.currentConversation?.id)}
+      sideChats={useApp(currentSideChats)}
+      tasks={tasks}
+      onStopTask={stop}
+      onOpenTask={app.workbench.openTaskOutput}
+      onOpenSideChat={app.workbench.openSideChat}
+      onDeleteSideChat={app.workbench.askToDeleteSideChat}
+    />
+  );
+}
+
+function PluginsPage() {
+  const app = useAppStore();
+  return (
+    <>
+      <header className="thread-header">
+        <h1>Plugins</h1>
+        <IconButton name="Close plugins" onClick={() => app.set({ pluginsOpen: false })}>
+          <Icon of={X} />
+        </IconButton>
+      </header>
+      <NotYetHere icon={<Icon of={Blocks} size={24} />}>Plugins can't be managed here yet.</NotYetHere>
+    </>
+  );
+}

@@ -1,0 +1,131 @@
+import { useEffect, useMemo, useState, type RefObject } from 'react';
+import { finalRepliesByTurn, attachReplyFooters, type FooterCache } from '../../chat/rows/replyFooters.ts';
+import { ChatPane } from '../../chat/transcript/ChatPane.tsx';
+import { ReplyFooter } from '../../chat/transcript/ReplyFooter.tsx';
+import type { TranscriptListProps } from '../../chat/transcript/TranscriptList.tsx';
+import { useMcpImagePreviews } from '../../chat/transcript/useMcpImagePreviews.ts';
+import type { ReplyRow, TranscriptRow } from '../../chat/types.ts';
+import { isSummaryMessage } from '../../../protocol/messages.ts';
+import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import type { Conversation } from '../state/appState.ts';
+import type { AppStore } from '../state/appStore.ts';
+import { fileList, isCurrentRunning, maxImages, takesImages } from '../state/selectors.ts';
+import { runningRows, settledRows } from '../state/shownRows.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+import { ErrorBanner } from './ErrorBanner.tsx';
+import { shownError } from './centreContent.ts';
+import { useComposerProps } from './useComposerProps.ts';
+import { useShellView } from './useShellView.ts';
+import { focusComposer } from './useKeyboard.ts';
+
+/** The open conversation: its transcript, and the composer below. */
+export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<HTMLElement | null> }) {
+  const app = useAppStore();
+  const conversation = useApp(state => state.currentConversation)!;
+  const { id } = conversation;
+  const isRunning = useApp(isCurrentRunning);
+  const messages = useShownRows(conversation, isRunning);
+  const lastRow = messages.at(-1);
+
+  const { awayFromBottom, scrollToBottom, captureReadingPosition } = useScrollFollow({
+    scrollContainerRef: transcriptRef,
+    sessionId: id,
+    content: messages,
+    enabled: messages.length > 0,
+    instant: isRunning || (lastRow !== undefined && 'streaming' in lastRow && lastRow.streaming === true),
+    restorePosition: useApp(state => state.readingPositions.get(id) ?? null),
+  });
+  useShellView(useMemo(() => ({ captureReadingPosition }), [captureReadingPosition]));
+
+  // The first message has been sent from another composer, which has taken the focus with it.
+  useEffect(() => {
+    if (document.activeElement === document.body) focusComposer();
+  }, []);
+
+  const [handlers] = useState(() => transcriptHandlers(app));
+  const summarized = useMemo(() => conversation.messages.some(isSummaryMessage), [conversation.messages]);
+  const forkBanners = useApp(state => state.forkBanners);
+  return (
+    <ChatPane
+      chatViewKey={id}
+      chatViewProps={{
+        ...handlers,
+        messages,
+        sessionLoading: isRunning,
+        sessionSummarized: summarized,
+        editingMessageId: useApp(({ editingMessage }) =>
+          editingMessage?.sessionId === id ? editingMessage.messageId : null,
+        ),
+        fileList: useApp(fileList),
+        imageSupport: useApp(takesImages),
+        maxImages: useApp(maxImages),
+        slashCatalog: useApp(state => state.slashCatalog),
+        showForkBanner: forkBanners.has(id),
+        forkBannerBeforeMessageId: forkBanners.get(id) ?? null,
+      }}
+      chatBoxKey={id}
+      chatBoxProps={useComposerProps()}
+      scrollContainerRef={transcriptRef}
+      transcriptAs="section"
+      transcriptClassName="transcript webview-transcript"
+      composerClassName="webview-composer"
+      jumpToBottom={{ visible: awayFromBottom, onClick: scrollToBottom, working: isRunning }}
+      errorMessage={useApp(shownError)}
+      renderError={() => (
+        <div className="chat-error-column">
+          <ErrorBanner />
+        </div>
+      )}
+    />
+  );
+}
+
+/** While a turn runs, only its own rows are made anew with every word. */
+function useShownRows({ id, messages }: Conversation, isRunning: boolean): TranscriptRow[] {
+  const [footers] = useState((): FooterCache => new WeakMap());
+  const settled = useMcpImagePreviews(useApp(settledRows), id);
+  const running = useApp(runningRows);
+  const replies = useMemo(() => finalRepliesByTurn(messages), [messages]);
+  const withFooters = useMemo(
+    () =>
+      attachReplyFooters(
+        settled,
+        replies,
+        id,
+        { lastTurnRunning: isRunning, forkBlocked: isRunning },
+        footers,
+      ),
+    [settled, replies, id, isRunning, footers],
+  );
+  return useMemo(
+    () => (running.length > 0 ? [...withFooters, ...running] : withFooters),
+    [withFooters, running],
+  );
+}
+
+/** The same functions for good, so that no row is drawn again for them. */
+function transcriptHandlers(app: AppStore) {
+  const { runs, actions, prompts, references } = app;
+  return {
+    renderReplyFooter: ({ text, turnFooter }: ReplyRow) =>
+      turnFooter && (
+        <ReplyFooter
+          text={text}
+          footer={turnFooter}
+          onCopy={references.handleCopyAskMessage}
+          onFork={actions.forkFromMessage}
+        />
+      ),
+    onCopyAsk: references.handleCopyAskMessage,
+    onStartEditAsk: runs.startEditingMessage,
+    onCancelEditAsk: runs.cancelEditingMessage,
+    onSaveEditAsk: runs.editAndResend,
+    onForkFromAsk: actions.forkFromMessage,
+    onDismissForkBanner: actions.dismissForkBanner,
+    onDismissAuthCard: runs.dismissAuthCard,
+    onDismissLimitCard: runs.dismissLimitCard,
+    onSwitchToAuto: runs.switchToAuto,
+    onPlanApprovalDecision: prompts.handlePlanDecision,
+    onPlanQuestionAnswered: prompts.answerPlanQuestion,
+  } satisfies Partial<TranscriptListProps>;
+}

@@ -1,0 +1,27 @@
+import { X } from 'lucide-react';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { useApp, useAppStore } from '../state/useApp.ts';
+import { conversationError, shownError } from './centreContent.ts';
+import './ErrorBanner.css';
+
+/** What went wrong last, as long as nobody has taken it away. */
+export function ErrorBanner() {
+  const app = useAppStore();
+  const message = useApp(shownError);
+  const isRetryable = useApp(state => conversationError(state)?.retryable ?? false);
+  if (!message) return null;
+  return (
+    <div className="error-banner" role="alert">
+      <span>{message}</span>
+      {isRetryable && (
+        <Button className="error-banner-retry" onClick={app.runs.retryTurn}>
+          Retry
+        </Button>
+      )}
+      <IconButton name="Dismiss error" onClick={app.runs.dismissError}>
+        <Icon of={X} />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,72 @@
+import { useState } from 'react';
+import { AccountBox } from '../account/AccountBox.tsx';
+import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
+import type { AppStore } from '../state/appStore.ts';
+import { repositoriesOf, selectedConversation, selectedRepository } from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+
+export function SidebarColumn({ shown }: { shown: boolean }) {
+  const app = useAppStore();
+  const [callbacks] = useState(() => sidebarCallbacks(app));
+  const auth = useApp(state => state.appState?.auth);
+  const { account, panels } = app;
+  return (
+    <aside className="sidebar" inert={!shown} aria-hidden={!shown || undefined}>
+      <Sidebar
+        {...callbacks}
+        repositories={useApp(repositoriesOf)}
+        selectedRepoId={useApp(state => selectedRepository(state)?.id ?? '')}
+        activeSessionId={useApp(state => (state.pluginsOpen ? undefined : selectedConversation(state)?.id))}
+        expandedRepoIds={useApp(state => state.expandedRepositoryIds)}
+        runningSessions={useApp(state => state.runningConversations)}
+        loadingSessionId={useApp(state => state.loadingSessionId)}
+        bootstrapping={useApp(state => state.bootstrapping)}
+        pluginsOpen={useApp(state => state.pluginsOpen)}
+      />
+      <AccountBox
+        signedIn={auth?.signedIn ?? false}
+        user={auth?.user}
+        onOpenSettings={panels.openSettings}
+        onOpenBilling={() => void account.openDashboardPage('/billing')}
+        onOpenDocumentation={account.openDocumentation}
+        onOpenWhatsNew={account.openWhatsNew}
+        onSignIn={account.signInFromPage}
+        onSignOut={account.signOutFromPage}
+      />
+    </aside>
+  );
+}
+
+function sidebarCallbacks({
+  selection,
+  conversations,
+  actions,
+  panels,
+  refreshBootstrap,
+}: AppStore): SidebarCallbacks {
+  return {
+    onOpenPlugins: () => panels.openPluginsPage(),
+    onToggleRepository: selection.toggleRepository,
+    onSelectRepository: selection.selectRepository,
+    onSelectSession: selection.selectSession,
+    onCreateSession: actions.createConversation,
+    onRefresh: () => void refreshBootstrap(),
+    onAddRepository: selection.addRepository,
+    onSetAllRepositoriesExpanded: selection.setAllRepositoriesExpanded,
+    onMarkAllSessionsRead: conversations.markAllRead,
+    onSetSessionPinned: conversations.setSessionPinned,
+    onSetSessionArchived: conversations.archiveConversation,
+    onSetSessionUnread: conversations.setSessionUnread,
+    onRenameSession: conversations.renameConversation,
+    onRemote: ({ repository, session }) => {
+      selection.selectSession(repository, session);
+      void panels.openRemoteControl(session);
+    },
+    onForkSession: actions.forkConversationFromSidebar,
+    onDeleteSession: actions.deleteConversation,
+    onSetRepositoryArchived: actions.setRepositoryArchived,
+    onRevealRepository: conversations.revealRepository,
+    onCopyRepositoryPath: conversations.copyRepositoryPath,
+    onRemoveRepository: actions.removeRepositoryFromSidebar,
+  };
+}

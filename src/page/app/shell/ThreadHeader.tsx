@@ -1,0 +1,68 @@
+import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
+import { isPlaceholderTitle } from '../../../protocol/sessionSummaries.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import type { PaneLayout } from '../../kit/usePaneLayout.ts';
+import { OverviewToggle } from '../overview/OverviewToggle.tsx';
+import { ALT_SHORTCUT_PREFIX, CONTROL_SHORTCUT_PREFIX, PRIMARY_SHORTCUT_PREFIX } from '../shortcutLabels.ts';
+import type { AppShellState } from '../state/appState.ts';
+import { selectedConversation } from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+import './ThreadHeader.css';
+
+interface ThreadHeaderProps {
+  layout: PaneLayout;
+  onToggleTerminal: () => void;
+  /** Absent without a workspace. */
+  overview?: { shown: boolean; runningCount: number; onToggle: () => void };
+}
+
+export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeaderProps) {
+  const app = useAppStore();
+  const title = useApp(threadTitle);
+  const showOrHide = (isShown: boolean) => (isShown ? 'Hide' : 'Show');
+  const { sidebarShown, rightShown, bottomVisible } = layout;
+  return (
+    <header className="thread-header">
+      <IconButton
+        name={`${showOrHide(sidebarShown)} sidebar`}
+        tooltip={`${showOrHide(sidebarShown)} sidebar (${PRIMARY_SHORTCUT_PREFIX}B)`}
+        data-pane-toggle="sidebar"
+        aria-expanded={sidebarShown}
+        onClick={layout.toggleSidebar}
+      >
+        <Icon of={PanelLeft} />
+      </IconButton>
+      <h1>{title}</h1>
+      {overview && <OverviewToggle {...overview} />}
+      <IconButton
+        name={`${showOrHide(bottomVisible)} terminal panel`}
+        tooltip={`${showOrHide(bottomVisible)} terminal panel (${CONTROL_SHORTCUT_PREFIX}\`)`}
+        className={bottomVisible ? 'active' : undefined}
+        aria-pressed={bottomVisible}
+        onClick={onToggleTerminal}
+      >
+        <Icon of={SquareTerminal} />
+      </IconButton>
+      {!rightShown && (
+        <IconButton
+          name="Show right panel"
+          tooltip={`Show right panel (${ALT_SHORTCUT_PREFIX}B)`}
+          data-pane-toggle="right"
+          aria-expanded={false}
+          onClick={() => app.workbench.setRightPaneVisible(true)}
+        >
+          <Icon of={PanelRight} />
+        </IconButton>
+      )}
+    </header>
+  );
+}
+
+function threadTitle(state: AppShellState) {
+  const { currentConversation: current } = state;
+  const selected = selectedConversation(state);
+  const title = (current ?? selected)?.title ?? '';
+  const messageCount = current?.messages.length || selected?.messageCount || 0;
+  return messageCount === 0 && isPlaceholderTitle(title) ? 'New chat' : title || 'New chat';
+}

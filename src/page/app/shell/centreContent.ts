@@ -1,0 +1,32 @@
+import type { AppShellState } from '../state/appState.ts';
+import { selectedConversation } from '../state/selectors.ts';
+import { runningRows, settledRows } from '../state/shownRows.ts';
+
+/** What the middle of the window shows. */
+export type CentreContent = 'starting' | 'creatingWorktree' | 'opening' | 'welcome' | 'chat';
+
+export function centreContent(state: AppShellState): CentreContent {
+  const { currentConversation: conversation, loadingSessionId } = state;
+  // Nobody is asked to add a project before it is known that there is none.
+  if (!state.appState && !state.errorText) return 'starting';
+  if (state.creatingWorktree) return 'creatingWorktree';
+  if (!conversation) {
+    return loadingSessionId && selectedConversation(state)?.id === loadingSessionId ? 'opening' : 'welcome';
+  }
+  const { id } = conversation;
+  const hasBegun =
+    settledRows(state).length > 0 ||
+    runningRows(state).length > 0 ||
+    state.startedConversations.has(id) ||
+    state.conversationErrors.has(id);
+  return hasBegun ? 'chat' : 'welcome';
+}
+
+/** A switch of the branch, or another conversation, would disturb what goes on. */
+export const isBusy = (state: AppShellState) =>
+  state.addingRepository || state.creatingWorktree || state.runningConversations.size > 0;
+
+export const shownError = (state: AppShellState) => conversationError(state)?.message || state.errorText;
+
+export const conversationError = (state: AppShellState) =>
+  state.currentConversation ? state.conversationErrors.get(state.currentConversation.id) : undefined;

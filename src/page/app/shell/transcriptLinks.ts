@@ -1,0 +1,48 @@
+import type { MouseEvent } from 'react';
+import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
+import type { AppStore } from '../state/appStore.ts';
+import { fileList, workspaceRoot } from '../state/selectors.ts';
+import { workspaceRelativeLinkPath } from '../state/workspacePaths.ts';
+
+/** Follows the links that the agent has put into its replies, here and in side chats. */
+export function handleTranscriptClick(app: AppStore, event: MouseEvent) {
+  const { target } = event;
+  if (!(target instanceof Element) || !target.closest('.center-pane .prose')) return;
+  const href = target.closest('a[href]')?.getAttribute('href');
+  if (href === undefined || href === null) {
+    const code = target.closest('.side-chat code');
+    if (code && !code.closest('pre')) void openNamedFile(app, code.textContent);
+    return;
+  }
+  const isWebAddress = /^https?:\/\//i.test(href);
+  const file = isWebAddress ? undefined : parseResponseFileLink(href);
+  if (!isWebAddress && !file) return;
+  event.preventDefault();
+  event.stopPropagation();
+  if (file) app.workbench.openFileInWorkbench(file.path, file);
+  else void openExternal(app, href);
+}
+
+async function openExternal(app: AppStore, address: string) {
+  try {
+    const opened = await app.desktop.openExternal(address);
+    if (!opened.ok) throw new Error(opened.error);
+  } catch (error) {
+    console.error('Could not open external link:', error);
+  }
+}
+
+/** Words set as code may be anything, so only a file that exists is opened. */
+async function openNamedFile(app: AppStore, text: string) {
+  const file = parseResponseFileLink(text);
+  if (!file || !/\.[\w-]+$/.test(file.path)) return;
+  const state = app.get();
+  const root = workspaceRoot(state);
+  const path = workspaceRelativeLinkPath(file.path, root);
+  if (!fileList(state).includes(path)) {
+    const paths = root ? await app.desktop.listWorkspaceFilePaths(root).catch(() => []) : [];
+    const isSameConversation = app.get().currentConversation?.id === state.currentConversation?.id;
+    if (!isSameConversation || !paths.includes(path)) return;
+  }
+  app.workbench.openFileInWorkbench(path, file);
+}

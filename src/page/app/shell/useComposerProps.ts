@@ -1,0 +1,78 @@
+import { useMemo } from 'react';
+import type { ChatComposerProps } from '../../chat/composer/ChatComposer.tsx';
+import type { AppShellState } from '../state/appState.ts';
+import { composerActions } from '../state/panels.ts';
+import {
+  activeMode,
+  activeModel,
+  activeModelEntry,
+  activeModelProfile,
+  contextUsage,
+  enabledModels,
+  fileList,
+  isCurrentRunning,
+  maxImages,
+  offeredModelProfiles,
+  takesImages,
+} from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+
+/** The composer of the open conversation, the same on the welcome screen and below a transcript. */
+export function useComposerProps(): ChatComposerProps {
+  const app = useAppStore();
+  const conversation = useApp(state => state.currentConversation);
+  const id = conversation?.id ?? null;
+  const handlers = useMemo(() => {
+    const isCurrent = () => app.get().currentConversation?.id === id;
+    return {
+      onSend: app.runs.sendFromComposer,
+      onStop: () => {
+        if (isCurrent()) app.runs.stopRun();
+      },
+      onAction: (actionId: string, text = '') => app.panels.runComposerAction(actionId, text, id),
+      onDraftChange: app.composer.onDraftChange,
+      onAddMention: app.composer.onAddMention,
+      onRemoveMention: app.composer.onRemoveMention,
+      onAddImage: app.composer.onAddImage,
+      onRemoveImage: app.composer.onRemoveImage,
+      onComposerRestoreHandled: app.composer.onComposerRestoreHandled,
+      onComposerInsertHandled: app.composer.onComposerInsertHandled,
+      onAgentChange: app.preferences.onAgentChange,
+      onModelChange: app.preferences.onModelChange,
+      onQueueEdit: app.queue.editQueuedMessage,
+      onQueueRemove: app.queue.removeQueuedMessage,
+      onQueueReorder: app.queue.reorderQueuedMessage,
+      onQueueSendNow: app.queue.sendQueuedMessageNow,
+    };
+  }, [app, id]);
+  const modelEntry = useApp(activeModelEntry);
+  const slashCatalog = useApp(state => state.slashCatalog);
+  return {
+    ...handlers,
+    loading: useApp(isCurrentRunning),
+    draftSessionId: id,
+    draftText: conversation?.composerDraftText ?? '',
+    draftReferences: conversation?.composerDraftReferences,
+    tabs: conversation?.tabs,
+    messageQueue: conversation?.messageQueue,
+    queueSendNowPendingId: useApp(state => state.queueSendNowPendingId),
+    images: useApp(state => state.composerImages),
+    imageSupport: useApp(takesImages),
+    maxImages: useApp(maxImages),
+    composerRestoreRequest: useApp(state => state.composerRestoreRequest),
+    composerInsertRequest: useApp(state => state.composerInsertRequest),
+    fileList: useApp(fileList),
+    agent: useApp(activeMode),
+    model: useApp(activeModel),
+    models: useApp(enabledModels),
+    modelProfiles: useApp(offeredModelProfiles),
+    activeModelMeta: modelEntry,
+    activeModelProfile: useApp(activeModelProfile),
+    modelConfigsByBase: useApp((state: AppShellState) => state.modelConfigsByBase),
+    contextUsage: useApp(contextUsage),
+    maxContextTokens: modelEntry?.maxContextTokens,
+    slashCommands: slashCatalog.commands,
+    slashSkills: slashCatalog.skills,
+    additionalActions: useApp(composerActions),
+  };
+}

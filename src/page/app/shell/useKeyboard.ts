@@ -1,0 +1,51 @@
+import { useEffect } from 'react';
+import { matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
+import { useLatest } from '../../kit/useLatest.ts';
+import { isMacPlatform } from '../shortcutLabels.ts';
+
+/** What lies above the composer takes the keys for itself. */
+const OPEN_LAYER = '.modal-backdrop:not([hidden]), .quick-open-backdrop, .app-menu, .sidebar-dialog-backdrop';
+const COMPOSER = ':is(.webview-composer, .welcome-composer) [contenteditable]:not([contenteditable="false"])';
+
+/** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. */
+export function usePaneShortcuts(run: (action: PaneAction) => void) {
+  const latest = useLatest(run);
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented) return;
+      const inTerminal = event.target instanceof Element && event.target.closest('.terminal-panel') !== null;
+      const action = matchPaneShortcut(event, isMacPlatform, inTerminal);
+      if (!action) return;
+      event.preventDefault();
+      event.stopPropagation();
+      if (!event.repeat) latest.current(action);
+    };
+    addEventListener('keydown', onKey, true);
+    const stop = orvanteelDesktop.onPaneShortcut(action => latest.current(action));
+    return () => {
+      removeEventListener('keydown', onKey, true);
+      stop();
+    };
+  }, [latest]);
+}
+
+/** Whoever begins to type while nothing takes text writes a message. */
+export function useTypingToComposer() {
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      const { key, metaKey, ctrlKey, altKey, isComposing, defaultPrevented } = event;
+      if (metaKey || ctrlKey || altKey || isComposing || defaultPrevented) return;
+      if ([...key].length !== 1 || key === ' ') return;
+      const focused = document.activeElement;
+      if (focused instanceof HTMLElement && focused.isContentEditable) return;
+      if (focused?.matches('input, textarea, select') || document.querySelector(OPEN_LAYER)) return;
+      focusComposer();
+    };
+    addEventListener('keydown', onKey);
+    return () => removeEventListener('keydown', onKey);
+  }, []);
+}
+
+export function focusComposer() {
+  document.querySelector<HTMLElement>(COMPOSER)?.focus();
+}

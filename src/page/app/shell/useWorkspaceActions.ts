@@ -1,0 +1,15 @@
+import { useState } from 'react';
+import { useAppStore } from '../state/useApp.ts';
+
+/** What can be done to the workspace, from the overview and from the welcome screen. */
+export function useWorkspaceActions() {
+  const app = useAppStore();
+  const [actions] = useState(() => ({
+    onBranchChanged: () => app.set({ refreshToken: app.get().refreshToken + 1 }),
+    onOpenChanges: app.workbench.openChanges,
+    onOpenWorktree: app.actions.openWorktreeConversation,
+    onSelectNewWorktree: app.selection.selectNewWorktree,
+    onNewWorktreeBaseBranchChange: app.selection.changeNewWorktreeBaseBranch,
+  }));
+  return actions;
+}

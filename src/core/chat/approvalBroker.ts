@@ -122,8 +122,8 @@ export class ApprovalBroker implements PromptBroker {
     prompt: AskedPrompt,
   ): Promise<Answer> {
     return new Promise(resolve => {
-      this.show(prompt);
       waitingById.set(prompt.approvalId, { prompt, resolve });
+      this.show(prompt);
       this.#observer?.promptOpened(prompt);
     });
   }

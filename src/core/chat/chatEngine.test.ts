@@ -8,8 +8,21 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
-import type { ChatHost, RunMcpManager, ToolExecutionOptions } from './chatHost.ts';
-import { noShellNotifications } from './withoutNeighbours.ts';
+import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../storage/repositories.ts';
+import { ChatEngine } from './chatEngine.ts';
+import { ChatRunState, type ChatHost, type RunMcpManager, type ToolExecutionOptions } from './chatHost.ts';
+import * as without from './withoutNeighbours.ts';
+
+// The real one settles the address of the service when it is loaded, before a test has a service.
+vi.mock(import('../settings/config.ts'), async importOriginal => {
+  const config = await importOriginal();
+  const loadConfig = async () => ({
+    ...(await config.loadConfig()),
+    backendUrl: process.env.ORVANTEEL_BACKEND_URL!,
+  });
+  return { ...config, loadConfig };
+});
 
 type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }>;
 type RunTool = (request: ToolRequest, options: ToolExecutionOptions) => Promise<ToolResultEnvelope>;
@@ -19,14 +32,6 @@ async function engineForTest(changes: Partial<ChatHost> = {}) {
   const home = await scratchHome();
   const service = await serviceForTest();
   vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
-  // The address of the service is settled when the configuration's module is loaded.
-  vi.resetModules();
-  const { ChatEngine } = await import('./chatEngine.ts');
-  const { ChatRunState } = await import('./chatHost.ts');
-  const { DesktopSessionStore } = await import('../storage/desktopSessionStore.ts');
-  const { DesktopRepositoryStore } = await import('../storage/repositories.ts');
-  const without = await import('./withoutNeighbours.ts');
-
   const workspaceRoot = join(home, 'project');
   await mkdir(workspaceRoot);
   const events: ChatEvent[] = [];
@@ -132,7 +137,7 @@ const runningTools = (executeToolRequest: RunTool) => ({
       truncated: false,
       appliedAt,
     }),
-    createShellNotifications: () => noShellNotifications,
+    createShellNotifications: () => without.noShellNotifications,
     appendShellNotifications: messages => messages,
     shellTaskIds: () => new Set<string>(),
   } satisfies ChatHost['tools'],

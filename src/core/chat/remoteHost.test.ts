@@ -5,28 +5,33 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { ToolRequest } from '../../protocol/toolCalls.ts';
-import type { DesktopRemote as Remote } from '../service/remote/desktopRemote.ts';
-import type { ChatHost, ToolExecutionOptions } from './chatHost.ts';
+import { DesktopRemote } from '../service/remote/desktopRemote.ts';
+import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../storage/repositories.ts';
+import { ApprovalBroker } from './approvalBroker.ts';
+import { ChatEngine } from './chatEngine.ts';
+import { ChatRunState, type ChatHost, type ToolExecutionOptions } from './chatHost.ts';
+import { createRemoteHost } from './remoteHost.ts';
+import * as without from './withoutNeighbours.ts';
+
+// The real one settles the address of the service when it is loaded, before a test has a service.
+vi.mock(import('../settings/config.ts'), async importOriginal => {
+  const config = await importOriginal();
+  const loadConfig = async () => ({
+    ...(await config.loadConfig()),
+    backendUrl: process.env.ORVANTEEL_BACKEND_URL!,
+  });
+  return { ...config, loadConfig };
+});
 
 /** A stored conversation that the dashboard's user can act on, with the real engine behind it. */
 async function remoteForTest() {
   const home = await scratchHome();
   const service = await serviceForTest();
   vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
-  // The address of the service is settled when the configuration's module is loaded.
-  vi.resetModules();
-  const { ChatEngine } = await import('./chatEngine.ts');
-  const { ApprovalBroker } = await import('./approvalBroker.ts');
-  const { ChatRunState } = await import('./chatHost.ts');
-  const { createRemoteHost } = await import('./remoteHost.ts');
-  const without = await import('./withoutNeighbours.ts');
-  const { DesktopRemote } = await import('../service/remote/desktopRemote.ts');
-  const { DesktopSessionStore } = await import('../storage/desktopSessionStore.ts');
-  const { DesktopRepositoryStore } = await import('../storage/repositories.ts');
-
   const getAccessToken = vi.fn(async (): Promise<string | undefined> => service.accessToken);
   const pushed: ChatEvent[] = [];
-  const remote: Remote = new DesktopRemote(
+  const remote: DesktopRemote = new DesktopRemote(
     createRemoteHost(() => ({
       chat,
       engine,

@@ -5,7 +5,22 @@ import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../../testing/service/forTests.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
-import type { ChatHost } from '../chatHost.ts';
+import { DesktopSessionStore } from '../../storage/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../../storage/repositories.ts';
+import { ChatEngine } from '../chatEngine.ts';
+import { ChatRunState, type ChatHost } from '../chatHost.ts';
+import * as without from '../withoutNeighbours.ts';
+import { SideChats } from './sideChats.ts';
+
+// The real one settles the address of the service when it is loaded, before a test has a service.
+vi.mock(import('../../settings/config.ts'), async importOriginal => {
+  const config = await importOriginal();
+  const loadConfig = async () => ({
+    ...(await config.loadConfig()),
+    backendUrl: process.env.ORVANTEEL_BACKEND_URL!,
+  });
+  return { ...config, loadConfig };
+});
 
 const other = 'side-chat-01234567-89ab-cdef-0123-456789abcdef';
 
@@ -14,15 +29,6 @@ async function sideChatsForTest() {
   const home = await scratchHome();
   const service = await serviceForTest();
   vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
-  // The address of the service is settled when the configuration's module is loaded.
-  vi.resetModules();
-  const { ChatEngine } = await import('../chatEngine.ts');
-  const { ChatRunState } = await import('../chatHost.ts');
-  const { SideChats } = await import('./sideChats.ts');
-  const { DesktopSessionStore } = await import('../../storage/desktopSessionStore.ts');
-  const { DesktopRepositoryStore } = await import('../../storage/repositories.ts');
-  const without = await import('../withoutNeighbours.ts');
-
   const updates: SideChatUpdate[] = [];
   const listeners = new Set<() => void>();
   const host = {

@@ -14,14 +14,14 @@ import {
 } from './backgroundTasks.ts';
 
 /** Starts a command for the conversation "mine". */
-async function startForTest(command: string): Promise<{ task_id: string; output_file_path: string }> {
+async function startForTest(command: string) {
   const workspaceRoot = join(await scratchHome(), 'project');
   vi.stubEnv('SHELL', '/bin/sh');
   await mkdir(workspaceRoot);
   const args = { command, is_background: true };
   const started = (await runTerminalCommand(args, workspaceRoot, { sessionId: 'mine' })) as any;
   onTestFinished(() => void stopBackgroundShellTask(started.task_id));
-  return started;
+  return { ...(started as { task_id: string; output_file_path: string }), workspaceRoot };
 }
 
 const read = async (taskId: string, offset: number) =>
@@ -30,8 +30,8 @@ const read = async (taskId: string, offset: number) =>
 test('reads a running output in whole lines, and the rest of it once it has ended', async () => {
   // Long enough a command that its header fills more than one read; the output looks like the end of one.
   const command = `: ${'x'.repeat(70_000)}
-    printf 'one\\r\\n\\033[32m10%%\\r20%%\\033[0m\\n\\n---\\nexit_code: 0\\ntw'; sleep 1; printf 'o'`;
-  const { task_id, output_file_path } = await startForTest(command);
+    printf 'one\\r\\n\\033[32m10%%\\r20%%\\033[0m\\n\\n---\\nexit_code: 0\\ntw'; until [ -e go ]; do sleep 0.05; done; printf 'o'`;
+  const { task_id, output_file_path, workspaceRoot } = await startForTest(command);
   await awaitShellTask({ task_id, output_pattern: 'tw$' });
   const first = await read(task_id, 0);
   expect(first).toMatchObject({
@@ -42,6 +42,7 @@ test('reads a running output in whole lines, and the rest of it once it has ende
   expect(await read(task_id, first.nextOffset)).toMatchObject({ text: '', nextOffset: first.nextOffset });
   expect(await listSessionBackgroundTasks('mine')).toMatchObject([{ taskId: task_id, lastLine: 'tw' }]);
 
+  await writeFile(join(workspaceRoot, 'go'), '');
   await awaitShellTask({ task_id });
   const last = await read(task_id, first.nextOffset);
   const { size } = await stat(output_file_path);

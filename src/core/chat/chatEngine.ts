@@ -8,7 +8,7 @@ import type {
   ShellNotificationDelivery,
   ShellNotificationSession,
 } from './chatHost.ts';
-import { ChatRun, isRetryable } from './chatRun.ts';
+import { ChatRun, describeFailure, isRetryable } from './chatRun.ts';
 import { emitChat } from './sessionWrites.ts';
 
 /**
@@ -136,7 +136,7 @@ export class ChatEngine {
     emitChat(this.#host, {
       type: 'error',
       sessionId,
-      message: (error instanceof Error && error.message) || 'Desktop chat failed.',
+      message: describeFailure(error),
       retryable: isRetryable(error),
       statusCode: getBackendErrorStatusCode(error),
       rollback,

@@ -127,8 +127,7 @@ export class ChatRun {
       this.#holdRemovedTasks(session.messages);
       await this.#carryOut();
     } catch (error) {
-      const message = (error instanceof Error && error.message) || 'Desktop chat failed.';
-      await this.#handleRunError(message, {
+      await this.#handleRunError(describeFailure(error), {
         retryable: isRetryable(error),
         statusCode: getBackendErrorStatusCode(error),
       });
@@ -545,13 +544,11 @@ export class ChatRun {
   #reportWriteFailure() {
     this.#completionReceived = false;
     if (this.#isCancelled || this.#failureReported) return;
-    const { writeFailure } = this.#history;
-    const message = (writeFailure instanceof Error && writeFailure.message) || 'Desktop chat failed.';
     this.#failureReported = true;
     this.#publish({
       type: 'error',
       sessionId: this.#runId,
-      message,
+      message: describeFailure(this.#history.writeFailure),
       retryable: false,
       rollback: false,
     });
@@ -636,6 +633,10 @@ export async function applyGeneratedSessionTitle(
     console.warn('[Desktop] Failed to apply generated session title:', error);
     return false;
   }
+}
+
+export function describeFailure(error: unknown): string {
+  return (error instanceof Error && error.message) || 'Desktop chat failed.';
 }
 
 export function isRetryable(error: unknown): boolean {

@@ -44,7 +44,7 @@ export function snapshotForSideChat(
     if (notification !== -1) {
       end = notification;
     } else {
-      end = messages.findLastIndex((message, index) => index < end && beginsTurn(message)) + 1;
+      end = messages.findLastIndex((message, index) => index < end && isUserOrSummary(message)) + 1;
       if (messages[end - 1]?.role === 'user') end--;
     }
     isRunning = false;
@@ -106,12 +106,12 @@ function lastShellEvent(messages: CanonicalMessage[], end: number) {
   const isStart = (message: CanonicalMessage) =>
     message.role === 'assistant' && isShellNotificationRecord(message);
   const index = messages.findLastIndex(
-    (message, position) => position < end && (beginsTurn(message) || isStart(message)),
+    (message, position) => position < end && (isUserOrSummary(message) || isStart(message)),
   );
   return index !== -1 && isStart(messages[index]) ? index : -1;
 }
 
-const beginsTurn = (message: CanonicalMessage) => message.role === 'user' || isSummaryMessage(message);
+const isUserOrSummary = (message: CanonicalMessage) => message.role === 'user' || isSummaryMessage(message);
 
 // ------------------------------------------------------------ the forms of a side chat's file
 

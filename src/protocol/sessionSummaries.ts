@@ -29,20 +29,26 @@ export function previewOf(text: unknown): string {
   return typeof text === 'string' ? cutText(onOneLine(text), PREVIEW_LENGTH) : '';
 }
 
-/** Pinned conversations first, then those still waiting for their first message, then the latest. */
-export function sortSessionSummaries<Summary extends DesktopSessionSummary>(summaries: Summary[]): Summary[] {
+/** Those still waiting for their first message come first, then the latest. */
+export function sortSessionSummaries<Summary extends DesktopSessionSummary>(
+  summaries: Summary[],
+  { pinnedFirst = true } = {},
+): Summary[] {
   const entries = summaries.map(summary => {
     const isNew = isNeverSubmittedSummary(summary);
-    const recency = isNew
-      ? summary.createdAt
-      : (summary.lastSubmittedAt ?? summary.legacyRecencyAt ?? summary.updatedAt);
-    return { summary, isNew, time: Date.parse(recency) || 0 };
+    const isFirst = pinnedFirst && summary.pinned;
+    return { summary, isFirst, isNew, time: Date.parse(isNew ? summary.createdAt : recencyOf(summary)) || 0 };
   });
   entries.sort(
     (left, right) =>
-      Number(right.summary.pinned) - Number(left.summary.pinned) ||
+      Number(right.isFirst) - Number(left.isFirst) ||
       Number(right.isNew) - Number(left.isNew) ||
       right.time - left.time,
   );
   return entries.map(entry => entry.summary);
+}
+
+/** When the user last wrote in it, as far as that is known. ISO 8601. */
+export function recencyOf({ lastSubmittedAt, legacyRecencyAt, updatedAt }: DesktopSessionSummary): string {
+  return lastSubmittedAt ?? legacyRecencyAt ?? updatedAt;
 }

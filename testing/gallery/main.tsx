@@ -4,10 +4,19 @@ import '../../src/page/theme.css';
 import { createRoot } from 'react-dom/client';
 import { Composers } from './Composers.tsx';
 import { Gallery } from './Gallery.tsx';
+import { LongConversation } from './LongConversation.tsx';
+import { ManyRows } from './ManyRows.tsx';
 import { Rows } from './Rows.tsx';
+import { Surfaces } from './Surfaces.tsx';
 
 /** What the address asks for after the "#". */
-const pages: Record<string, typeof Gallery> = { composer: Composers, rows: Rows };
+const pages: Record<string, typeof Gallery> = {
+  composer: Composers,
+  rows: Rows,
+  long: LongConversation,
+  many: ManyRows,
+  surfaces: Surfaces,
+};
 const root = createRoot(document.getElementById('root')!);
 
 function show() {

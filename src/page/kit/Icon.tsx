@@ -1,5 +1,12 @@
 import type { LucideIcon } from 'lucide-react';
 
-export function Icon({ of: Picture, size = 16 }: { of: LucideIcon; size?: number }) {
-  return <Picture size={size} strokeWidth={1.6} aria-hidden style={{ flex: 'none' }} />;
+interface IconProps {
+  of: LucideIcon;
+  size?: number;
+  filled?: boolean;
+}
+
+export function Icon({ of: Picture, size = 16, filled }: IconProps) {
+  const fill = filled ? 'currentColor' : 'none';
+  return <Picture size={size} strokeWidth={1.6} fill={fill} aria-hidden style={{ flex: 'none' }} />;
 }

@@ -1,0 +1,151 @@
+import { useState } from 'react';
+import { BookOpen, CreditCard, LogIn, LogOut, Settings, Sparkles, UserRound } from 'lucide-react';
+import type { BackendUser } from '../../../protocol/backend.ts';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { accountIdentity } from './accountIdentity.ts';
+import { useUpdateState } from './useUpdateState.ts';
+import './AccountBox.css';
+
+interface AccountBoxProps {
+  signedIn: boolean;
+  user?: BackendUser;
+  onOpenSettings(): unknown;
+  onOpenBilling(): unknown;
+  onOpenDocumentation(): unknown;
+  onOpenWhatsNew(): unknown;
+  onSignIn(): unknown;
+  onSignOut(): unknown;
+}
+
+/** Who is signed in, with the way to the settings and to a downloaded update. */
+export function AccountBox(props: AccountBoxProps) {
+  const { signedIn, user } = props;
+  const { displayName, initials, avatarUrl } = accountIdentity(user);
+  const [failedAvatarUrl, setFailedAvatarUrl] = useState<string>();
+  const [confirmsSignOut, setConfirmsSignOut] = useState(false);
+  // It may happen elsewhere too.
+  if (!signedIn && confirmsSignOut) setConfirmsSignOut(false);
+  const menu = useContextMenu();
+  const closing = (action: () => unknown) => () => {
+    menu.close();
+    action();
+  };
+
+  return (
+    <div className="account-box">
+      <button
+        type="button"
+        className="account-button"
+        aria-haspopup="menu"
+        aria-expanded={menu.state !== null}
+        onClick={event => menu.open(event, undefined, 'element')}
+      >
+        <span className="avatar" data-signed-in={signedIn || undefined} aria-hidden>
+          {!signedIn ? (
+            <Icon of={UserRound} size={14} />
+          ) : avatarUrl && avatarUrl !== failedAvatarUrl ? (
+            <img
+              src={avatarUrl}
+              alt=""
+              referrerPolicy="no-referrer"
+              onError={() => setFailedAvatarUrl(avatarUrl)}
+            />
+          ) : (
+            initials
+          )}
+        </span>
+        <span className="account-name">{signedIn ? displayName : 'Sign in'}</span>
+      </button>
+      <UpdateButton />
+      <IconButton name="Settings" onClick={() => props.onOpenSettings()}>
+        <Icon of={Settings} />
+      </IconButton>
+
+      {menu.state && (
+        <PopupMenu
+          label="Account"
+          position={menu.state.position}
+          trigger={menu.state.trigger}
+          placement="above"
+          width={200}
+          estimatedHeight={signedIn ? 206 : 174}
+          onDismiss={menu.close}
+        >
+          <MenuItem icon={<Icon of={Settings} />} label="Settings" onClick={closing(props.onOpenSettings)} />
+          {signedIn && (
+            <MenuItem
+              icon={<Icon of={CreditCard} />}
+              label="Usage & billing"
+              onClick={closing(props.onOpenBilling)}
+            />
+          )}
+          <MenuItem
+            icon={<Icon of={BookOpen} />}
+            label="Documentation"
+            onClick={closing(props.onOpenDocumentation)}
+          />
+          <MenuItem
+            icon={<Icon of={Sparkles} />}
+            label="What's new"
+            onClick={closing(props.onOpenWhatsNew)}
+          />
+          <MenuSeparator />
+          {signedIn ? (
+            <MenuItem
+              icon={<Icon of={LogOut} />}
+              label="Log out"
+              onClick={closing(() => setConfirmsSignOut(true))}
+            />
+          ) : (
+            <MenuItem icon={<Icon of={LogIn} />} label="Sign in" onClick={closing(props.onSignIn)} />
+          )}
+        </PopupMenu>
+      )}
+      {confirmsSignOut && (
+        <ConfirmDialog
+          danger
+          title="Log out of Orvanteel?"
+          description="Your conversations stay on this computer. You'll need to sign in again to continue them."
+          confirmLabel="Log out"
+          onCancel={() => setConfirmsSignOut(false)}
+          onConfirm={() => {
+            setConfirmsSignOut(false);
+            props.onSignOut();
+          }}
+        />
+      )}
+    </div>
+  );
+}
+
+/** There once an update has been downloaded. */
+function UpdateButton() {
+  const update = useUpdateState();
+  const [installing, setInstalling] = useState(false);
+  if (update.status !== 'ready') return null;
+  const restart = async () => {
+    setInstalling(true);
+    try {
+      await orvanteelDesktop.installUpdate();
+    } catch (error) {
+      console.error('Could not restart for update:', error);
+    }
+    setInstalling(false);
+  };
+  return (
+    <Button
+      primary
+      className="update-button"
+      aria-label="Restart to update"
+      title={`Restart to update to ${update.version}`}
+      disabled={installing}
+      onClick={() => void restart()}
+    >
+      Update
+    </Button>
+  );
+}

@@ -1,0 +1,49 @@
+import type { MouseEvent } from 'react';
+import { ChevronDown, Folder, FolderGit2, GitBranch } from 'lucide-react';
+import { Icon } from '../../kit/Icon.tsx';
+import './WorkspacePickers.css';
+
+interface WorkspacePickersProps {
+  /** The repository has been read. */
+  ready: boolean;
+  whereLabel: string;
+  isLocal: boolean;
+  branchLabel: string;
+  branchesDisabled: boolean;
+  openKind?: 'where' | 'branch';
+  onOpen(event: MouseEvent<HTMLElement>, kind: 'where' | 'branch'): void;
+}
+
+/** Where a new conversation will work. */
+export function WorkspacePickers(props: WorkspacePickersProps) {
+  const { ready, whereLabel, isLocal, branchLabel, branchesDisabled, openKind, onOpen } = props;
+  return (
+    <>
+      <button
+        type="button"
+        className="workspace-picker"
+        aria-label={`Work in: ${whereLabel}`}
+        aria-haspopup="menu"
+        aria-expanded={openKind === 'where'}
+        onClick={event => onOpen(event, 'where')}
+      >
+        <Icon of={isLocal ? Folder : FolderGit2} size={14} />
+        <span>{ready && whereLabel}</span>
+        <Icon of={ChevronDown} size={14} />
+      </button>
+      <button
+        type="button"
+        className="workspace-picker"
+        aria-label={`Branch: ${branchLabel}`}
+        aria-haspopup="menu"
+        aria-expanded={openKind === 'branch'}
+        disabled={!ready || branchesDisabled}
+        onClick={event => onOpen(event, 'branch')}
+      >
+        <Icon of={GitBranch} size={14} />
+        <span>{ready && branchLabel}</span>
+        <Icon of={ChevronDown} size={14} />
+      </button>
+    </>
+  );
+}

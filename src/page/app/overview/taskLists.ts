@@ -1,0 +1,32 @@
+import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+
+export const FINISHED_TASKS_SHOWN = 5;
+
+export function taskLabel({ description, command }: BackgroundTaskSummary): string {
+  return description || command;
+}
+
+/** 130 and 137 are what a command ends with when it is interrupted or killed. */
+export function taskOutcome(exitCode: number | undefined): 'stopped' | 'failed' | 'done' {
+  if (exitCode === 130 || exitCode === 137) return 'stopped';
+  return exitCode ? 'failed' : 'done';
+}
+
+/** The latest come first. */
+export function runningTasks(tasks: BackgroundTaskSummary[]): BackgroundTaskSummary[] {
+  return latestFirst(
+    tasks.filter(({ status }) => status === 'running'),
+    ({ startedAt }) => startedAt,
+  );
+}
+
+export function finishedTasks(tasks: BackgroundTaskSummary[]): BackgroundTaskSummary[] {
+  return latestFirst(
+    tasks.filter(({ status }) => status !== 'running'),
+    ({ startedAt, endedAt }) => endedAt ?? startedAt,
+  );
+}
+
+function latestFirst(tasks: BackgroundTaskSummary[], timeOf: (task: BackgroundTaskSummary) => string) {
+  return tasks.toSorted((left, right) => Date.parse(timeOf(right)) - Date.parse(timeOf(left)));
+}

@@ -1,0 +1,90 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
+import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { workspaceErrorText } from './gitTexts.ts';
+
+/** The state of the workspace's repository: read at once, when the window gets the focus, and, when `watched`, as
+ *  files change. */
+export function useWorkspaceStatus(workspaceRoot: string, watched: boolean) {
+  const [snapshot, setSnapshot] = useState<GitChangesSnapshot | null>(null);
+  const [worktrees, setWorktrees] = useState<GitWorktree[]>([]);
+  const [error, setError] = useState('');
+  const [requests] = useState(() => new LatestRequest());
+
+  const refresh = useCallback(async () => {
+    const isLatest = requests.begin();
+    try {
+      const answers = await Promise.all([
+        orvanteelDesktop.getGitChanges({ workspaceRoot }),
+        orvanteelDesktop.listGitWorktrees({ workspaceRoot }),
+      ]);
+      if (!isLatest()) return;
+      setSnapshot(answers[0]);
+      setWorktrees(answers[1]);
+    } catch (failure) {
+      if (!isLatest()) return;
+      setError(workspaceErrorText(failure, 'Failed to read workspace status.'));
+    }
+  }, [workspaceRoot, requests]);
+
+  useEffect(() => {
+    const onFocus = (event: FocusEvent) => {
+      if (event.target === window) void refresh();
+    };
+    void refresh();
+    addEventListener('focus', onFocus);
+    return () => {
+      removeEventListener('focus', onFocus);
+      requests.cancel();
+    };
+  }, [refresh, requests]);
+
+  useEffect(
+    () => (watched ? watchWorkspace(workspaceRoot, () => void refresh()) : undefined),
+    [watched, workspaceRoot, refresh],
+  );
+
+  const switchBranch = async (branch: string) => {
+    const switched = await orvanteelDesktop.switchGitBranch({ workspaceRoot, branch });
+    // Whatever is being read may still be from before.
+    const isLatest = requests.begin();
+    setSnapshot(switched);
+    orvanteelDesktop.listGitWorktrees({ workspaceRoot }).then(
+      list => {
+        if (isLatest()) setWorktrees(list);
+      },
+      () => {
+        // The next reading brings them.
+      },
+    );
+  };
+
+  return { snapshot, worktrees, error, setError, refresh, switchBranch };
+}
+
+function watchWorkspace(workspaceRoot: string, onChange: () => void) {
+  let watchId: string | undefined;
+  let isOver = false;
+  const stop = orvanteelDesktop.onWorkspaceChanged(event => {
+    if (event.watchId === watchId) onChange();
+  });
+  const unwatch = (id: string) => {
+    orvanteelDesktop.unwatchWorkspace({ watchId: id }).catch(error => {
+      console.warn('Could not end the watch of a workspace:', error);
+    });
+  };
+  orvanteelDesktop.watchWorkspace({ workspaceRoot }).then(
+    answer => {
+      if (isOver) unwatch(answer.watchId);
+      else watchId = answer.watchId;
+    },
+    () => {
+      // The status is then as fresh as the last time the window got the focus.
+    },
+  );
+  return () => {
+    isOver = true;
+    stop();
+    if (watchId) unwatch(watchId);
+  };
+}

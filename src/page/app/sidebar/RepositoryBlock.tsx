@@ -1,0 +1,149 @@
+import type { DragEvent, MouseEvent, ReactNode } from 'react';
+import { ChevronRight, Ellipsis, Folder, FolderOpen, SquarePen } from 'lucide-react';
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import type { SidebarMenuTarget } from './SidebarMenus.tsx';
+import type { SidebarView } from './sidebarRows.ts';
+
+export interface RepositoryBlockActions {
+  selectRepository(repository: RepositoryGroup): void;
+  toggleRepository(repository: RepositoryGroup): void;
+  createSession(repository: RepositoryGroup): void;
+  openMenu(event: MouseEvent, target: SidebarMenuTarget): void;
+  showMore(repository: RepositoryGroup): void;
+  /** To the place of the project above (-1) or below (1). */
+  move(repository: RepositoryGroup, by: 1 | -1): void;
+  startDrag(repository: RepositoryGroup): void;
+  /** Whether a project is being dragged that can be dropped here. */
+  dragOver(repository: RepositoryGroup, after: boolean): boolean;
+  dragLeave(repository: RepositoryGroup): void;
+  drop(repository: RepositoryGroup, after: boolean): void;
+  endDrag(): void;
+}
+
+interface RepositoryBlockProps {
+  repository: RepositoryGroup;
+  view: SidebarView;
+  expanded: boolean;
+  selected: boolean;
+  /** Its menu is open. */
+  menuOpen: boolean;
+  dragged: boolean;
+  /** Where the dragged project would go. */
+  dropMark?: 'before' | 'after';
+  /** So many more conversations can be shown. */
+  more: number;
+  actions: RepositoryBlockActions;
+  /** The conversations, when it is expanded. */
+  children: ReactNode;
+}
+
+/** A project with its conversations. It can be dragged to another place. */
+export function RepositoryBlock(props: RepositoryBlockProps) {
+  const { repository, view, expanded, selected, menuOpen, dragged, dropMark, more, actions, children } =
+    props;
+  const { name } = repository;
+  const isEmpty = Array.isArray(children) && children.length === 0;
+  return (
+    <section aria-label={name}>
+      <div
+        className="sidebar-row project-row"
+        data-selected={selected || undefined}
+        data-expanded={expanded || undefined}
+        data-menu-open={menuOpen || undefined}
+        data-dragged={dragged || undefined}
+        data-drop={dropMark}
+        style={{ '--action-count': view === 'active' ? 2 : 1 }}
+        onContextMenu={event => actions.openMenu(event, { kind: 'repository', repository })}
+        onDragOver={event => {
+          if (!actions.dragOver(repository, isLowerHalf(event))) return;
+          event.preventDefault();
+          event.dataTransfer.dropEffect = 'move';
+        }}
+        onDragLeave={event => {
+          const isInside =
+            event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget);
+          if (!isInside) actions.dragLeave(repository);
+        }}
+        onDrop={event => {
+          event.preventDefault();
+          actions.drop(repository, isLowerHalf(event));
+        }}
+      >
+        <IconButton
+          className="project-toggle"
+          name={`${expanded ? 'Collapse' : 'Expand'} ${name}`}
+          onClick={() => actions.toggleRepository(repository)}
+        >
+          <Icon of={expanded ? FolderOpen : Folder} />
+          <Icon of={ChevronRight} />
+        </IconButton>
+        <button
+          type="button"
+          className="sidebar-row-main"
+          aria-current={selected || undefined}
+          title={`${name} · Drag to reorder`}
+          aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"
+          draggable
+          onKeyDown={event => {
+            if (!event.altKey || (event.key !== 'ArrowUp' && event.key !== 'ArrowDown')) return;
+            event.preventDefault();
+            actions.move(repository, event.key === 'ArrowUp' ? -1 : 1);
+          }}
+          onClick={() => actions.selectRepository(repository)}
+          onDragStart={event => {
+            event.dataTransfer.effectAllowed = 'move';
+            event.dataTransfer.setData('text/plain', repository.id);
+            actions.startDrag(repository);
+          }}
+          onDragEnd={actions.endDrag}
+        >
+          <span className="sidebar-row-title">{name}</span>
+        </button>
+        <span className="sidebar-row-actions">
+          {view === 'active' && (
+            <IconButton
+              name={`New conversation in ${name}`}
+              tooltip="New conversation"
+              onClick={() => actions.createSession(repository)}
+            >
+              <Icon of={SquarePen} size={14} />
+            </IconButton>
+          )}
+          <IconButton
+            name={`Actions for ${name}`}
+            tooltip="Repository actions"
+            aria-haspopup="menu"
+            aria-expanded={menuOpen}
+            onClick={event => actions.openMenu(event, { kind: 'repository', repository })}
+          >
+            <Icon of={Ellipsis} size={14} />
+          </IconButton>
+        </span>
+      </div>
+      {expanded && (
+        <ul>
+          {children}
+          {more > 0 && (
+            <li>
+              <button type="button" className="sidebar-more" onClick={() => actions.showMore(repository)}>
+                {`Show ${more} more`}
+              </button>
+            </li>
+          )}
+          {isEmpty && (
+            <li className="sidebar-empty">
+              {view === 'archived' ? 'No archived conversations' : 'No conversations'}
+            </li>
+          )}
+        </ul>
+      )}
+    </section>
+  );
+}
+
+function isLowerHalf({ clientY, currentTarget }: DragEvent): boolean {
+  const { top, height } = currentTarget.getBoundingClientRect();
+  return clientY >= top + height / 2;
+}

@@ -1,0 +1,356 @@
+import { useMemo, useRef, useState, type MouseEvent } from 'react';
+import {
+  Archive,
+  Blocks,
+  Folder,
+  FolderPlus,
+  Plus,
+  Search,
+  SlidersHorizontal,
+  SquarePen,
+  X,
+} from 'lucide-react';
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import { recencyOf } from '../../../protocol/sessionSummaries.ts';
+import { shortRelativeTime } from '../../chat/transcript/timeTexts.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { TextField } from '../../kit/TextField.tsx';
+import { useLatest } from '../../kit/useLatest.ts';
+import { useNow } from '../../kit/useNow.ts';
+import type { Point } from '../placement.ts';
+import type { SessionTarget } from '../state/conversationList.ts';
+import { ConversationRow, type ConversationRowActions } from './ConversationRow.tsx';
+import { RepositoryBlock, type RepositoryBlockActions } from './RepositoryBlock.tsx';
+import { SidebarDialog, type SidebarDialogState } from './SidebarDialog.tsx';
+import { OrganizeMenu, SidebarContextMenu, type SidebarMenuTarget } from './SidebarMenus.tsx';
+import {
+  isBlockShown,
+  pageOfRows,
+  pinnedRows,
+  rowsOfRepository,
+  SIDEBAR_PAGE_SIZE,
+  type SidebarView,
+} from './sidebarRows.ts';
+import { useProjectOrder } from './useProjectOrder.ts';
+import './Sidebar.css';
+
+/** Whatever they answer is left alone, but for the three promises. */
+export interface SidebarCallbacks {
+  onOpenPlugins(): unknown;
+  onToggleRepository(repositoryId: string): unknown;
+  onSelectRepository(repository: RepositoryGroup): unknown;
+  onSelectSession(repository: RepositoryGroup, session: DesktopSessionSummary): unknown;
+  onCreateSession(repository: RepositoryGroup): unknown;
+  onRefresh(): unknown;
+  onAddRepository(): unknown;
+  onSetAllRepositoriesExpanded(expanded: boolean): unknown;
+  onMarkAllSessionsRead(): unknown;
+  onSetSessionPinned(target: SessionTarget, pinned: boolean): unknown;
+  onSetSessionArchived(target: SessionTarget, archived: boolean): unknown;
+  onSetSessionUnread(target: SessionTarget, unread: boolean): unknown;
+  /** A rejection keeps the dialog open, so that the user can try again; so with the other two. */
+  onRenameSession(target: SessionTarget, title: string): Promise<unknown>;
+  onRemote(target: SessionTarget): unknown;
+  onForkSession(target: SessionTarget): unknown;
+  onDeleteSession(target: SessionTarget): Promise<unknown>;
+  onSetRepositoryArchived(repository: RepositoryGroup, archived: boolean): unknown;
+  onRevealRepository(repository: RepositoryGroup): unknown;
+  onCopyRepositoryPath(repository: RepositoryGroup): unknown;
+  onRemoveRepository(repository: RepositoryGroup): Promise<unknown>;
+}
+
+interface SidebarProps extends SidebarCallbacks {
+  repositories: RepositoryGroup[];
+  selectedRepoId: string;
+  /** None while the plugins page is open. */
+  activeSessionId?: string;
+  expandedRepoIds: ReadonlySet<string>;
+  runningSessions: ReadonlySet<string>;
+  loadingSessionId?: string;
+  /** The list is being loaded anew. */
+  bootstrapping: boolean;
+  pluginsOpen: boolean;
+}
+
+interface Drag {
+  id: string;
+  /** Where it would go now. */
+  target?: { id: string; after: boolean };
+}
+
+const MINUTE_MS = 60_000;
+
+/** The user's projects and conversations, with all that can be done to them. */
+export function Sidebar(props: SidebarProps) {
+  const { repositories, selectedRepoId, activeSessionId, expandedRepoIds, runningSessions } = props;
+  const { loadingSessionId, bootstrapping, pluginsOpen } = props;
+  const [view, setView] = useState<SidebarView>('active');
+  const [searchOpen, setSearchOpen] = useState(false);
+  const [searchText, setSearchText] = useState('');
+  const [visibleCounts, setVisibleCounts] = useState<Readonly<Record<string, number>>>({});
+  const [drag, setDrag] = useState<Drag | null>(null);
+  const [menu, setMenu] = useState<{ target: SidebarMenuTarget; position: Point } | null>(null);
+  const [organizeTrigger, setOrganizeTrigger] = useState<HTMLElement | null>(null);
+  const [dialog, setDialog] = useState<SidebarDialogState | null>(null);
+  const searchButtonRef = useRef<HTMLButtonElement>(null);
+  const now = useNow(MINUTE_MS);
+  const { projects, moveProject } = useProjectOrder(repositories);
+
+  const query = searchText.trim().toLowerCase();
+  const filter = useMemo(
+    () => ({ view, query, openIds: [activeSessionId, loadingSessionId] }),
+    [view, query, activeSessionId, loadingSessionId],
+  );
+  const pinned = useMemo(() => pinnedRows(projects, filter), [projects, filter]);
+  const blocks = useMemo(
+    () =>
+      projects
+        .map(repository => ({ repository, rows: rowsOfRepository(repository, filter) }))
+        .filter(({ repository, rows }) => isBlockShown(repository, rows.length, filter)),
+    [projects, filter],
+  );
+  const sessions = useMemo(() => repositories.flatMap(repository => repository.sessions), [repositories]);
+  const archivedCount = sessions.filter(({ archived }) => archived).length;
+
+  // The same functions for good, so that the rows aren't drawn again for them.
+  const latest = useLatest({ ...props, drag, blocks });
+  const rowActions = useMemo((): ConversationRowActions & RepositoryBlockActions => {
+    const endDrag = () => setDrag(null);
+    return {
+      selectSession: ({ repository, session }) => latest.current.onSelectSession(repository, session),
+      setPinned: (target, isPinned) => latest.current.onSetSessionPinned(target, isPinned),
+      setArchived: (target, archived) => latest.current.onSetSessionArchived(target, archived),
+      openMenu: (event, target) => {
+        event.preventDefault();
+        setMenu({ target, position: menuPosition(event) });
+      },
+      selectRepository: repository => latest.current.onSelectRepository(repository),
+      toggleRepository: repository => latest.current.onToggleRepository(repository.id),
+      createSession: repository => latest.current.onCreateSession(repository),
+      showMore: ({ id }) =>
+        setVisibleCounts(counts => ({
+          ...counts,
+          [id]: (counts[id] ?? SIDEBAR_PAGE_SIZE) + SIDEBAR_PAGE_SIZE,
+        })),
+      move: ({ id }, by) => {
+        const shown = latest.current.blocks.map(({ repository }) => repository.id);
+        const target = shown[shown.indexOf(id) + by];
+        if (target) moveProject(id, target, by > 0);
+      },
+      startDrag: ({ id }) => setDrag({ id }),
+      dragOver: ({ id }, after) => {
+        const { drag: current } = latest.current;
+        if (!current || current.id === id) return false;
+        const isSame = current.target?.id === id && current.target.after === after;
+        if (!isSame) setDrag({ ...current, target: { id, after } });
+        return true;
+      },
+      dragLeave: ({ id }) => setDrag(current => (current?.target?.id === id ? { id: current.id } : current)),
+      drop: ({ id }, after) => {
+        const { drag: current } = latest.current;
+        if (current && current.id !== id) moveProject(current.id, id, after);
+        endDrag();
+      },
+      endDrag,
+    };
+  }, [latest, moveProject]);
+
+  const closeSearch = () => {
+    setSearchOpen(false);
+    setSearchText('');
+  };
+  const createAgent = () => {
+    setView('active');
+    const selected = repositories.find(({ id }) => id === selectedRepoId) ?? repositories[0];
+    if (selected) props.onCreateSession(selected);
+    else props.onAddRepository();
+  };
+
+  const conversationRow = (
+    repository: RepositoryGroup,
+    session: DesktopSessionSummary,
+    inPinnedSection = false,
+  ) => (
+    <ConversationRow
+      key={session.id}
+      repository={repository}
+      session={session}
+      inPinnedSection={inPinnedSection}
+      active={session.id === activeSessionId}
+      running={runningSessions.has(session.id)}
+      loading={session.id === loadingSessionId}
+      menuOpen={session.id === menuId}
+      time={shortRelativeTime(recencyOf(session), now)}
+      actions={rowActions}
+    />
+  );
+  const menuId =
+    menu && (menu.target.kind === 'session' ? menu.target.session.id : menu.target.repository.id);
+  return (
+    <nav className="sidebar-content" aria-label="Projects and conversations">
+      <div className="sidebar-actions">
+        <button type="button" className="sidebar-action" onClick={createAgent}>
+          <Icon of={SquarePen} />
+          New Agent
+        </button>
+        <button
+          ref={searchButtonRef}
+          type="button"
+          className="sidebar-action"
+          aria-expanded={searchOpen}
+          onClick={() => (searchOpen ? closeSearch() : setSearchOpen(true))}
+        >
+          <Icon of={Search} />
+          Search
+        </button>
+        <button type="button" className="sidebar-action" onClick={() => props.onAddRepository()}>
+          <Icon of={FolderPlus} />
+          Open Folder
+        </button>
+        <button
+          type="button"
+          className="sidebar-action"
+          aria-current={pluginsOpen ? 'page' : undefined}
+          onClick={() => {
+            setSearchOpen(false);
+            props.onOpenPlugins();
+          }}
+        >
+          <Icon of={Blocks} />
+          Plugins
+        </button>
+      </div>
+      {searchOpen && (
+        <TextField
+          className="sidebar-search"
+          icon={<Icon of={Search} size={14} />}
+          placeholder="Search conversations"
+          aria-label="Search conversations"
+          autoFocus
+          value={searchText}
+          onChange={event => setSearchText(event.target.value)}
+          onKeyDown={event => {
+            if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+            event.preventDefault();
+            event.stopPropagation();
+            closeSearch();
+            searchButtonRef.current?.focus();
+          }}
+          action={
+            searchText && (
+              <IconButton
+                name="Clear search"
+                onClick={event => {
+                  setSearchText('');
+                  event.currentTarget.closest('.text-field')?.querySelector('input')?.focus();
+                }}
+              >
+                <Icon of={X} size={14} />
+              </IconButton>
+            )
+          }
+        />
+      )}
+
+      <div className="sidebar-list">
+        {bootstrapping && repositories.length === 0 && (
+          <p className="sidebar-note" role="status">
+            <Spinner />
+            Loading repositories
+          </p>
+        )}
+        {pinned.length > 0 && (
+          <section aria-label="Pinned">
+            <h2 className="sidebar-heading">Pinned</h2>
+            <ul>{pinned.map(({ repository, session }) => conversationRow(repository, session, true))}</ul>
+          </section>
+        )}
+        <div className="sidebar-heading">
+          <h2>Projects</h2>
+          <IconButton
+            name="Organize sidebar"
+            aria-haspopup="menu"
+            aria-expanded={organizeTrigger !== null}
+            onClick={({ currentTarget }) => setOrganizeTrigger(organizeTrigger ? null : currentTarget)}
+          >
+            <Icon of={SlidersHorizontal} size={14} />
+          </IconButton>
+          <IconButton name="Add repository" onClick={() => props.onAddRepository()}>
+            <Icon of={Plus} size={14} />
+          </IconButton>
+        </div>
+        {view === 'archived' && archivedCount === 0 && (
+          <p className="sidebar-note">
+            <Icon of={Archive} />
+            No archived conversations.
+          </p>
+        )}
+        {blocks.map(({ repository, rows }) => {
+          const { id } = repository;
+          const expanded = expandedRepoIds.has(id);
+          const { shown, more } = pageOfRows(rows, visibleCounts[id] ?? SIDEBAR_PAGE_SIZE, filter);
+          const dropMark = drag?.target?.id === id ? (drag.target.after ? 'after' : 'before') : undefined;
+          return (
+            <RepositoryBlock
+              key={id}
+              repository={repository}
+              view={view}
+              expanded={expanded}
+              selected={id === selectedRepoId}
+              menuOpen={id === menuId}
+              dragged={id === drag?.id}
+              dropMark={dropMark}
+              more={more}
+              actions={rowActions}
+            >
+              {expanded && shown.map(session => conversationRow(repository, session))}
+            </RepositoryBlock>
+          );
+        })}
+        {view === 'active' && !bootstrapping && repositories.length === 0 && (
+          <p className="sidebar-note">
+            <Icon of={Folder} />
+            Add a repository to get started.
+          </p>
+        )}
+      </div>
+
+      {organizeTrigger && (
+        <OrganizeMenu
+          trigger={organizeTrigger}
+          view={view}
+          bootstrapping={bootstrapping}
+          hasRepositories={repositories.length > 0}
+          allCollapsed={!repositories.some(({ id }) => expandedRepoIds.has(id))}
+          hasUnread={sessions.some(({ unread, archived }) => unread && !archived)}
+          hasArchived={archivedCount > 0}
+          callbacks={props}
+          onViewChange={setView}
+          onClose={() => setOrganizeTrigger(null)}
+        />
+      )}
+      {menu && (
+        <SidebarContextMenu
+          target={menu.target}
+          position={menu.position}
+          view={view}
+          runningSessions={runningSessions}
+          callbacks={props}
+          onDialog={setDialog}
+          onClose={() => setMenu(null)}
+        />
+      )}
+      {dialog && <SidebarDialog dialog={dialog} callbacks={props} onClose={() => setDialog(null)} />}
+    </nav>
+  );
+}
+
+/** Where the mouse is, or below the button that was pressed. */
+function menuPosition(event: MouseEvent): Point {
+  if (event.type === 'contextmenu') return { x: event.clientX, y: event.clientY };
+  const { right, bottom } = event.currentTarget.getBoundingClientRect();
+  return { x: right - 4, y: bottom + 4 };
+}

@@ -1,0 +1,108 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import { Button } from '../../kit/Button.tsx';
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
+import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
+import { TextField } from '../../kit/TextField.tsx';
+import type { SessionTarget } from '../state/conversationList.ts';
+import type { SidebarCallbacks } from './Sidebar.tsx';
+import { conversationDisplayTitle } from './sidebarRows.ts';
+
+export type SidebarDialogState =
+  | ({ kind: 'rename' | 'delete' } & SessionTarget)
+  | { kind: 'remove-repository'; repository: RepositoryGroup };
+
+interface SidebarDialogProps {
+  dialog: SidebarDialogState;
+  callbacks: SidebarCallbacks;
+  onClose(): void;
+}
+
+export function SidebarDialog({ dialog, callbacks, onClose }: SidebarDialogProps) {
+  const [pending, setPending] = useState(false);
+  const confirm = async (action: () => Promise<unknown>) => {
+    if (pending) return;
+    setPending(true);
+    try {
+      await action();
+      onClose();
+    } catch {
+      // Whoever carries out the action has told the user; here they can try again.
+      setPending(false);
+    }
+  };
+
+  if (dialog.kind === 'rename') {
+    return (
+      <RenameDialog
+        title={conversationDisplayTitle(dialog.session)}
+        pending={pending}
+        onCancel={onClose}
+        onConfirm={title => void confirm(() => callbacks.onRenameSession(dialog, title))}
+      />
+    );
+  }
+  const question =
+    dialog.kind === 'delete'
+      ? {
+          title: 'Delete conversation?',
+          description: `“${conversationDisplayTitle(dialog.session)}” and its saved history will be permanently deleted.`,
+          confirmLabel: 'Delete',
+          onConfirm: () => void confirm(() => callbacks.onDeleteSession(dialog)),
+        }
+      : {
+          title: 'Remove repository?',
+          description: `“${dialog.repository.name}” will be removed from the sidebar. Project files and conversations remain on disk.`,
+          confirmLabel: 'Remove',
+          onConfirm: () => void confirm(() => callbacks.onRemoveRepository(dialog.repository)),
+        };
+  return <ConfirmDialog {...question} danger pending={pending} onCancel={onClose} />;
+}
+
+interface RenameDialogProps {
+  title: string;
+  pending: boolean;
+  onCancel(): void;
+  onConfirm(title: string): void;
+}
+
+function RenameDialog({ title, pending, onCancel, onConfirm }: RenameDialogProps) {
+  const [text, setText] = useState(title);
+  const fieldRef = useRef<HTMLInputElement>(null);
+  // Typing replaces the old title at once.
+  useLayoutEffect(() => fieldRef.current!.select(), []);
+  return (
+    <ModalDialog
+      className="sidebar-dialog-backdrop"
+      title="Rename conversation"
+      onCancel={() => {
+        if (!pending) onCancel();
+      }}
+    >
+      <form
+        onSubmit={event => {
+          event.preventDefault();
+          if (text.trim()) onConfirm(text.trim());
+        }}
+      >
+        <TextField
+          ref={fieldRef}
+          className="rename-field"
+          aria-label="Conversation title"
+          data-autofocus
+          maxLength={160}
+          value={text}
+          onChange={event => setText(event.target.value)}
+        />
+        <ModalActions>
+          <Button disabled={pending} onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button type="submit" primary pending={pending} disabled={!text.trim()}>
+            Rename
+          </Button>
+        </ModalActions>
+      </form>
+    </ModalDialog>
+  );
+}

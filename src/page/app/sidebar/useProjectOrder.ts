@@ -1,0 +1,29 @@
+import { useCallback, useEffect, useMemo, useState } from 'react';
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import {
+  moveProjectInOrder,
+  readProjectOrder,
+  reconcileProjectOrder,
+  sortRepositoriesByProjectOrder,
+} from './projectOrder.ts';
+
+const STORAGE_KEY = 'orvanteel.sidebarProjectOrder';
+
+/** The projects in the order that the user has given them, which survives restarts. */
+export function useProjectOrder(repositories: RepositoryGroup[]) {
+  const [order, setOrder] = useState(() => readProjectOrder(localStorage.getItem(STORAGE_KEY)));
+  const reconciled = reconcileProjectOrder(order, repositories);
+  if (reconciled !== order) setOrder(reconciled);
+  useEffect(() => localStorage.setItem(STORAGE_KEY, JSON.stringify(order)), [order]);
+
+  const projects = useMemo(
+    () => sortRepositoriesByProjectOrder(repositories, reconciled),
+    [repositories, reconciled],
+  );
+  const moveProject = useCallback(
+    (id: string, target: string, after: boolean) =>
+      setOrder(current => moveProjectInOrder(current, id, target, after)),
+    [],
+  );
+  return { projects, moveProject };
+}

@@ -31,6 +31,9 @@ const pageScripts = {
   'scripts/bridge': 'src/bridge/index',
 };
 
+// Test runners set another one, and the page would then get React's slow development build.
+process.env.NODE_ENV = 'production';
+
 await withLock('build', async () => {
   if (isBuilt()) return;
   // Taken first: what changes while we build is built next time.

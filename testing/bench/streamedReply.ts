@@ -48,6 +48,8 @@ async function longestTask({ session }: RunningApp, work: () => Promise<unknown>
   const threadOf = (event: any) => `${event.pid} ${event.tid}`;
   const mainThread = threadOf(events.find(({ name }) => name === 'FireAnimationFrame'));
   const tasks = events.filter(event => event.name === 'RunTask' && threadOf(event) === mainThread);
-  if (tasks.length === 0) throw new Error('The trace has no tasks.');
-  return Math.max(...tasks.map(({ tdur }) => tdur)) / 1000;
+  // Some that were under way at either end come without a duration.
+  const longest = Math.max(0, ...tasks.map(({ tdur = 0 }) => tdur));
+  if (longest === 0) throw new Error('The trace tells of no task.');
+  return longest / 1000;
 }

@@ -17,10 +17,21 @@ interface MarkdownProps {
 }
 
 /** Text with GitHub's Markdown. HTML in it is shown as it is written. */
-export function Markdown({ text, streaming = false, components = noComponents }: MarkdownProps) {
+export function Markdown({ text, streaming = false, components }: MarkdownProps) {
   const [reader] = useState(() => new MarkdownReader());
   const id = useId();
-  return paragraphsOf(reader.read(text, streaming)).map(([first, ...others]) => {
+  return <MarkdownPieces pieces={reader.read(text, streaming)} components={components} id={id} />;
+}
+
+interface MarkdownPiecesProps {
+  pieces: readonly MarkdownPiece[];
+  components?: Components;
+  /** Keeps the footnotes of several texts apart. */
+  id: string;
+}
+
+export function MarkdownPieces({ pieces, components = noComponents, id }: MarkdownPiecesProps) {
+  return paragraphsOf(pieces).map(([first, ...others]) => {
     const draw = (piece: MarkdownPiece, inline: boolean) => (
       <Piece key={piece.start} piece={piece} components={components} inline={inline} id={id} />
     );
@@ -46,7 +57,6 @@ interface PieceProps {
   components: Components;
   /** Without the paragraph around it. */
   inline: boolean;
-  /** Keeps the footnotes of several texts apart. */
   id: string;
 }
 
@@ -70,9 +80,10 @@ function showHtml(_: State, { value }: Html) {
 function secureAddresses(node: Nodes) {
   if (node.type === 'element') {
     const { href, src } = node.properties;
-    if (typeof href === 'string') node.properties.href = defaultUrlTransform(href);
+    // An empty address would be that of the page.
+    if (typeof href === 'string') node.properties.href = defaultUrlTransform(href) || undefined;
     if (typeof src === 'string' && !/^(?:data:image\/|blob:)/i.test(src))
-      node.properties.src = defaultUrlTransform(src);
+      node.properties.src = defaultUrlTransform(src) || undefined;
   }
   if ('children' in node) node.children.forEach(secureAddresses);
 }

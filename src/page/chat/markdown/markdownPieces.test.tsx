@@ -1,0 +1,101 @@
+import { renderToStaticMarkup } from 'react-dom/server';
+import { expect, test } from 'vitest';
+import { Markdown, MarkdownPieces } from './Markdown.tsx';
+import { MarkdownReader } from './markdownPieces.ts';
+
+const document = `# Uploads
+
+Text with **bold**, \`code\` and a [link](https://docs.test "title").
+Setext heading
+===
+
+- one
+
+  \`\`\`ts
+  const a = 1;
+
+  const b = 2;
+  \`\`\`
+- two
+  - nested
+
+1. first
+1. second
+
+| a | b |
+| - | - |
+| 1 | 2 |
+
+> quote
+goes on
+
+<b>not HTML</b>
+
+    indented code
+
+~~~
+- no list
+
+***
+~~~
+***
+End`;
+
+const drawn = (pieces: ReturnType<MarkdownReader['read']>) =>
+  renderToStaticMarkup(<MarkdownPieces pieces={pieces} id="" />).replaceAll('\n', '');
+const drawnAtOnce = (text: string) => renderToStaticMarkup(<Markdown text={text} />).replaceAll('\n', '');
+
+test('a text that arrives letter by letter looks at each moment as if it had come at once', () => {
+  const reader = new MarkdownReader();
+  for (let end = 1; end <= document.length; end++) {
+    const text = document.slice(0, end);
+    expect(drawn(reader.read(text, true))).toBe(drawnAtOnce(text));
+  }
+  expect(drawn(reader.read(document, false))).toBe(drawnAtOnce(document));
+  expect(drawnAtOnce(document)).toContain('&lt;b&gt;not HTML&lt;/b&gt;');
+});
+
+test.each([
+  ['paragraph', (index: number) => `word${index} `],
+  ['paragraph with line breaks', (index: number) => `word${index}${index % 9 ? ' ' : '\n'}`],
+  ['numbered list', (index: number) => `1. item ${index}\n`],
+  ['many paragraphs', (index: number) => `*Paragraph* ${index}.\n\n`],
+])('of a long %s only the end is read again', (_, part) => {
+  const reader = new MarkdownReader();
+  let text = '';
+  let before = reader.read(text, true);
+  for (let index = 1; index <= 300; index++) {
+    text += part(index);
+    const pieces = reader.read(text, true);
+    expect(text.length - (pieces.at(-1)?.start ?? 0)).toBeLessThan(1600);
+    // All others are the same objects, which aren't drawn again.
+    expect(before.slice(0, -1).every((piece, place) => piece === pieces[place])).toBe(true);
+    before = pieces;
+  }
+  const joined = drawn(before).replace(/<\/ol><ol start="\d+" class="continues">/g, '');
+  expect(joined.replace(/\s+/g, ' ')).toBe(drawnAtOnce(text).replace(/\s+/g, ' '));
+});
+
+test('a text that loses its end, or becomes another, is read anew', () => {
+  const reader = new MarkdownReader();
+  reader.read('One.\n\n- two\n\n``', true);
+  // A code block begins; it shows only when it is complete.
+  expect(drawn(reader.read('One.\n\n- two', true))).toBe(drawnAtOnce('One.\n\n- two'));
+  expect(drawn(reader.read('Other.\n\n- two', true))).toBe(drawnAtOnce('Other.\n\n- two'));
+});
+
+test('links that are explained at the end work once the text is complete', () => {
+  const text = 'See [the notes].\n\nMore.\n\n[the notes]: https://docs.test';
+  const reader = new MarkdownReader();
+  for (let end = 1; end <= text.length; end++) reader.read(text.slice(0, end), true);
+  expect(drawn(reader.read(text, false))).toContain('<a href="https://docs.test">the notes</a>');
+});
+
+test.each([
+  ['[x](javascript:alert(1))', '<a>x</a>'],
+  ['![x](data:image/png;base64,AA)', '<img src="data:image/png;base64,AA" alt="x"/>'],
+  ['![x](data:text/html,AA)', '<img alt="x"/>'],
+  ['[x](src/a%20b.ts#L3)', '<a href="src/a%20b.ts#L3">x</a>'],
+])('%s becomes %s', (text, expected) => {
+  expect(drawnAtOnce(text)).toContain(expected);
+});

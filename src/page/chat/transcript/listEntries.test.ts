@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import type { TranscriptRow } from '../types.ts';
+import { EntryList, isVisibleRow, measurementKey } from './listEntries.ts';
+
+const ask = (id: string): TranscriptRow => ({ type: 'ask', id, text: id, mentions: [], images: [] });
+const reply = (id: string, text: string, streaming = false): TranscriptRow => ({
+  type: 'llm_message',
+  id,
+  text,
+  streaming,
+});
+const notice = (id: string, text = 'Chat context summarized.'): TranscriptRow => ({
+  type: 'notice',
+  id,
+  text,
+});
+
+test.each([
+  [reply('a', ' \n'), false],
+  [reply('a', '', true), true],
+  [{ type: 'status', text: '', loading: true }, true],
+  [{ type: 'status', text: ' ' }, false],
+  [notice('n', ''), false],
+  [{ type: 'limit_card', text: '', note: '' }, true],
+  [null, false],
+] as [TranscriptRow, boolean][])('row %# shows: %s', (row, visible) => {
+  expect(isVisibleRow(row)).toBe(visible);
+});
+
+test('only the rows after the first changed one are looked at again', () => {
+  const list = new EntryList();
+  const rows = [ask('1'), reply('hidden', ''), reply('2', 'two'), ask('3'), reply('4', 'f', true)];
+  const before = list.of(rows);
+  expect(before.map(({ index, askIndex }) => [index, askIndex])).toEqual([[0, 0], [1, -1], [2, 1], [3, -1]]); // prettier-ignore
+  expect(list.of([...rows])).toBe(before);
+
+  const after = list.of([...rows.slice(0, -1), reply('4', 'four', true), ask('5')]);
+  expect(after.slice(0, 3)).toEqual(before.slice(0, 3));
+  expect(after[2]).toBe(before[2]);
+  expect(after[4]).toMatchObject({ key: 'id:5', askIndex: 2 });
+  // A measured height stays with the row while its text grows.
+  expect(after[3]!.size).toBe(before[3]!.size);
+
+  expect(list.of(rows.slice(0, 3)).map(({ key }) => key)).toEqual(['id:1', 'id:2']);
+});
+
+test('knows where the last summary stands', () => {
+  const list = new EntryList();
+  expect(list.of([ask('1')]).at(-1)!.summaryIndex).toBe(-1);
+  const rows = [ask('1'), notice('summary:7f'), ask('2'), notice('other')];
+  expect(list.of(rows).at(-1)!.summaryIndex).toBe(1);
+});
+
+test.each([
+  [{ type: 'status', id: 's', text: 'Retrying' }, 'id:s'],
+  [{ type: 'status', key: 'k', text: 'Retrying' }, 'key:k'],
+  [{ type: 'status', text: 'x'.repeat(70) }, `status:${'x'.repeat(64)}::7`],
+] as [TranscriptRow, string][])('row %# is known as %s', (row, key) => {
+  expect(measurementKey(row, 7)).toBe(key);
+});

@@ -1,0 +1,52 @@
+import { useEffect, useState } from 'react';
+import { TranscriptList } from '../../src/page/chat/transcript/TranscriptList.tsx';
+import type { AnswersByQuestion, TranscriptRow } from '../../src/page/chat/types.ts';
+import './Rows.css';
+
+const question: TranscriptRow = {
+  type: 'plan_question',
+  id: 'question',
+  questions: [
+    {
+      id: 'which',
+      prompt: 'Which ones?',
+      options: [
+        { id: 'a', label: 'A' },
+        { id: 'b', label: 'B' },
+      ],
+      allow_multiple: true,
+    },
+  ],
+  submittedAnswers: null,
+};
+const row = (index: number): TranscriptRow => ({
+  type: 'file_edit_progress',
+  id: `row-${index}`,
+  kind: 'write_file',
+  status: 'completed',
+  provisional: false,
+  receptionStarted: true,
+  filePath: `src/file-${index}.ts`,
+  label: '',
+  lines: [],
+});
+
+/** A question and as many rows of one height as the address names: "#many/200". */
+export function ManyRows() {
+  const [count, setCount] = useState(Number(location.hash.split('/')[1]));
+  const [answers, setAnswers] = useState<AnswersByQuestion | null>(null);
+  const [asks, setAsks] = useState(false);
+  useEffect(() => {
+    Object.assign(globalThis, { setCount, ask: () => setAsks(true) });
+  }, []);
+  const rows = Array.from({ length: count }, (_, index) => row(index));
+  const messages = asks ? [{ ...question, submittedAnswers: answers }, ...rows] : rows;
+  return (
+    <div className="rows-page">
+      <div className="chat-transcript many-rows" role="log" aria-label="Conversation" tabIndex={0}>
+        <TranscriptList messages={messages} onPlanQuestionAnswered={(_, answers) => setAnswers(answers)} />
+      </div>
+      <output>{JSON.stringify(answers)}</output>
+    </div>
+  );
+}

@@ -198,7 +198,11 @@ function Host({ start, ...props }: { start?: Partial<Conversation> } & Partial<C
       onRemoveMention={(_fileName, _sessionId, fullPath) =>
         change(({ tabs }) => ({ tabs: tabs.filter(tab => tab.fullPath !== fullPath) }))
       }
-      onAddImage={image => change(({ images }) => ({ images: [...images, image] }))}
+      onAddImage={image =>
+        change(({ images }) =>
+          images.some(({ data }) => data === image.data) ? {} : { images: [...images, image] },
+        )
+      }
       onRemoveImage={index => change(({ images }) => ({ images: images.toSpliced(index, 1) }))}
       agent={mode}
       onAgentChange={mode => change(() => ({ mode }))}

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { findMentionCandidates, listMentionPaths } from './mentionCandidates.ts';
+
+test('finds folders before files, each by its whole path', () => {
+  const paths = listMentionPaths(['src\\components\\app.py', 'src/core/io.py', 'docs/']);
+  expect(findMentionCandidates(paths, 'SRC/co')).toEqual([
+    'src/components/',
+    'src/core/',
+    'src/components/app.py',
+    'src/core/io.py',
+  ]);
+  expect(findMentionCandidates(paths, 'docs')).toEqual(['docs/']);
+});
+
+test('lists six folders and as many files as then fit', () => {
+  const paths = listMentionPaths(Array.from({ length: 20 }, (_, index) => `folder${index}/file`));
+  const found = findMentionCandidates(paths, '');
+  expect(found).toHaveLength(12);
+  expect(found.filter(path => path.endsWith('/'))).toHaveLength(6);
+});

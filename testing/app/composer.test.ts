@@ -1,0 +1,230 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+
+const FIELD = /^Message…/;
+const chosen = { fileName: 'release notes.md', fullPath: 'release notes.md' };
+
+let app: RunningApp;
+beforeAll(async () => {
+  app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+});
+afterAll(() => app?.close());
+
+/** Shows one composer of the gallery. */
+async function show(state: string) {
+  await app.evaluate(() => void (location.hash = ''));
+  await app.waitForGone('textbox', FIELD);
+  await app.evaluate(state => {
+    location.hash = `#composer/${state}`;
+    (globalThis as any).composerEvents.length = 0;
+  }, state);
+  await app.waitFor('region', state);
+}
+const events = () => app.evaluate<[], any[]>(() => (globalThis as any).composerEvents);
+const fieldText = () => app.text('textbox', FIELD);
+
+test('a file with a blank in its name stays mentioned until its chip is gone', async () => {
+  await show('Empty');
+  await app.type('textbox', FIELD, '@notes');
+  await app.waitFor('option', /release notes\.md/);
+  await app.press('Enter');
+  await app.type('textbox', FIELD, 'ok');
+  await app.press('Enter');
+  await expect.poll(events).toMatchObject([{ sent: '@release notes.md ok', tabs: [chosen] }]);
+  expect((await fieldText()).trim()).toBe('');
+
+  await app.type('textbox', FIELD, '@notes');
+  await app.waitFor('option', /release notes\.md/);
+  await app.press('Enter');
+  await app.press('Backspace');
+  await app.press('Backspace');
+  await app.type('textbox', FIELD, 'without');
+  await app.press('Enter');
+  await expect.poll(events).toMatchObject([{}, { sent: 'without', tabs: [] }]);
+
+  // Undo brings the chip back, and with it the file.
+  await app.type('textbox', FIELD, '@notes');
+  await app.waitFor('option', /release notes\.md/);
+  await app.press('Enter');
+  await app.press('Backspace');
+  await app.press('Backspace');
+  await app.press('Control+z');
+  await app.waitFor('group', 'File release notes.md');
+  await app.press('Enter');
+  await expect.poll(events).toMatchObject([{}, {}, { tabs: [chosen] }]);
+});
+
+test('a refused message stays, with its chips', async () => {
+  await show('Chips and pictures');
+  await app.click('button', 'Remove /gone');
+  // The field still has the focus; a click could meet a chip.
+  await app.session.send('Input.insertText', { text: 'refuse' });
+  const before = await fieldText();
+  await app.click('button', 'Send message');
+  await expect.poll(events).toHaveLength(1);
+  expect(await fieldText()).toBe(before);
+  await app.waitFor('button', 'Remove /fix');
+});
+
+test('says which commands are gone, and sends nothing', async () => {
+  await show('Chips and pictures');
+  await app.click('button', 'Send message');
+  expect(await app.text('alert')).toBe('/gone is no longer available. Remove it to send.');
+  expect(await events()).toEqual([]);
+});
+
+test('sending while a command is being typed chooses the command', async () => {
+  await show('Empty');
+  await app.type('textbox', FIELD, '/fi');
+  await app.waitFor('option', /fix/);
+  await app.click('button', 'Send message');
+  await app.waitFor('button', 'Remove /fix');
+  expect(await events()).toEqual([]);
+  await app.press('Enter');
+  await expect.poll(events).toMatchObject([{ sent: '/fix', references: [{ kind: 'command', slug: 'fix' }] }]);
+});
+
+test('what an input method composes is not sent with the Enter that ends it', async () => {
+  await show('Empty');
+  await app.click('textbox', FIELD);
+  await app.session.send('Input.imeSetComposition', { text: 'にほ', selectionStart: 2, selectionEnd: 2 });
+  // This is how the Enter arrives while the input method has it.
+  await app.session.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    key: 'Enter',
+    code: 'Enter',
+    windowsVirtualKeyCode: 229,
+  });
+  await app.session.send('Input.insertText', { text: '日本' });
+  expect(await fieldText()).toBe('日本');
+  expect(await events()).toEqual([]);
+  await app.press('Enter');
+  await expect.poll(events).toMatchObject([{ sent: '日本' }]);
+});
+
+test('while a reply runs, the button stops it until there is something to send', async () => {
+  await show('About to send a queued message');
+  await app.waitFor('button', 'Stop response');
+  await app.type('textbox', FIELD, 'next');
+  await app.waitFor('button', 'Send message');
+  await app.fill('textbox', FIELD, '');
+  await app.click('button', 'Stop response');
+  expect(await events()).toEqual(['stop']);
+});
+
+test('a queued message is dragged to another place', async () => {
+  await show('Running, with a queue');
+  const order = () =>
+    app.evaluate(() =>
+      [...document.querySelectorAll('.queue-message')].map(row => row.textContent!.slice(0, 5)),
+    );
+  expect(await order()).toEqual(['Then ', 'And d', 'Image']);
+  await drag('.queue-row:first-child .queue-handle', '.queue-row:last-child', 0.8);
+  await expect.poll(order).toEqual(['And d', 'Image', 'Then ']);
+});
+
+test('a message waits for its pictures, and typing takes it back', async () => {
+  await show('Empty');
+  await app.type('textbox', FIELD, 'see');
+  const release = await pasteSlowPicture('red');
+  await app.waitFor('image', 'Processing image');
+  await app.press('Enter');
+  await app.waitUntil(() => document.querySelector('.send-button')!.ariaBusy === 'true');
+  await app.type('textbox', FIELD, ' this');
+  await release();
+  await app.waitFor('button', 'Preview red.jpg');
+  expect(await events()).toEqual([]);
+
+  const releaseNext = await pasteSlowPicture('blue');
+  await app.waitFor('image', 'Processing image');
+  await app.press('Enter');
+  await releaseNext();
+  await expect.poll(events).toMatchObject([{ sent: 'see this', images: ['red.jpg', 'blue.jpg'] }]);
+});
+
+test('chooses a model by its name, and its options', async () => {
+  await show('Empty');
+  await app.click('button', 'Cedar · High · Thinking on');
+  await app.click('button', 'Edit model options');
+  await app.click('switch', 'Thinking on');
+  expect(await app.waitFor('radio', 'Low')).toMatchObject({ disabled: true });
+  await app.click('radio', '1M');
+  await app.press('Escape');
+  await app.type('searchbox', 'Search models', 'birch 29');
+  await app.click('button', 'Birch 299');
+  await app.click('button', 'Birch 299');
+  await app.type('searchbox', 'Search models', 'ced');
+  await app.click('button', /^Cedar/);
+  await app.waitFor('button', /^Cedar · Medium/);
+});
+
+test('a sent message is changed and sent again with all that it had', async () => {
+  await show('Chips');
+  await app.click('button', 'Edit message');
+  await app.click('button', 'Remove src/');
+  await app.click('button', 'Remove /gone');
+  await app.session.send('Input.insertText', { text: 'more' });
+  await app.press('Enter');
+  await expect.poll(events).toMatchObject([
+    {
+      saved: 'Chips',
+      text: '/fix what @release notes.md, says of as in /quote and /button then /review and more',
+      tabs: [chosen],
+      references: ['fix', 'quote', 'button', 'review'].map(slug => ({ slug })),
+    },
+  ]);
+
+  await app.click('button', 'Edit message');
+  await app.waitFor('textbox', /^Edit message…/);
+  await app.press('Escape');
+  await app.waitForGone('textbox');
+});
+
+/** Pictures of this size are encoded anew, which here lasts until the returned function is called. */
+async function pasteSlowPicture(colour: string) {
+  await app.evaluate(async colour => {
+    const canvas = new OffscreenCanvas(2400, 10);
+    const context = canvas.getContext('2d')!;
+    context.fillStyle = colour;
+    context.fillRect(0, 0, 2400, 10);
+    const data = new DataTransfer();
+    data.items.add(new File([await canvas.convertToBlob()], `${colour}.png`, { type: 'image/png' }));
+    const { toBlob } = HTMLCanvasElement.prototype;
+    HTMLCanvasElement.prototype.toBlob = function (...args) {
+      HTMLCanvasElement.prototype.toBlob = toBlob;
+      (globalThis as any).releasePicture = () => toBlob.apply(this, args);
+    };
+    document.activeElement!.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }),
+    );
+  }, colour);
+  return async () => {
+    await app.waitUntil(() => Boolean((globalThis as any).releasePicture));
+    await app.evaluate(() => {
+      (globalThis as any).releasePicture();
+      delete (globalThis as any).releasePicture;
+    });
+  };
+}
+
+/** Drags with the real mouse, to this share of the target's height. */
+async function drag(from: string, to: string, share: number) {
+  const point = (selector: string, share: number) =>
+    app.evaluate(
+      (selector, share) => {
+        const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
+        return { x: x + width / 2, y: y + height * share };
+      },
+      selector,
+      share,
+    );
+  const [start, end] = [await point(from, 0.5), await point(to, share)];
+  const mouse = (type: string, at: typeof start) =>
+    app.session.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', buttons: 1, clickCount: 1 });
+  await mouse('mousePressed', start);
+  await mouse('mouseMoved', { x: start.x, y: start.y + 8 });
+  await mouse('mouseMoved', end);
+  await mouse('mouseMoved', { x: end.x, y: end.y + 1 });
+  await mouse('mouseReleased', end);
+}

@@ -1,24 +1,111 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
 import { serviceForTest } from '../service/forTests.ts';
-import { launchApp } from '../driver.ts';
 
-test('holds a conversation about a project folder', async () => {
+test('a newcomer opens a folder, sends a message and gets a reply about it', async () => {
   const service = await serviceForTest();
   const app = await launchApp({ backendUrl: service.url });
   onTestFinished(() => app.close());
-  await mkdir(join(app.home, 'harbour'));
-  await writeFile(join(app.home, 'harbour', 'README.md'), '# Harbour\n');
-
-  await app.within('navigation').click('button', 'Open Folder');
-  await app.fill('textbox', 'Path', join(app.home, 'harbour'));
-  await app.press('Enter');
-  await app.click('button', 'Open');
-  await app.type('textbox', /^Message/, 'Hello there');
-  await app.press('Enter');
+  await openProject(app, 'harbour');
+  await send(app, 'Hello there');
   await expect
     .poll(() => app.text('log', 'Conversation'), { timeout: 15_000 })
     .toMatch(/Hello there[^]*stand-in agent/);
   await app.waitFor('button', 'Send message');
+  // Who goes on writing is still in the composer, though it is another one than that of the welcome screen.
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toMatch(/^Message/);
 });
+
+test('drafts, conversations and an unfinished message are all there after a restart', async () => {
+  const home = await createScratchHome();
+  onTestFinished(() => deleteFolder(home));
+  const service = await serviceForTest();
+  const launch = async () => {
+    const app = await launchApp({ home, backendUrl: service.url });
+    onTestFinished(() => app.close());
+    return app;
+  };
+  let app = await launch();
+  await openProject(app, 'harbour');
+  service.turn(async turn => {
+    await turn.say('The tide is out.');
+    turn.reply();
+  });
+  await send(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.type('textbox', /^Message/, 'And the');
+  // The draft hasn't been saved when the next conversation opens.
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  expect(await draft(app)).toBe('');
+  await app.type('textbox', /^Message/, 'a new thought');
+  await app.click('button', /^Where is the tide/);
+  await expect.poll(() => draft(app)).toBe('And the');
+  await app.type('textbox', /^Message/, ' wind?');
+  await app.close();
+
+  app = await launch();
+  await expect.poll(() => draft(app)).toBe('And the wind?');
+  expect(await app.text('log', 'Conversation')).toMatch(/Where is the tide\?[^]*The tide is out\./);
+  await app.click('button', /^a new thought/);
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await expect.poll(() => draft(app)).toBe('a new thought');
+});
+
+test('a command runs only once it is approved, and what is written meanwhile waits for its turn', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  const project = await openProject(app, 'harbour');
+  const made = () =>
+    access(join(project, 'made.txt')).then(
+      () => true,
+      () => false,
+    );
+  service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'touch made.txt' });
+    await turn.say('Made it.');
+    turn.reply();
+  });
+  service.turn(async turn => {
+    turn.token('Counting: 1');
+    await new Promise(resolve => turn.signal.addEventListener('abort', resolve));
+  });
+  await send(app, 'Make a file');
+  await app.waitFor('button', 'Run');
+  await send(app, 'Now count');
+  await app.waitFor('region', 'Queued messages');
+  expect(await made()).toBe(false);
+
+  await app.click('button', 'Run');
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Made it\.[^]*Now count[^]*Counting: 1/);
+  expect(await made()).toBe(true);
+  await app.waitForGone('region', 'Queued messages');
+
+  await app.click('button', 'Stop response');
+  await app.waitFor('button', 'Send message');
+  expect(await app.text('log', 'Conversation')).toMatch(/Counting: 1/);
+});
+
+/** Opens a new folder as a project, as the user does. */
+async function openProject(app: RunningApp, name: string): Promise<string> {
+  const folder = join(app.home, name);
+  await mkdir(folder);
+  await writeFile(join(folder, 'README.md'), '# Harbour\n');
+  await app.within('navigation').click('button', 'Open Folder');
+  await app.fill('textbox', 'Path', folder);
+  await app.press('Enter');
+  await app.click('button', 'Open');
+  await app.waitFor('heading', `What should we work on in ${name}?`);
+  return folder;
+}
+
+async function send(app: RunningApp, text: string) {
+  await app.type('textbox', /^Message/, text);
+  await app.press('Enter');
+}
+
+const draft = async (app: RunningApp) => (await app.text('textbox', /^Message/)).trim();

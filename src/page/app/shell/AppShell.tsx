@@ -11,12 +11,13 @@ import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
 import { useOverlayPane } from '../../kit/useOverlayPane.ts';
 import { usePaneLayout, type PaneLayout } from '../../kit/usePaneLayout.ts';
-import { selectedConversation } from '../state/selectors.ts';
+import { currentSideChats, selectedConversation } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
 import { CentrePane } from './CentrePane.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
 import { NotYetHere } from './NotYetHere.tsx';
 import { SidebarColumn } from './SidebarColumn.tsx';
+import { SideChatPane } from './SideChatPane.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
 import { usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
 import { useShellView } from './useShellView.ts';
@@ -125,17 +126,26 @@ function useSettingsTab() {
 
 function RightPane({ shown }: { shown: boolean }) {
   const app = useAppStore();
+  const sessionId = useApp(state => state.currentConversation?.id);
+  const request = useApp(state => state.sideChatOpenRequest);
+  const sideChat = request && request.parent === sessionId ? request.chat : undefined;
+  // It gets its title after the first reply.
+  const listedTitle = useApp(state => currentSideChats(state).find(({ id }) => id === sideChat?.id)?.title);
   return (
     <aside className="right-pane" aria-label="Right panel" inert={!shown} aria-hidden={!shown || undefined}>
       <header className="thread-header">
-        <h1>Workspace</h1>
+        <h1>{sideChat ? (listedTitle ?? sideChat.title) : 'Workspace'}</h1>
         <IconButton name="Hide right panel" onClick={() => app.workbench.setRightPaneVisible(false)}>
           <Icon of={PanelRightClose} />
         </IconButton>
       </header>
-      <NotYetHere icon={<Icon of={Files} size={24} />}>
-        Files, changes, side chats and web pages can't be shown here yet.
-      </NotYetHere>
+      {sessionId && sideChat ? (
+        <SideChatPane sessionId={sessionId} child={sideChat.id} />
+      ) : (
+        <NotYetHere icon={<Icon of={Files} size={24} />}>
+          Files, changes, side chats and web pages can't be shown here yet.
+        </NotYetHere>
+      )}
     </aside>
   );
 }

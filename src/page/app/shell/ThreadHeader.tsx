@@ -20,6 +20,7 @@ interface ThreadHeaderProps {
 export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeaderProps) {
   const app = useAppStore();
   const title = useApp(threadTitle);
+  const hasConversation = useApp(state => selectedConversation(state) !== null);
   const showOrHide = (isShown: boolean) => (isShown ? 'Hide' : 'Show');
   const { sidebarShown, rightShown, bottomVisible } = layout;
   return (
@@ -40,6 +41,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
         tooltip={`${showOrHide(bottomVisible)} terminal panel (${CONTROL_SHORTCUT_PREFIX}\`)`}
         className={bottomVisible ? 'active' : undefined}
         aria-pressed={bottomVisible}
+        disabled={!hasConversation}
         onClick={onToggleTerminal}
       >
         <Icon of={SquareTerminal} />

@@ -115,6 +115,7 @@ export class AppStore extends Store<AppShellState> {
       desktop.onChatEvent(this.events.handleChatEvent),
       desktop.onApprovalRequest(this.prompts.showApprovalRequest),
       desktop.onQuestionRequest(this.prompts.showQuestionRequest),
+      desktop.onSideUpdate(this.prompts.onSideUpdate),
       desktop.onMenuAction(this.panels.runMenuAction),
     );
     // Sends events and prompts, so whoever listens to these has to be there before.

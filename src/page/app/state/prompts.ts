@@ -1,4 +1,5 @@
 import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from '../../../protocol/prompts.ts';
+import { sideRunId, type SideChatUpdate } from '../../../protocol/sideChats.ts';
 import { applyPlanDecision } from '../../chat/rows/liveTranscript.ts';
 import {
   applyApprovalDecision,
@@ -99,6 +100,18 @@ export class Prompts {
     }
     return null;
   }
+
+  // ------------------------------------------------------------ side chats
+
+  /** When the run of a side chat is over, nobody waits for its prompts any more. */
+  readonly onSideUpdate = ({ id, child, live }: SideChatUpdate) => {
+    if (live) return;
+    const runId = sideRunId(id, child);
+    const { openApprovals } = this.#app.get();
+    const left = [...openApprovals].filter(([, prompt]) => prompt.sessionId !== runId);
+    if (left.length < openApprovals.size) this.#app.set({ openApprovals: new Map(left) });
+    this.#app.changeLiveRows(runId, () => []);
+  };
 
   // ------------------------------------------------------------ plans
 

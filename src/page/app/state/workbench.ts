@@ -99,6 +99,9 @@ export class Workbench {
     this.#app.set({ sideChatToDelete: { ...chat, pending: true } });
     try {
       await this.#app.desktop.deleteSideChat(chat.parent, chat.id);
+      const { sideChatOpenRequest: shown } = this.#app.get();
+      if (shown?.parent === chat.parent && shown.chat.id === chat.id)
+        this.#app.set({ sideChatOpenRequest: null });
     } catch (error) {
       this.#app.showError(error, 'Could not delete the side chat.');
     }

@@ -1,0 +1,52 @@
+import { useMemo, useState } from 'react';
+import { sideRunId } from '../../../protocol/sideChats.ts';
+import { MemoSideChatView } from '../../chat/sideChat/SideChatView.tsx';
+import type { TranscriptRow } from '../../chat/types.ts';
+import {
+  activeMode,
+  activeModel,
+  enabledModels,
+  fileList,
+  modelCatalog,
+  offeredModelProfiles,
+  workspaceName,
+} from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+
+const NO_ROWS: TranscriptRow[] = [];
+
+/** A side chat of the open conversation. */
+export function SideChatPane({ sessionId, child }: { sessionId: string; child: string }) {
+  const app = useAppStore();
+  const runId = sideRunId(sessionId, child);
+  const allApprovals = useApp(state => state.openApprovals);
+  const openApprovals = useMemo(
+    () => [...allApprovals.values()].filter(prompt => prompt.sessionId === runId),
+    [allApprovals, runId],
+  );
+  const slashCatalog = useApp(state => state.slashCatalog);
+  const [onWorkspaceEdit] = useState(
+    () => () => app.set({ editRefreshToken: app.get().editRefreshToken + 1 }),
+  );
+  return (
+    <MemoSideChatView
+      sessionId={sessionId}
+      child={child}
+      initialMode={useApp(activeMode)}
+      initialModel={useApp(activeModel)}
+      approvalRows={useApp(state => state.liveRows.get(runId) ?? NO_ROWS)}
+      openApprovals={openApprovals}
+      onPlanQuestionAnswered={app.prompts.answerPlanQuestion}
+      models={useApp(enabledModels)}
+      modelCatalog={useApp(modelCatalog)}
+      modelProfiles={useApp(offeredModelProfiles)}
+      workspaceName={useApp(workspaceName)}
+      fileList={useApp(fileList)}
+      slashCommands={slashCatalog.commands}
+      slashSkills={slashCatalog.skills}
+      slashCatalog={slashCatalog}
+      onWorkspaceEdit={onWorkspaceEdit}
+      onCopy={app.references.handleCopyAskMessage}
+    />
+  );
+}

@@ -5,6 +5,7 @@ import type { ReplyRow } from '../../src/page/chat/types.ts';
 import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
 import { copyText } from '../../src/page/kit/useCopy.ts';
 import { files, rowsBySection } from './transcriptRows.ts';
+import '../../src/page/chat/transcript/ChatPane.css';
 import './Rows.css';
 
 const renderReplyFooter = ({ text, turnFooter }: ReplyRow) =>

@@ -2,6 +2,7 @@ import type { Key, ReactNode, RefObject } from 'react';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
 import { JumpToLatestButton } from './JumpToLatestButton.tsx';
 import { TranscriptList, type TranscriptListProps } from './TranscriptList.tsx';
+import './ChatPane.css';
 
 interface ChatPaneProps {
   /** With another key, such as that of another conversation, the list begins anew; so does the composer with its. */

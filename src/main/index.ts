@@ -1,5 +1,8 @@
 import { createPlatform } from '../platform/index.ts';
 
+// What nobody has looked after belongs into the log. It is no reason to end everybody's conversations.
+process.on('unhandledRejection', error => console.error('Unexpected failure:', error));
+
 const platform = createPlatform();
 const { app } = platform;
 app.setName('Orvanteel');
@@ -15,3 +18,4 @@ app.onAllWindowsClosed(() => {
 await app.whenReady();
 const { startApplication } = await import('./application.ts');
 await startApplication(platform);
+process.on('uncaughtException', error => console.error('Unexpected failure:', error));

@@ -3,7 +3,7 @@ import type { App, Dialogs } from '../platform/platform.ts';
 import type { Services } from './services.ts';
 
 /** A run ends at once, unless it is in the middle of a command. That goes on without us, for minutes perhaps. */
-const RUN_PATIENCE_MS = 5000;
+const RUN_PATIENCE_MS = 4000;
 
 /**
  * Lets the application end only when nothing gets lost by it. A request to quit that finds work under way is held

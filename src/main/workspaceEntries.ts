@@ -50,7 +50,7 @@ export class WorkspaceEntries {
     requestedPath: unknown,
     requestedName: unknown,
   ): Promise<WorkspaceEntryChange> {
-    let relativePath = '';
+    let relativePath = trimmedText(requestedPath);
     const refuse = (error: string): WorkspaceEntryChange => ({ ok: false, relativePath, error });
     try {
       relativePath = await existingEntry(workspaceRoot, requestedPath);

@@ -32,12 +32,16 @@ export class Application implements App {
   #lock: 'free' | 'taken' | 'refused' = 'free';
   readonly #held: InstanceLock[] = [];
   #quitting = false;
+  /** The last window has, and only unfinished work keeps the process. On a Mac it stays without windows. */
+  #hasClosed = false;
 
   constructor(browser: WindowBrowser, channels: Channels) {
     this.#browser = browser;
     this.#channels = channels;
     browser.windowClosed.on(() => {
-      if (!this.#quitting && browser.hosts.length === 0) this.#allWindowsClosed.emit();
+      if (this.#quitting || browser.hosts.length > 0) return;
+      this.#hasClosed = process.platform !== 'darwin';
+      this.#allWindowsClosed.emit();
     });
     browser.died.on(() => this.#onBrowserDied());
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
@@ -60,9 +64,12 @@ export class Application implements App {
 
   async lock() {
     const lock = await InstanceLock.take(this.userDataDir, () => {
+      // Who starts the application again right after closing it gets a new one, not silence.
+      if (this.#quitting || this.#hasClosed) return 'leaving';
       this.#secondInstance.emit();
       // Clicks in the dock go to the browser; starting the application again is how its user asks for a window.
       if (process.platform === 'darwin') this.#activated.emit();
+      return 'here';
     });
     this.#lock = lock ? 'taken' : 'refused';
     if (lock) this.#held.push(lock);

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Off } from '../protocol/off.ts';
 import { Connection } from './connection.ts';
+import { environmentWithoutMenuTools, removeDesktopShortcut } from './desktopShortcuts.ts';
 import { MANIFEST_ID, PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 
 type TargetInfo = { type: string; url: string; targetId: string };
@@ -21,13 +22,15 @@ export class Chromium {
   readonly connection: Connection;
   readonly #process: ChildProcess;
   readonly exited: Promise<void>;
+  readonly #profileDir: string;
 
   /** Resolves once the browser answers. */
   static async start(options: ChromiumOptions): Promise<Chromium> {
     await mkdir(options.profileDir, { recursive: true });
+    const env = await environmentWithoutMenuTools(options.profileDir);
     // The browser of an application that was killed takes a moment to end, and holds the profile until then.
     for (const patience = Date.now() + 8000; ;) {
-      const chromium = new Chromium(options);
+      const chromium = new Chromium(options, env);
       try {
         await chromium.connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
         return chromium;
@@ -45,8 +48,10 @@ export class Chromium {
 
   #lastWords = '';
 
-  private constructor(options: ChromiumOptions) {
+  private constructor(options: ChromiumOptions, env: NodeJS.ProcessEnv) {
+    this.#profileDir = options.profileDir;
     this.#process = spawn(options.executable, flags(options), {
+      env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Out of the terminal's reach: Ctrl+C asks the application to quit, which still needs its pages then.
       detached: process.platform !== 'win32',
@@ -77,6 +82,7 @@ export class Chromium {
         manifestId: MANIFEST_ID,
         installUrlOrBundleUrl: `http://${PAGE_HOST}/`,
       });
+      await removeDesktopShortcut(this.#profileDir);
       return this.#launch();
     }
   }
@@ -107,7 +113,7 @@ export class Chromium {
   /** Resolves when no process is left. */
   async close() {
     const asked = this.connection.browser.send('Browser.close').catch(() => {});
-    const tooLong = setTimeout(() => this.kill(), 3000);
+    const tooLong = setTimeout(() => this.kill(), 5000);
     await asked;
     await this.exited;
     clearTimeout(tooLong);

@@ -8,6 +8,24 @@ export class ConnectionClosedError extends Error {
   override name = 'ConnectionClosedError';
 }
 
+/** For requests whose answer nobody needs. A page, frame or request may go away at any moment, which is no fault;
+ *  everything else is reported. */
+export function unlessGone(work: Promise<unknown>) {
+  work.catch(error => {
+    if (!meansGone(error)) console.error('The browser did not obey:', error);
+  });
+}
+
+/** True for what the browser answers about something that has gone meanwhile. */
+export function meansGone(error: unknown): boolean {
+  return (
+    error instanceof ConnectionClosedError ||
+    /target (crashed|closed)|navigated or closed|target navigated|InterceptionId|not attached|with given id|context|could not find object|promise was collected/i.test(
+      (error as Error).message,
+    )
+  );
+}
+
 type PendingCall = { method: string; resolve(result: any): void; reject(error: Error): void };
 
 /** The debugging pipe to Chromium: JSON messages, each ended by a zero byte. */

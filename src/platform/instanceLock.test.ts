@@ -28,6 +28,17 @@ test.each([
   next!.release();
 });
 
+test('who comes while the holder is leaving gets the lock after it', async () => {
+  const path = await folder('data');
+  const onAsked = vi.fn(() => 'leaving' as const);
+  const held = await InstanceLock.take(path, onAsked);
+  const next = InstanceLock.take(path, () => {});
+  await vi.waitFor(() => expect(onAsked).toHaveBeenCalled());
+  held!.release();
+  expect(await next).not.toBeNull();
+  (await next)!.release();
+});
+
 test.skipIf(process.platform === 'win32')(
   'of many that find a crashed holder, one gets the lock',
   async () => {

@@ -3,24 +3,30 @@ import { mkdir, rm, rmdir, stat } from 'node:fs/promises';
 import { createConnection, createServer, type Server } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Systems refuse longer names of sockets. */
 const LONGEST_SOCKET_PATH = 100;
+
+/** "leaving": its process is about to end. */
+type Holder = 'here' | 'leaving';
 
 /** One holder per folder. The lock is a local socket that only a living holder answers, so one that crashed
  *  never stands in the way, whoever has its process id by now. */
 export class InstanceLock {
   readonly #server: Server;
 
-  /** Null when another process holds the folder; that one is told. */
-  static async take(folder: string, onAsked: () => void): Promise<InstanceLock | null> {
+  /** Null when another process holds the folder; that one is told. One that is leaving is waited for. */
+  static async take(folder: string, onAsked: () => Holder | void): Promise<InstanceLock | null> {
     await mkdir(folder, { recursive: true });
     const path = socketPath(folder);
     for (;;) {
       const server = await listen(path, onAsked);
       if (server) return new InstanceLock(server);
-      if (await holderAnswers(path)) return null;
-      await removeStale(path);
+      const holder = await askHolder(path);
+      if (holder === 'here') return null;
+      if (holder === 'leaving') await sleep(50);
+      else await removeStale(path);
     }
   }
 
@@ -42,11 +48,10 @@ function socketPath(folder: string) {
   return join(tmpdir(), `orvanteel-${userInfo().uid}-${digest}.sock`);
 }
 
-async function listen(path: string, onAsked: () => void): Promise<Server | null> {
+async function listen(path: string, onAsked: () => Holder | void): Promise<Server | null> {
   const server = createServer(socket => {
     socket.on('error', () => {});
-    socket.end('here');
-    onAsked();
+    socket.end(onAsked() ?? 'here');
   });
   try {
     await new Promise<void>((resolve, reject) => server.once('error', reject).listen(path, resolve));
@@ -58,19 +63,22 @@ async function listen(path: string, onAsked: () => void): Promise<Server | null>
   return server;
 }
 
-/** A holder that is too busy to answer still accepts, and still holds. */
-function holderAnswers(path: string): Promise<boolean> {
+/** Undefined when there is none. One that is too busy to answer still accepts, and still holds. */
+function askHolder(path: string): Promise<Holder | undefined> {
   return new Promise(resolve => {
-    let connected = false;
+    let holder: Holder | undefined;
     const socket = createConnection(path);
     const finish = () => {
       clearTimeout(patience);
       socket.destroy();
-      resolve(connected);
+      resolve(holder);
     };
     const patience = setTimeout(finish, 2000);
-    socket.on('connect', () => (connected = true));
-    socket.on('data', finish);
+    socket.on('connect', () => (holder = 'here'));
+    socket.on('data', answer => {
+      if (answer.toString() === 'leaving') holder = 'leaving';
+      finish();
+    });
     socket.on('error', finish);
     socket.on('close', finish);
   });
@@ -84,11 +92,11 @@ async function removeStale(path: string) {
   } catch {
     const since = await stat(removing).catch(() => null);
     if (since && Date.now() - since.mtimeMs > 5000) await rmdir(removing).catch(() => {});
-    await new Promise(resolve => setTimeout(resolve, 20));
+    await sleep(20);
     return;
   }
   try {
-    if (!(await holderAnswers(path))) await rm(path, { force: true });
+    if (!(await askHolder(path))) await rm(path, { force: true });
   } finally {
     await rmdir(removing);
   }

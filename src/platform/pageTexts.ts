@@ -1,4 +1,4 @@
-import { ConnectionClosedError, type Session } from './connection.ts';
+import { meansGone, type Session } from './connection.ts';
 import type { PageServer } from './pageServer.ts';
 
 /** The browser's protocol is slow with texts. The page fetches longer ones from the page server, ten times as fast. */
@@ -108,7 +108,7 @@ export class PageTexts {
       await session.send('Runtime.releaseObject', { objectId: result.objectId });
     } catch (error) {
       // A page that ends sends by itself what was not read.
-      if (isGone(error)) return;
+      if (meansGone(error)) return;
       console.error('A long message has to come the slow way:', error);
       await this.#call('function(number) { this.sendNow(number); }', [number]).catch(reportUnlessGone);
     }
@@ -159,17 +159,6 @@ export class PageTexts {
 
 const isShort = ({ text }: { text: string }) => text.length <= LONGEST_TO_PAGE;
 
-/** A document that has just ended takes its objects with it. */
-function isGone(error: unknown) {
-  const { message } = error as Error;
-  return (
-    error instanceof ConnectionClosedError ||
-    /^(Cannot find context|Could not find object|Execution context was destroyed|Promise was collected|Inspected target navigated|Not attached|Target crashed)/i.test(
-      message,
-    )
-  );
-}
-
 function reportUnlessGone(error: unknown) {
-  if (!isGone(error)) console.error('The page failed on a message:', error);
+  if (!meansGone(error)) console.error('The page failed on a message:', error);
 }

@@ -3,7 +3,7 @@ import type { WindowBrowser } from './windowBrowser.ts';
 import type { Off } from '../protocol/off.ts';
 import { AppPageView } from './appPage.ts';
 import { AppWindowView } from './appWindow.ts';
-import { ConnectionClosedError, type Connection, type Session } from './connection.ts';
+import { unlessGone, type Connection, type Session } from './connection.ts';
 import { Emitter } from './emitter.ts';
 import { Line } from './line.ts';
 import type { PageSource } from './pageServer.ts';
@@ -112,11 +112,11 @@ export class WindowHost {
     await Promise.race([this.#texts.settled(), sleep(1000, undefined, { ref: false })]);
     const { browser } = this.connection;
     const gone = new Promise<void>(resolve => void this.gone.on(resolve));
-    this.#session.send('Page.close').catch(ignoreClosed);
+    const closeUnasked = () => unlessGone(browser.send('Target.closeTarget', { targetId: this.#targetId }));
+    // Fails while the page is still coming up, and has nothing to save.
+    this.#session.send('Page.close').catch(closeUnasked);
     // A page that hangs is closed without being asked, and in the end with the browser.
-    const insist = setTimeout(() => {
-      browser.send('Target.closeTarget', { targetId: this.#targetId }).catch(ignoreClosed);
-    }, 2000);
+    const insist = setTimeout(closeUnasked, 2000);
     const giveUp = setTimeout(() => this.#end(), 3000);
     await gone;
     clearTimeout(insist);
@@ -193,7 +193,7 @@ export class WindowHost {
     this.#endPage('The page crashed.');
     const sinceLast = performance.now() - this.#crashedAt;
     this.#crashedAt = performance.now();
-    if (sinceLast > 10_000) this.session.send('Page.reload').catch(ignoreClosed);
+    if (sinceLast > 10_000) unlessGone(this.session.send('Page.reload'));
   }
   #crashedAt = -Infinity;
 
@@ -209,8 +209,4 @@ export class WindowHost {
   #newTexts() {
     return new PageTexts(this.#browser.server, text => this.link.receive(text));
   }
-}
-
-function ignoreClosed(error: unknown) {
-  if (!(error instanceof ConnectionClosedError)) throw error;
 }

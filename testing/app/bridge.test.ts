@@ -53,13 +53,13 @@ test('the page has its members in order, its own state, and hears what the menu 
     orvanteelDesktop.onPaneShortcut(action => heard.push(action));
     off();
   });
-  await app.press('F10');
-  await app.click('menuitem', 'New Chat');
-  await app.waitUntil('heard.length === 1');
   for (const key of ['F10', 'ArrowRight', 'ArrowRight']) await app.press(key);
   await app.click('menuitem', 'Toggle Sidebar');
+  await app.waitUntil('heard.length === 1');
+  await app.press('F10');
+  await app.click('menuitem', 'New Chat');
   await app.waitUntil('heard.length === 2');
-  expect(await app.evaluate('heard')).toEqual(['newChat', 'sidebar']);
+  expect(await app.evaluate('heard')).toEqual(['sidebar', 'newChat']);
 });
 
 test('a file outside the project opens once for each click of the user on its link in a reply', async () => {

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { launchApp, type LaunchOptions } from '../driver.ts';
@@ -218,6 +218,17 @@ test('when the browser is killed, what waits for it goes on and the application 
   expect(Date.now() - since).toBeLessThan(5000);
   expect(app.logs()).toMatch(/answer 1/);
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'a first start leaves nothing behind from which the page could be opened alone',
+  async () => {
+    const home = await scratchHome();
+    await mkdir(join(home, 'Desktop'));
+    await launch({ home });
+    const files = await readdir(home, { recursive: true });
+    expect(files.filter(name => name.endsWith('.desktop'))).toEqual([]);
+  },
+);
 
 async function scratchHome() {
   const home = await createScratchHome();

@@ -1,7 +1,6 @@
-import { ConnectionClosedError, type Connection, type Session } from '../connection.ts';
+import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
 import { Emitter } from '../emitter.ts';
 import type { GuestDebugger } from '../platform.ts';
-import { unlessGone } from './unlessGone.ts';
 
 interface DebuggerNeeds {
   connection: Connection;

@@ -1,10 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { listenToConsole, type ConsoleMessage } from '../consoleMessages.ts';
-import type { Connection, Session } from '../connection.ts';
+import { unlessGone, type Connection, type Session } from '../connection.ts';
 import { Emitter } from '../emitter.ts';
 import type { GuestMessage } from './guestMessage.ts';
-import { unlessGone } from './unlessGone.ts';
 
 /** Build results lie beside the folder that this file is built into. */
 const GUEST_SCRIPT = join(import.meta.dirname, '..', 'scripts', 'guest.js');

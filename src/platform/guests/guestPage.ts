@@ -1,4 +1,4 @@
-import { ConnectionClosedError, type Connection, type Session } from '../connection.ts';
+import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
 import type { ConsoleMessage } from '../consoleMessages.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
@@ -9,7 +9,6 @@ import { GuestFrames } from './guestFrames.ts';
 import { takenCombinations } from './guestKeys.ts';
 import type { GuestMessage, GuestState, LeftKey, LoadFailure, UserInput } from './guestMessage.ts';
 import { readPageIcon } from './pageIcon.ts';
-import { unlessGone } from './unlessGone.ts';
 
 /** A page that is not drawn never answers a request for its picture. */
 const CAPTURE_LIMIT = 3000;

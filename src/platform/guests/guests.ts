@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { unlessGone } from '../connection.ts';
 import type { Off, Rect } from '../platform.ts';
 import type { WindowHost } from '../windowHost.ts';
-import { unlessGone } from './unlessGone.ts';
 import { GuestPageView } from './guestPage.ts';
 import type { LeftKey, LoadFailure } from './guestMessage.ts';
 

@@ -37,6 +37,11 @@ test('reports each change once to every subscriber, by the root that it gave', a
   watcher.unwatch(first.watchId);
   await delay(1500);
   expect(events).toHaveLength(3);
+
+  // Nobody has seen what changed while the folder wasn't watched.
+  observed.length = 0;
+  await watcher.watch(root);
+  expect(observed).toEqual([`${root} ${root}`]);
 });
 
 test('tells searches and the page only what concerns them', async () => {

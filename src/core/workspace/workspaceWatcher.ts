@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
-import { subscribe, type AsyncSubscription, type BackendType } from '@parcel/watcher';
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
+import { watchFolderTree } from './folderTreeWatch.ts';
 import { runGit } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
@@ -12,18 +12,11 @@ const IGNORED_TOP_LEVEL = ['node_modules', 'dist', 'build', '.next', '.cache', '
 /** Changes below folders of these names, at any depth, never concern a search for files. */
 const NEVER_SEARCHED = new Set([...IGNORED_TOP_LEVEL, '.git', '.orvanteel']);
 
-/** Left to itself, the watcher would start a service called "watchman" where one is installed. */
-const BACKENDS: Partial<Record<NodeJS.Platform, BackendType>> = {
-  darwin: 'fs-events',
-  linux: 'inotify',
-  win32: 'windows',
-};
-
 /** What is watched for all subscribers of one folder. */
 interface WatchRecord {
   /** Real path. */
   rootPath: string;
-  watchers: AsyncSubscription[];
+  stops: (() => void)[];
   /** Watch ids. */
   subscribers: Set<string>;
   /** Waiting to be reported. */
@@ -39,6 +32,8 @@ export class WorkspaceWatcher {
   readonly #recordsByRoot = new Map<string, WatchRecord>();
   readonly #pendingRecords = new Map<string, Promise<WatchRecord>>();
   readonly #subscriptions = new Map<string, { workspaceRoot: string; record: WatchRecord }>();
+  /** Real paths that were watched before and aren't now. */
+  readonly #leftRoots = new Set<string>();
   /** Ends what is being opened when everything is closed. */
   #opening = new AbortController();
 
@@ -59,6 +54,8 @@ export class WorkspaceWatcher {
     const watchId = randomUUID();
     record.subscribers.add(watchId);
     this.#subscriptions.set(watchId, { workspaceRoot, record });
+    // Nobody has seen what changed in the meantime, so a search has to look at everything again.
+    if (this.#leftRoots.delete(rootPath)) this.#observeChange(workspaceRoot, resolve(workspaceRoot));
     return { watchId };
   }
 
@@ -89,22 +86,16 @@ export class WorkspaceWatcher {
   }
 
   async #openRecord(rootPath: string, signal: AbortSignal): Promise<WatchRecord> {
-    const record: WatchRecord = { rootPath, watchers: [], subscribers: new Set(), changedPaths: new Set() };
+    const record: WatchRecord = { rootPath, stops: [], subscribers: new Set(), changedPaths: new Set() };
     try {
       for (const target of await collectWatchTargets(rootPath)) {
-        const watcher = await subscribe(
-          target,
-          (error, events) => {
-            if (error) this.#fail(record, error);
-            else for (const { path } of events) this.#onChanged(record, path);
-          },
-          {
-            backend: BACKENDS[process.platform],
-            // They can hold more files than all the rest.
-            ignore: target === rootPath ? IGNORED_TOP_LEVEL : [],
-          },
-        );
-        record.watchers.push(watcher);
+        const stop = await watchFolderTree(target, {
+          // They can hold more files than all the rest.
+          ignored: target === rootPath ? IGNORED_TOP_LEVEL : [],
+          onChanged: paths => paths.forEach(path => this.#onChanged(record, path)),
+          onError: error => this.#fail(record, error),
+        });
+        record.stops.push(stop);
       }
       if (record.error) throw record.error;
       signal.throwIfAborted();
@@ -156,6 +147,7 @@ export class WorkspaceWatcher {
 
   #close(record: WatchRecord) {
     this.#recordsByRoot.delete(record.rootPath);
+    this.#leftRoots.add(record.rootPath);
     clearTimeout(record.timer);
     for (const watchId of record.subscribers) this.#subscriptions.delete(watchId);
     record.subscribers.clear();
@@ -182,7 +174,5 @@ async function collectWatchTargets(rootPath: string): Promise<string[]> {
 }
 
 function stopWatching(record: WatchRecord) {
-  for (const watcher of record.watchers.splice(0)) {
-    watcher.unsubscribe().catch(error => console.warn(`Could not stop watching ${record.rootPath}:`, error));
-  }
+  for (const stop of record.stops.splice(0)) stop();
 }

@@ -4,7 +4,7 @@ import type {
   GitIndexAction,
   GitSyncAction,
 } from '../../protocol/git.ts';
-import { getGitChanges } from './gitChanges.ts';
+import { BRANCH_NAME, getGitChanges } from './gitChanges.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,
@@ -80,7 +80,7 @@ export async function commitGitChanges(
   }
   const commit = await runGit(root, ['commit', '--message', text]);
   if (commit.code !== 0) return failed(wordsOf(commit) || 'Failed to commit.');
-  const log = await runGit(root, ['log', '-1', '--pretty=format:%h%n%s']);
+  const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
   return { ok: true, hash, subject, changes: await getGitChanges(workspaceRoot) };
 }
@@ -96,9 +96,22 @@ export async function syncGitBranch(workspaceRoot: string, action: GitSyncAction
     }
     args = [...args, branch];
   }
-  const result = await runGit(root, args, true);
+  const result = await (action === 'pull' ? pull(root) : runGit(root, args, true));
   const error = result.code === 0 ? undefined : wordsOf(result) || `Failed to ${action}.`;
   return { ok: !error, ...(error && { error }), changes: await getGitChanges(workspaceRoot) };
+}
+
+/**
+ * Git's own pull lets the new files of others replace ignored ones of the same name; merging can refuse that. And only
+ * the network may run out of time, not the update of the files.
+ */
+async function pull(root: string): Promise<GitRunResult> {
+  const upstream = await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}']);
+  // Git explains what is missing.
+  if (upstream.code !== 0) return runGit(root, SYNC_ARGS.pull, true);
+  const fetched = await runGit(root, ['fetch'], true);
+  if (fetched.code !== 0) return fetched;
+  return runGit(root, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}']);
 }
 
 /**
@@ -125,7 +138,7 @@ export async function isClean(folder: string): Promise<boolean> {
 }
 
 export async function listLocalBranches(folder: string): Promise<string[]> {
-  const refs = await runGit(folder, ['for-each-ref', '--format=%(refname:short)', 'refs/heads']);
+  const refs = await runGit(folder, ['for-each-ref', `--format=${BRANCH_NAME}`, 'refs/heads']);
   return refs.stdout
     .split('\n')
     .map(line => line.trim())

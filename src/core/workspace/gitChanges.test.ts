@@ -136,7 +136,7 @@ test('switches branches only where no file would be lost', async () => {
   sh('rm settings; touch new');
   await expect(switchGitBranch(root, 'other')).rejects.toThrow('Nothing was changed.');
   await expect(switchGitBranch(root, 'none')).rejects.toThrow('does not exist locally');
-  sh('rm new');
+  sh('rm new; git tag other');
   expect(await switchGitBranch(root, 'other')).toMatchObject({ currentBranch: 'other', entries: [] });
 });
 
@@ -156,7 +156,14 @@ test('publishes, pushes and pulls, and says why it could not', async () => {
     echo theirs > theirs && git add . && git commit -qm theirs && git push -q
   `);
   expect((await syncGitBranch(root, 'fetch')).changes).toMatchObject({ ahead: 0, behind: 1 });
-  expect((await syncGitBranch(root, 'pull')).changes).toMatchObject({ ahead: 0, behind: 0 });
+  sh('echo theirs > .git/info/exclude; echo mine > theirs');
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('would be overwritten'),
+  });
+  expect(sh('cat theirs')).toBe('mine\n');
+  sh('rm theirs');
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true, changes: { ahead: 0, behind: 0 } });
   sh('git commit -q --allow-empty -m ours');
   expect((await getGitChanges(root)).ahead).toBe(1);
   expect(await syncGitBranch(root, 'push')).toMatchObject({ ok: true, changes: { ahead: 0 } });

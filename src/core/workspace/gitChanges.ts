@@ -11,6 +11,8 @@ import { runGit, runGitOnPaths, type GitRunResult } from './runGit.ts';
 import { countNewLines } from './untrackedLines.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
+/** Git's own short name of a branch changes when there is a tag of the same name. */
+export const BRANCH_NAME = '%(refname:lstrip=2)';
 const FILES_COUNTED_AT_ONCE = 8;
 const LABELS: Record<string, string> = {
   A: 'Added',
@@ -46,7 +48,7 @@ export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSn
     git(
       'for-each-ref',
       '--sort=-committerdate',
-      '--format=%(refname:short)%09%(committerdate:unix)',
+      `--format=${BRANCH_NAME}%09%(committerdate:unix)`,
       'refs/heads',
     ),
     git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),

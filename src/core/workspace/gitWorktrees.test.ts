@@ -21,12 +21,15 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
   ]);
 
   const remove = (folder = workspaceRoot) => removeUnusedManagedGitWorktree(root, folder);
+  sh('printf ".env\nnode_modules\n" > .git/info/exclude');
+  sh(`mkdir ${workspaceRoot}/sub/node_modules; touch ${workspaceRoot}/sub/node_modules/x`);
   const own = join(home, 'own');
   sh(`git worktree add -q -b own ${own}`);
   expect(await remove(root)).toBe(false);
   expect(await remove(own)).toBe(false);
   for (const [use, undo] of [
     ['touch new', 'rm new'],
+    ['touch .env', 'rm .env'],
     ['git switch -q --detach', `git switch -q ${branch}`],
     ['git worktree lock .', 'git worktree unlock .'],
   ]) {

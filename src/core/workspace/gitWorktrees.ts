@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
-import { isClean, listLocalBranches, throwIfFailed } from './gitActions.ts';
+import { listLocalBranches, throwIfFailed } from './gitActions.ts';
 import { withoutLineEnd } from './gitRepository.ts';
 import { runGit } from './runGit.ts';
 
@@ -13,6 +13,19 @@ const MAX_BRANCH_CHARS = 255;
 const UNKNOWN_SWITCH_PATTERN = /unknown (?:switch|option).*['‘`]z/is;
 /** What git ends with when it doesn't know an option, whatever language it says so in. */
 const USAGE_ERROR = 129;
+/** Folders and files that tools make anew. */
+const REMADE_NAMES = new Set([
+  'node_modules',
+  'dist',
+  'build',
+  'target',
+  'coverage',
+  '.next',
+  '.cache',
+  '.venv',
+  '__pycache__',
+  '.DS_Store',
+]);
 const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
 /** The main one comes first; none outside of a repository. */
@@ -93,7 +106,7 @@ export async function removeUnusedManagedGitWorktree(
   if (isOutsideWorkspace(managed, folder) || sameWorkspacePath(managed, folder)) return false;
   const [, ...added] = await listGitWorktrees(projectRoot).catch(() => []);
   const worktree = added.find(({ path }) => sameWorkspacePath(path, folder));
-  if (!worktree || worktree.detached || worktree.locked || !(await isClean(folder))) return false;
+  if (!worktree || worktree.detached || worktree.locked || !(await holdsNoWork(folder))) return false;
   return (await runGit(projectRoot, ['worktree', 'remove', folder])).code === 0;
 }
 
@@ -107,6 +120,19 @@ export function decodeGitQuotedPath(quoted: string): string {
     return Buffer.from([BYTE_BY_ESCAPE[part] ?? part.charCodeAt(0)]);
   });
   return Buffer.concat(bytes).toString();
+}
+
+/** Git would also delete ignored files, but these can be settings, notes or results that exist nowhere else. */
+async function holdsNoWork(folder: string): Promise<boolean> {
+  const args = ['status', '--porcelain', '-z', '--untracked-files=normal', '--ignored'];
+  const { code, stdout } = await runGit(folder, args);
+  const isRemade = (record: string) =>
+    record.startsWith('!! ') &&
+    record
+      .slice(3)
+      .split('/')
+      .some(name => REMADE_NAMES.has(name));
+  return code === 0 && stdout.split('\0').filter(Boolean).every(isRemade);
 }
 
 function getManagedWorktreesDirectory(): string {

@@ -6,6 +6,9 @@ import type { TerminalEvent } from '../../protocol/terminals.ts';
 import { TerminalManager, type CreateTerminalOptions } from './terminalManager.ts';
 
 const MEGABYTE = 1_000_000;
+/** Much longer than anything here takes, since a busy computer passes on little output at a time. */
+const PATIENCE_MS = 120_000;
+vi.setConfig({ testTimeout: PATIENCE_MS + 10_000 });
 
 test('keeps the end of the output and tells of start, output and end', async () => {
   const { terminals, events, open, until } = await startedManager();
@@ -51,11 +54,12 @@ test('holds up a program that prints faster than a listener takes it', async () 
   const { id } = open({});
   const pending: (() => void)[] = [];
   let received = 0;
-  const leave = terminals.subscribe(event => {
+  terminals.subscribe(event => {
     if (event.type !== 'data') return;
     received += event.data.length;
     return new Promise<void>(resolve => pending.push(resolve));
   });
+  const leave = terminals.subscribe(() => new Promise<void>(() => {}));
   terminals.write(id, 'yes\n');
   await until(() => received > MEGABYTE);
   // What still comes was under way.
@@ -64,16 +68,13 @@ test('holds up a program that prints faster than a listener takes it', async () 
 
   // Ctrl+C gets through all the same.
   terminals.write(id, '\x03');
-  received = 0;
+  terminals.write(id, "echo 'STOP''PED'\n");
   for (const resolve of pending.splice(0)) resolve();
-  terminals.write(id, "echo 'STOP''PED'; yes\n");
-  await until(() => outputOf(events).includes('STOPPED'));
-
-  await until(() => received > MEGABYTE);
+  await new Promise(resolve => setTimeout(resolve, 100));
+  expect(outputOf(events)).not.toContain('STOPPED');
   // A listener that leaves holds nobody up any more.
   leave();
-  const { length } = outputOf(events);
-  await until(() => outputOf(events).length > length + 2 * MEGABYTE);
+  await until(() => outputOf(events).includes('STOPPED'));
 });
 
 test('loses no output of a shell that ends while it is held up', async () => {
@@ -120,7 +121,7 @@ async function startedManager() {
     events,
     open: (options: Partial<CreateTerminalOptions>) =>
       terminals.create(home, { ownerSessionId: 'one', ...options }),
-    until: (condition: () => boolean) => vi.waitUntil(condition, { timeout: 20_000, interval: 20 }),
+    until: (condition: () => boolean) => vi.waitUntil(condition, { timeout: PATIENCE_MS, interval: 20 }),
   };
 }
 

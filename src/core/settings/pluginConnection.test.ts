@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import type { PluginConnectionManager, PluginServices } from './neighbours.ts';
-import { changePluginConnection, type PluginConnectionAction } from './pluginConnection.ts';
+import { changePluginConnection } from './pluginConnection.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
 import { noPlugins } from './withoutNeighbours.ts';
 

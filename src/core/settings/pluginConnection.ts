@@ -1,13 +1,12 @@
+import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
 import { isMcpAuthCancelled, type PluginConnectionManager, type PluginServices } from './neighbours.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
 import { getEffectiveSettings } from './settingsFiles.ts';
 
-const ACTIONS = ['check', 'signIn', 'signOut', 'cancel', 'connect'] as const;
+const ACTIONS: readonly PluginConnectionAction[] = ['check', 'signIn', 'signOut', 'cancel', 'connect'];
 const TOKEN_ONLY = 'Connect this plugin with its token. Browser sign-in is not used.';
-
-export type PluginConnectionAction = (typeof ACTIONS)[number];
 
 export interface PluginConnectionRequest {
   id: string;

@@ -43,7 +43,8 @@ export function findTurnAskRow(rows: TranscriptRow[], turn: ActiveTurn | undefin
   const { turnId, canonicalAskId } = turn ?? {};
   const byTurn = turnId ? rows.findIndex(row => row.type === 'ask' && row.turnId === turnId) : -1;
   if (byTurn !== -1 || !canonicalAskId) return byTurn;
-  return rows.findIndex(
+  // Since a summary counts the messages anew, an earlier ask may have had the same id.
+  return rows.findLastIndex(
     row => row.type === 'ask' && (row.id === canonicalAskId || row.transcriptId === canonicalAskId),
   );
 }

@@ -220,6 +220,8 @@ function toolResultRow(
       sessionId,
     };
   }
+  // Waiting for a command leaves nothing behind, however it ended.
+  if (tool === 'await_shell_task') return undefined;
   return failure(isFileEditTool(tool) ? fileEditError(result) : error);
 }
 

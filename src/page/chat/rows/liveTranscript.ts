@@ -41,6 +41,7 @@ import {
   isExploreTool,
   isFileEditTool,
   isMcpTool,
+  isToolRefusal,
   MCP_SIGN_IN_TOOL,
   mcpCallArguments,
   mcpToolDisplayName,
@@ -260,7 +261,8 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
   const args = argumentsIn(event.args);
   const envelope: Record<string, unknown> = isObject(event.result) ? event.result : {};
   const result: ToolResult = isObject(envelope.result) ? envelope.result : {};
-  const error = toolErrorDisplayText(firstNonBlank(envelope.error, event.error, result.error));
+  const toldError = firstNonBlank(envelope.error, event.error, result.error);
+  const error = toolErrorDisplayText(toldError);
   const failure = error || (result.success === false ? `${tool} failed` : '');
   const rowId = `tool:${id}`;
 
@@ -275,7 +277,8 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
     );
     if (call.toolName === MCP_SIGN_IN_TOOL && hasConnectCard) return rows;
     const status = error ? 'rejected' : 'completed';
-    return upsertToolRow(rows, id, { id: rowId, ...call, status, error, result });
+    const answer = isToolRefusal(toldError) ? undefined : result;
+    return upsertToolRow(rows, id, { id: rowId, ...call, status, error, result: answer });
   }
   switch (tool) {
     case 'await_shell_task':

@@ -55,6 +55,15 @@ test('a summary keeps what the user has watched, and the next turn grows', () =>
   }
 });
 
+test('rows from before two summaries are told apart, though their messages had the same places', () => {
+  const later = [summary, reply('1'), reply('2'), reply('3'), turn('three')];
+  const grown = [...preserve(watched, summary)!, ...historyToRows(later, conversationId).slice(-1)];
+  const keysOf = (rows: TranscriptRow[]) => rows.map(({ id, key }) => id ?? key);
+  const twice = preserve(grown, summary)!;
+  expect(new Set(keysOf(twice)).size).toBe(twice.length);
+  expect(keysOf(preserve(twice, summary)!)).toEqual(keysOf(twice));
+});
+
 test('what cannot be placed for certain is not added', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const withGap = [summary, turn('two'), ...commandMessages('0'), ...commandMessages('2')];

@@ -44,7 +44,7 @@ export function preserveRenderedTranscript(
       row.type === 'ask' && row.key && row.id && row.id === askIdByTurn.get(row.turnId ?? '');
     return isAnchored ? row : rekeyRenderedRow(row, conversationId);
   });
-  const recovered = anchorRecoveredTurns(rekeyed, turns, conversationId);
+  const recovered = anchorRecoveredTurns(withUniqueKeys(rekeyed), turns, conversationId);
   if (recovered.some(isSummaryNotice)) return recovered;
   return insertSummaryNotice(recovered, messages, start, conversationId);
 }
@@ -80,6 +80,18 @@ export function rekeyRenderedRow(row: TranscriptRow, conversationId: string): Tr
     id: undefined,
     key: keyPrefix + encodeURIComponent(originalId),
     transcriptId: originalId,
+  });
+}
+
+/** Each summary counts the messages anew, so rows from before different ones may have had the same id. */
+function withUniqueKeys(rows: TranscriptRow[]): TranscriptRow[] {
+  const known = new Set<string>();
+  return changeRows(rows, row => {
+    if (row.id || !row.key) return row;
+    let { key } = row;
+    for (let count = 2; known.has(key); count++) key = `${row.key}:${count}`;
+    known.add(key);
+    return changedRow(row, { key });
   });
 }
 

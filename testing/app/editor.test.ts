@@ -226,6 +226,18 @@ test('a quote goes to the end with what was written about it', async () => {
   await app.evaluate(quote => seen.editor.append(quote, ' why\nis this?\n'), quote);
   expect(await text()).toBe('Look /quote why\nis this?');
   expect(await app.evaluate(() => seen.editor.references)).toEqual([{ ...quote, occurrence: 0 }]);
+
+  // Behind a pane that fills the window, while the user writes elsewhere.
+  await app.evaluate(quote => {
+    const elsewhere = document.body.appendChild(document.createElement('textarea'));
+    document.getElementById('root')!.inert = true;
+    elsewhere.focus();
+    seen.editor.fill({ text: 'Look\n' });
+    seen.editor.append(quote, 'and\nthis');
+  }, quote);
+  await app.session.send('Input.insertText', { text: 'mine' });
+  expect(await text()).toBe('Look\n/quote and\nthis');
+  expect(await app.evaluate(() => document.querySelector('textarea')!.value)).toBe('mine');
 });
 
 test('the slash menu runs actions, and offers none in the middle of a message', async () => {

@@ -292,6 +292,8 @@ export function ChatComposer(props: ChatComposerProps) {
             className="send-button"
             aria-label="Stop response"
             title="Stop response"
+            // The editor keeps the focus when this makes room for the other button.
+            onPointerDown={event => event.preventDefault()}
             onClick={onStop}
           >
             <Square size={11} fill="currentColor" aria-hidden />

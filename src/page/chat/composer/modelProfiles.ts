@@ -19,12 +19,12 @@ export function normalizeModelProfiles(
   if (known.length === 0) return models.map(profileOfModel);
   return known.map(profile => {
     const { value, defaultModel, label } = profile;
+    const own = (Array.isArray(profile.models) ? profile.models.filter(isObject) : []) as ModelEntry[];
     return {
       ...profile,
       id: profile.id || value || defaultModel || label || '',
-      models: profile.models?.length
-        ? profile.models
-        : models.filter(model => model.value === value || model.value === defaultModel),
+      models:
+        own.length > 0 ? own : models.filter(model => model.value === value || model.value === defaultModel),
       options: (profile.options ?? []).filter(option => Array.isArray(option?.values)),
     };
   });

@@ -124,8 +124,9 @@ export class ChipEditor {
    *  are added behind it. */
   fill({ text, mentions = [], references = [] }: EditorContent): void {
     const nodes: (Node | string)[] = [];
+    const named = mentions.filter(({ fileName }) => fileName.trim());
     const placed = new Set<TabMention>();
-    const segments = splitMessageText(text, references, mentions, { mentionsByPath: false });
+    const segments = splitMessageText(text, references, named, { mentionsByPath: false });
     for (const segment of segments) {
       if (segment.type === 'text') nodes.push(segment.value);
       else if (segment.type === 'reference') nodes.push(createReferenceChip(segment.reference));
@@ -134,8 +135,8 @@ export class ChipEditor {
         nodes.push(createMentionChip(segment.mention));
       }
     }
-    for (const mention of mentions) {
-      if (placed.has(mention) || !mention.fileName.trim()) continue;
+    for (const mention of named) {
+      if (placed.has(mention)) continue;
       const before = nodes.at(-1);
       if (typeof before === 'string' ? /\S$/.test(before) : before) nodes.push(' ');
       nodes.push(createMentionChip(mention));
@@ -152,9 +153,9 @@ export class ChipEditor {
     this.fill({ text: '' });
   }
 
-  /** With the caret at the end. */
+  /** With the caret at the end. Nothing while the field can't be seen or a dialog is open. */
   focus(): void {
-    this.element.focus();
+    if (!this.#takeFocus()) return;
     this.#select(this.text.length);
     this.element.scrollTop = this.element.scrollHeight;
   }
@@ -170,15 +171,19 @@ export class ChipEditor {
 
   /** Adds a quote or a picked element at the end, and what was written about it. */
   append(reference: ChipReference | undefined, text = ''): void {
+    const lines = text.trim().split(/\r\n|\r|\n/);
+    const chip = reference && createReferenceChip(reference);
     this.#change(() => {
+      const blank = /\S$/.test(this.text) ? ' ' : '';
+      if (!this.#takeFocus()) {
+        this.#appendUnseen([blank, ...(chip ? [chip, ' '] : []), lines.join('\n')]);
+        return;
+      }
       this.focus();
-      if (/\S$/.test(this.text)) this.#type(' ');
+      if (blank) this.#type(blank);
       const end = this.text.length;
-      if (reference) this.#insertChip(end, end, createReferenceChip(reference));
-      for (const [index, line] of text
-        .trim()
-        .split(/\r\n|\r|\n/)
-        .entries()) {
+      if (chip) this.#insertChip(end, end, chip);
+      for (const [index, line] of lines.entries()) {
         if (index > 0) document.execCommand('insertLineBreak');
         if (line) this.#type(line);
       }
@@ -332,25 +337,25 @@ export class ChipEditor {
     this.#select(start, end);
     chip.dataset.chipInserting = '';
     document.execCommand('insertHTML', false, trustHtml(chip.outerHTML));
-    const inserted = this.element.querySelector<HTMLElement>('[data-chip-inserting]');
-    if (inserted) {
-      delete inserted.dataset.chipInserting;
-      getSelection()!.collapse(inserted.parentNode, indexOf(inserted) + 1);
-      this.#type(' ');
-      return;
-    }
-    // Editing commands do nothing while the field can't be seen.
-    delete chip.dataset.chipInserting;
-    const range = document.createRange();
-    range.setStart(...this.#positionOf(start));
-    range.setEnd(...this.#positionOf(end));
-    range.deleteContents();
-    const blank = document.createTextNode(' ');
-    range.insertNode(blank);
-    range.insertNode(chip);
-    this.#replaceElement([...this.element.childNodes]);
+    const inserted = this.element.querySelector<HTMLElement>('[data-chip-inserting]')!;
+    delete inserted.dataset.chipInserting;
+    getSelection()!.collapse(inserted.parentNode, indexOf(inserted) + 1);
+    this.#type(' ');
+  }
+
+  /** Editing commands reach only what has the focus. A field behind a pane that fills the window can't have it. */
+  #appendUnseen(nodes: (Node | string)[]) {
+    // The line break at the end that doesn't count would count now.
+    const end = document.createRange();
+    end.selectNodeContents(this.element);
+    end.setStart(...this.#positionOf(this.text.length));
+    end.deleteContents();
+    this.#replaceElement([...this.element.childNodes, ...nodes.filter(node => node !== '')]);
+  }
+
+  #takeFocus(): boolean {
     this.element.focus();
-    getSelection()!.collapse(blank, 1);
+    return document.activeElement === this.element;
   }
 
   #removeChip(chip: HTMLElement) {

@@ -146,7 +146,7 @@ export function locateMentions(
 
 /** What follows the "@" of a mentioned file or folder. */
 export function mentionName({ fileName, fullPath }: TabMention): string {
-  return fileName.trim() || (/[^/\\]+[/\\]?$/.exec(fullPath.trim())?.[0] ?? '');
+  return fileName.trim() ? fileName : (/[^/\\]+[/\\]?$/.exec(fullPath.trim())?.[0] ?? '');
 }
 
 function overlapsAny({ start, end }: Span, spans: Span[]) {

@@ -3,7 +3,7 @@ import { finalRepliesByTurn, attachReplyFooters, type FooterCache } from '../../
 import { ChatPane } from '../../chat/transcript/ChatPane.tsx';
 import { ReplyFooter } from '../../chat/transcript/ReplyFooter.tsx';
 import type { TranscriptListProps } from '../../chat/transcript/TranscriptList.tsx';
-import { useMcpImagePreviews } from '../../chat/transcript/useMcpImagePreviews.ts';
+import { useImagePreviews, useRowsWithPreviews } from '../../chat/transcript/useMcpImagePreviews.ts';
 import type { ReplyRow, TranscriptRow } from '../../chat/types.ts';
 import { isSummaryMessage } from '../../../protocol/messages.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
@@ -56,6 +56,7 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
         editingMessageId: useApp(({ editingMessage }) =>
           editingMessage?.sessionId === id ? editingMessage.messageId : null,
         ),
+        editDraft: useApp(state => state.editingMessage?.draft),
         fileList: useApp(fileList),
         imageSupport: useApp(takesImages),
         maxImages: useApp(maxImages),
@@ -83,8 +84,9 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
 /** While a turn runs, only its own rows are made anew with every word. */
 function useShownRows({ id, messages }: Conversation, isRunning: boolean): TranscriptRow[] {
   const [footers] = useState((): FooterCache => new WeakMap());
-  const settled = useMcpImagePreviews(useApp(settledRows), id);
-  const running = useApp(runningRows);
+  const previews = useImagePreviews(id);
+  const settled = useRowsWithPreviews(useApp(settledRows), previews);
+  const running = useRowsWithPreviews(useApp(runningRows), previews);
   const replies = useMemo(() => finalRepliesByTurn(messages), [messages]);
   const withFooters = useMemo(
     () =>
@@ -120,6 +122,7 @@ function transcriptHandlers(app: AppStore) {
     onStartEditAsk: runs.startEditingMessage,
     onCancelEditAsk: runs.cancelEditingMessage,
     onSaveEditAsk: runs.editAndResend,
+    onLeaveEditAsk: runs.keepEditDraft,
     onForkFromAsk: actions.forkFromMessage,
     onDismissForkBanner: actions.dismissForkBanner,
     onDismissAuthCard: runs.dismissAuthCard,

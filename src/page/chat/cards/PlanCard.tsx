@@ -46,7 +46,11 @@ export function PlanCard(props: PlanCardProps) {
       </div>
       {path && <code className="plan-path">{path}</code>}
       <div className="plan-document" data-clipped={clipped || undefined}>
-        <div className="prose" inert={clipped}>
+        {/* The keyboard can reach links that are clipped off. */}
+        <div
+          className="prose"
+          onFocus={({ target }) => target.matches(':focus-visible') && setExpanded(true)}
+        >
           <RichText text={text} fileList={fileList} />
         </div>
         {clipped && (

@@ -30,7 +30,9 @@ interface QuestionsCardProps {
 export function QuestionsCard(props: QuestionsCardProps) {
   const { onSubmit, submittedAnswers, fixedChoices = false, title } = props;
   const questions = useMemo(() => validQuestions(props.questions), [props.questions]);
-  const [restored] = useState(() => submittedAnswers && restoreAnswers(questions, submittedAnswers));
+  const [restored] = useState(
+    () => submittedAnswers && restoreAnswers(questions, submittedAnswers, fixedChoices),
+  );
   const [selections, setSelections] = useState<Selections>(restored?.selections ?? {});
   const [typedTexts, setTypedTexts] = useState<Record<string, string>>(restored?.typedTexts ?? {});
   const [submitted, setSubmitted] = useState(Boolean(submittedAnswers));

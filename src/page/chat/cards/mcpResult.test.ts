@@ -25,6 +25,7 @@ test.each([
   [{}, ''],
   ['text', 'text'],
   [{ a: [1] }, '{\n  "a": [\n    1\n  ]\n}'],
+  [{ path: 'a.png', previewUri: 'data:a' }, '{\n  "path": "a.png"\n}'],
   [circular, '[object Object]'],
   ['x'.repeat(7000), `${'x'.repeat(6000)}\n...truncated`],
 ])('value %# is shown as text', (value, text) => {

@@ -12,7 +12,7 @@ export interface ResultImage {
 /** What a value looks like to its reader; empty when there is nothing to see. */
 export function formatPreviewText(value: unknown): string {
   if (value === undefined || value === null) return '';
-  if (isObject(value) && Object.keys(value).length === 0) return '';
+  if (typeof value === 'object' && Object.keys(value).length === 0) return '';
   const text = typeof value === 'string' ? value : asJson(value);
   return text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}\n...truncated` : text;
 }
@@ -54,7 +54,9 @@ function textOf(value: unknown) {
 
 function asJson(value: unknown) {
   try {
-    return JSON.stringify(value, null, 2) ?? String(value);
+    // Previews are the page's own addition, and longer than all the rest.
+    const shown = (key: string, part: unknown) => (key === 'previewUri' ? undefined : part);
+    return JSON.stringify(value, shown, 2) ?? String(value);
   } catch {
     return String(value);
   }

@@ -40,6 +40,11 @@ test('questions without a stored answer were skipped', () => {
   expect(restoreAnswers([question], {}).selections).toEqual({ q: [SKIPPED] });
 });
 
+test('a form that was cancelled has nothing chosen, also when it offers an "Other" of its own', () => {
+  const cancelled = { q: { selected_option_ids: [], selected_labels: ['Canceled'] } };
+  expect(restoreAnswers([ownOther], cancelled, true).selections).toEqual({ q: [] });
+});
+
 test('what a model left out of its questions breaks nothing', () => {
   expect(validQuestions([null, { id: 1 }, { id: 'x', prompt: 'Why?', options: [{}, 3] }])).toEqual([
     { id: '1', prompt: '', options: [] },

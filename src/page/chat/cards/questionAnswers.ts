@@ -63,11 +63,15 @@ export function answersOf(
 }
 
 /** Makes the selection again from what was sent. An answer that the user has typed is known only by its label. */
-export function restoreAnswers(questions: Question[], answers: AnswersByQuestion) {
+export function restoreAnswers(questions: Question[], answers: AnswersByQuestion, fixedChoices = false) {
   const selections: Selections = {};
   const typedTexts: Record<string, string> = {};
   for (const question of questions) {
     const { selected_option_ids: ids = [], selected_labels: labels = [] } = answers[question.id] ?? {};
+    if (fixedChoices) {
+      selections[question.id] = ids;
+      continue;
+    }
     const options = withOtherOption(question.options);
     const other = findOtherOption(options)!;
     const selected = ids.map(id => (id === CUSTOM_OTHER ? other.id : id));

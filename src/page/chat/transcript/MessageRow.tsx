@@ -39,6 +39,8 @@ export interface SharedRowProps {
   slashCatalog?: SlashCatalog | null;
   /** The user's message that is open for editing. */
   editingMessageId?: string | null;
+  /** What the user had written there before the message went out of view. */
+  editDraft?: Omit<EditedMessage, 'mentions'>;
   /** A response is running. */
   sessionLoading?: boolean;
   /** What the model takes. */
@@ -49,6 +51,7 @@ export interface SharedRowProps {
   onStartEditAsk?: (id: string) => void;
   onCancelEditAsk?: () => void;
   onSaveEditAsk?: (id: string, message: EditedMessage) => void;
+  onLeaveEditAsk?: (id: string, message: EditedMessage) => void;
   onForkFromAsk?: (id: string) => void;
   renderReplyFooter?: (row: ReplyRow) => ReactNode;
   onPlanQuestionAnswered?: (id: string, answers: AnswersByQuestion) => void;
@@ -84,6 +87,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           fileList={fileList}
           slashCatalog={props.slashCatalog}
           isEditing={row.id !== undefined && row.id === props.editingMessageId}
+          editDraft={props.editDraft}
           sessionLoading={props.sessionLoading}
           sessionSummarized={props.sessionSummarized}
           imageSupport={props.imageSupport}
@@ -92,6 +96,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           onStartEdit={props.onStartEditAsk}
           onCancelEdit={props.onCancelEditAsk}
           onSaveEdit={props.onSaveEditAsk}
+          onLeaveEdit={props.onLeaveEditAsk}
           onFork={props.onForkFromAsk}
         />
       );

@@ -8,17 +8,23 @@ const LISTS = ['content', 'contents', 'savedFiles'];
 
 /** The same rows, where the pictures that MCP tools have saved carry small previews as soon as these are read. */
 export function useMcpImagePreviews(rows: TranscriptRow[], conversationId: string): TranscriptRow[] {
-  const previews = useMemo(
+  return useRowsWithPreviews(rows, useImagePreviews(conversationId));
+}
+
+/** For several lists of one conversation's rows. */
+export function useImagePreviews(conversationId: string): ImagePreviews {
+  return useMemo(
     () =>
       new ImagePreviews(relativePath =>
         orvanteelDesktop.readMcpImagePreview({ sessionId: conversationId, relativePath }),
       ),
     [conversationId],
   );
+}
+
+export function useRowsWithPreviews(rows: TranscriptRow[], previews: ImagePreviews): TranscriptRow[] {
   const version = useSyncExternalStore(previews.subscribe, previews.version);
-  useEffect(() => {
-    if (conversationId) previews.read(rows);
-  }, [previews, rows, conversationId]);
+  useEffect(() => previews.read(rows), [previews, rows]);
   return useMemo(() => previews.addTo(rows, version), [previews, rows, version]);
 }
 
@@ -117,6 +123,6 @@ function picturePathOf(entry: unknown): string {
   if (!isObject(entry)) return '';
   const isPicture =
     entry.type === 'image' || (typeof entry.mimeType === 'string' && entry.mimeType.startsWith('image/'));
-  const path = entry.filePath ?? entry.path;
+  const path = entry.filePath || entry.path;
   return isPicture && typeof path === 'string' ? path : '';
 }

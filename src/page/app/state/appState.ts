@@ -40,6 +40,8 @@ export interface RestorablePayload {
   replaceFromMessageIndex?: number;
 }
 
+export type EditDraft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references'>;
+
 /** Why a conversation's last run failed. */
 export interface ConversationError {
   message: string;
@@ -110,7 +112,8 @@ export interface AppShellState {
   openApprovals: ReadonlyMap<string, ApprovalPrompt>;
   /** In new forks: the message before which the fork is pointed out; null for the end. */
   forkBanners: ReadonlyMap<string, string | null>;
-  editingMessage: { sessionId: string; messageId: string } | null;
+  /** The sent message that the user is changing. The draft is what they had written when it went out of view. */
+  editingMessage: { sessionId: string; messageId: string; draft?: EditDraft } | null;
 
   // ------------------------------------------------------------ composer
   composerImages: InlineImage[];

@@ -180,3 +180,23 @@ test('a new list of conversations that says nothing new changes no object', asyn
   await app.refreshBootstrap();
   expect(app.get().appState).toBe(before);
 });
+
+test('what could not be saved of a draft is there when its conversation opens again, and is saved then', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }]);
+  const save = desktop.requests.saveSessionUiState!;
+  desktop.requests.saveSessionUiState = () => {
+    throw new Error('The disk is full.');
+  };
+  const select = async (id: string) => {
+    app.selection.selectSession(targetOf(app, id).repository, targetOf(app, id).session);
+    await settled();
+  };
+  app.composer.onDraftChange('long thoughts', [], 'a');
+  await select('b');
+  expect(app.get().errorText).toBe('The disk is full.');
+  desktop.requests.saveSessionUiState = save;
+  await select('a');
+  expect(app.get().currentConversation?.composerDraftText).toBe('long thoughts');
+  await app.saver.flushUiState();
+  expect(desktop.sessions.get('a')?.composerDraftText).toBe('long thoughts');
+});

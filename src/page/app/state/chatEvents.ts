@@ -431,10 +431,7 @@ export class ChatEvents {
     if (restore === 'submission') {
       this.#app.composer.restoreFailedSubmission(id, pendingPayloads.get(id));
     } else if (rollback) {
-      if (restore === 'edit') this.#app.runs.restoreEditSnapshot(id, pendingPayloads.get(id));
-      pendingPayloads.delete(id);
-      this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, undefined) });
-      this.#app.queue.pause(id);
+      this.#app.runs.restoreEditSnapshot(id, pendingPayloads.get(id));
     } else {
       editSnapshots.delete(id);
     }

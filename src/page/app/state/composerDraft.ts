@@ -113,7 +113,8 @@ export class ComposerDraft {
 
   /**
    * Gives a message that wasn't sent back to the user: into the composer, or, where something else is being written,
-   * to the front of the queue, which then waits. Answers whether there was a message.
+   * to the front of the queue, which then waits. A change of an earlier message stays one: its editor opens again.
+   * Answers whether there was a message.
    */
   restoreFailedSubmission(id: string, payload: RestorablePayload | undefined): boolean {
     this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, undefined) });
@@ -132,7 +133,7 @@ export class ComposerDraft {
       const stored = await this.#app.desktop.loadSession(id);
       const { currentConversation } = this.#app.get();
       const conversation =
-        currentConversation?.id === id ? currentConversation : (stored as unknown as Conversation | null);
+        currentConversation?.id === id ? currentConversation : stored && this.#app.saver.withUnsaved(stored);
       if (conversation) this.#giveBack(conversation, payload);
     } catch (error) {
       console.warn('[Desktop] Failed to inspect draft recovery:', error);
@@ -140,11 +141,14 @@ export class ComposerDraft {
   }
 
   #giveBack(conversation: Conversation, payload: RestorablePayload) {
-    if (!this.restoreIntoDraft(conversation, payload)) this.#app.queue.putFirst(conversation, payload);
+    if (this.#restoreIntoDraft(conversation, payload)) return;
+    if (!this.#app.runs.reopenEdit(conversation.id, payload)) {
+      this.#app.queue.putFirst(conversation, payload);
+    }
   }
 
   /** False when something else stands there. */
-  restoreIntoDraft(conversation: Conversation, payload: RestorablePayload): boolean {
+  #restoreIntoDraft(conversation: Conversation, payload: RestorablePayload): boolean {
     const { id } = conversation;
     const { currentConversation, composerImages } = this.#app.get();
     const isShown = currentConversation?.id === id;

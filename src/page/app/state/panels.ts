@@ -7,7 +7,7 @@ import {
 import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from '../../chat/editor/slashItems.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
-import { selectedRepository } from './selectors.ts';
+import { isCurrentRunning, selectedRepository } from './selectors.ts';
 
 const pluginsComposerAction = { ...PLUGINS_SLASH_ACTION, takesLines: startsWithPluginCommand };
 const ACTIONS = [pluginsComposerAction];
@@ -47,12 +47,12 @@ export class Panels {
     this.#app.set({ rightMaximized: false, pluginsRequest: request, pluginsOpen: true });
   };
 
-  /** What a command of the composer does. Answers the text that goes back into the composer. */
+  /** What a command of the composer does. Answers the text that goes back into the composer; false leaves it as it is. */
   readonly runComposerAction = (
     actionId: string,
     text: string,
     sessionId: string | null,
-  ): string | undefined => {
+  ): string | false | undefined => {
     const conversation = this.#app.get().currentConversation;
     if (!conversation || conversation.id !== sessionId) return undefined;
     if (actionId === 'plugins') {
@@ -61,7 +61,11 @@ export class Panels {
       return 'rest' in request ? request.rest : undefined;
     }
     if (actionId === 'remote') void this.openRemoteControl(conversation);
-    if (actionId === 'summarize') void this.#app.runs.summarizeConversation();
+    if (actionId === 'summarize') {
+      const isRunning = isCurrentRunning(this.#app.get());
+      void this.#app.runs.summarizeConversation();
+      if (isRunning) return false;
+    }
     return undefined;
   };
 

@@ -259,6 +259,28 @@ test('a changed message replaces all that followed it, unless it is refused', as
   ]);
 });
 
+test('a refused change that finds the composer taken stands in its editor again', async () => {
+  const { app } = await openPage([conversation], { startChat: () => refusal('Busy.') });
+  app.composer.onDraftChange('something else', [], 'a');
+  app.runs.editAndResend('desktop-msg:a:2:user', { text: 'due' });
+  await settled();
+  expect(app.get().editingMessage).toMatchObject({
+    sessionId: 'a',
+    messageId: 'desktop-msg:a:2:user',
+    draft: { text: 'due' },
+  });
+  expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([[], 'something else']);
+});
+
+test('a running reply keeps the conversation from being summarized, and the command in the composer', async () => {
+  const { app, desktop } = await openPage([conversation]);
+  app.runs.sendFromComposer('three');
+  expect(app.panels.runComposerAction('summarize', '', 'a')).toBe(false);
+  await settled();
+  expect(desktop.sent('summarizeSession')).toEqual([]);
+  expect(app.get().errorText).toBe('Stop the active run before summarizing.');
+});
+
 test('an approved plan is sent without touching the draft', async () => {
   const { app, desktop } = await openPage([{ ...conversation, mode: 'plan' }]);
   app.composer.onDraftChange('something else', [], 'a');
@@ -297,6 +319,20 @@ test('a message sent into a new worktree takes its conversation there, or comes 
   expect(createWorktree).not.toBe(desktop.requests.createWorktreeSession);
   expect(desktop.sent('startChat')).toMatchObject([{ sessionId: 'w', text: 'port it' }]);
   expect([order(app), [...desktop.sessions.keys()]]).toEqual([['w port it'], ['w']]);
+});
+
+test('a message that can no longer be sent once its worktree is made waits in the composer there', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.selection.selectNewWorktree('main');
+  desktop.requests.createWorktreeSession = input => {
+    app.signOut();
+    return desktop.add({ id: 'w', ...input });
+  };
+  desktop.requests.bootstrap = () => refusal('Not now.');
+  app.runs.sendFromComposer('port it');
+  await settled();
+  expect(app.get().currentConversation).toMatchObject({ id: 'w', composerDraftText: 'port it' });
+  expect(desktop.sessions.get('w')?.composerDraftText).toBe('port it');
 });
 
 test('a run in a conversation that this page never loaded leaves its stored transcript whole', async () => {

@@ -23,6 +23,7 @@ import {
   withMember,
   type Conversation,
   type ConversationError,
+  type EditDraft,
   type RestorablePayload,
 } from './appState.ts';
 import type { AppStore } from './appStore.ts';
@@ -260,6 +261,25 @@ export class Runs {
 
   readonly cancelEditingMessage = () => this.#app.set({ editingMessage: null });
 
+  /** The editor goes out of view with its conversation, and will show this when it comes back. */
+  readonly keepEditDraft = (messageId: string, draft: EditDraft) => {
+    const { editingMessage } = this.#app.get();
+    if (editingMessage?.messageId === messageId) {
+      this.#app.set({ editingMessage: { ...editingMessage, draft } });
+    }
+  };
+
+  /** Opens the editor of a message again with a change that wasn't sent; false when another one is open. */
+  reopenEdit(sessionId: string, { replaceFromMessageIndex, ...payload }: RestorablePayload): boolean {
+    if (replaceFromMessageIndex === undefined || this.#app.get().editingMessage) return false;
+    const { text, images, tabs, references } = payload;
+    const messageId = historyRowId(sessionId, replaceFromMessageIndex, 'user');
+    this.#app.set({
+      editingMessage: { sessionId, messageId, draft: { text, images, tabs, references } },
+    });
+    return true;
+  }
+
   /** Sends it in place of what it was. All that followed goes. */
   readonly editAndResend = (rowId: string, edit: MessageEdit) => {
     const state = this.#app.get();
@@ -302,27 +322,24 @@ export class Runs {
     void this.#requestStart(id, turn, { ...message, submittedAt }, 'Failed to update message.');
   };
 
-  /**
-   * Brings back the transcript from before an earlier message was changed. The new words go into the composer where
-   * that is empty, so that they needn't be written again.
-   */
+  /** Brings back the transcript from before an earlier message was changed, and gives the new words to the user. */
   restoreEditSnapshot(id: string, payload: RestorablePayload | undefined) {
-    const { editSnapshots, pendingPayloads } = this.#app.turns;
+    const { editSnapshots } = this.#app.turns;
     const rows = editSnapshots.get(id);
     if (rows) this.setCommittedRows(id, rows);
     editSnapshots.delete(id);
-    pendingPayloads.delete(id);
-    const { currentConversation } = this.#app.get();
-    if (payload && currentConversation?.id === id) {
-      this.#app.composer.restoreIntoDraft(currentConversation, payload);
-    }
+    this.#app.composer.restoreFailedSubmission(id, payload);
   }
 
   // ------------------------------------------------------------ summaries
 
   readonly summarizeConversation = async () => {
     const conversation = this.#app.get().currentConversation;
-    if (!conversation || isCurrentRunning(this.#app.get())) return;
+    if (!conversation) return;
+    if (isCurrentRunning(this.#app.get())) {
+      this.#app.set({ errorText: 'Stop the active run before summarizing.' });
+      return;
+    }
     const { id } = conversation;
     const askToSignIn = () =>
       this.showSignInCard(id, 'Sign in to summarize', 'Sign in to summarize this chat with Orvanteel.');
@@ -518,7 +535,6 @@ export class Runs {
       this.#app.composer.restoreFailedSubmission(id, start?.payload);
     } else {
       this.restoreEditSnapshot(id, start.payload);
-      this.#app.queue.pause(id);
     }
     if (startedRuns.has(id)) return;
     this.#app.changeLiveRows(id, dropLoadingStatusRows);
@@ -563,7 +579,11 @@ export class Runs {
         });
       }
       const conversation = this.#app.selection.openSession(repository.id, session);
-      this.startRun(conversation, { ...message, references });
+      const payload = { ...message, references };
+      if (!this.startRun(conversation, payload)) {
+        // Meanwhile the user has signed out, or the model has gone.
+        this.#app.composer.restoreFailedSubmission(session.id, { ...payload, mode: message.agent });
+      }
     } catch (error) {
       this.#app.composer.restoreFailedSubmission(source.id, { ...message, mode: message.agent });
       this.#app.showError(error, 'Failed to create the worktree.');

@@ -186,7 +186,7 @@ export class Selection {
 
   /** The conversation with the transcript that this page knows, which may be ahead of the stored one. */
   #adopt(session: DesktopSession): Conversation {
-    const conversation = session as unknown as Conversation;
+    const conversation = this.#app.saver.withUnsaved(session);
     this.#app.saver.noteLoaded(session);
     this.#app.preferences.rememberModelMode(conversation);
     const chat =

@@ -15,6 +15,15 @@ export interface UiStateSave {
 
 const SAVE_DELAY = 300;
 
+/** What the user has written and nobody else knows. */
+const WRITTEN_FIELDS = [
+  'composerDraftText',
+  'composerDraftReferences',
+  'images',
+  'tabs',
+  'messageQueue',
+] as const satisfies (keyof SessionUiStatePatch)[];
+
 /**
  * Keeps the page's own part of conversations stored: drafts, queues, panels and the rows of the transcript. All writes
  * go out one after another, in the order in which they were made. What the main process holds already isn't sent.
@@ -24,6 +33,8 @@ export class UiStateSaver {
   readonly #stops: Off[];
   /** Given over to be saved, but still behind others. */
   readonly #unsent = new Set<UiStateSave>();
+  /** What the user has written, by conversation, until it is stored. */
+  readonly #unstored = new Map<string, SessionUiStatePatch>();
   #lastSave: Promise<unknown> = Promise.resolve();
   #pending: UiStateSave | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -49,6 +60,11 @@ export class UiStateSaver {
 
   readonly saveUiState = (save: UiStateSave): Promise<void> => {
     this.#unsent.add(save);
+    const written = WRITTEN_FIELDS.filter(name => name in save.patch).map(name => [name, save.patch[name]]);
+    if (written.length > 0) {
+      const { sessionId } = save;
+      this.#unstored.set(sessionId, { ...this.#unstored.get(sessionId), ...Object.fromEntries(written) });
+    }
     const saved = this.#lastSave.then(async () => {
       if (this.#unsent.delete(save)) await this.#send(save);
     });
@@ -72,6 +88,11 @@ export class UiStateSaver {
     this.#queueChanges();
     await this.#savePending(rethrow);
   };
+
+  /** A loaded conversation with what couldn't be saved of it, or was written while it was on its way. */
+  withUnsaved(session: DesktopSession): Conversation {
+    return { ...session, ...this.#unstored.get(session.id) } as unknown as Conversation;
+  }
 
   /** The main process has just told all that it holds of this conversation, which will be shown. */
   noteLoaded(session: DesktopSession) {
@@ -124,6 +145,7 @@ export class UiStateSaver {
     this.noteHeld(sessionId, patch);
     try {
       await this.#app.desktop.saveSessionUiState(save);
+      this.#forgetStored(save);
     } catch (error) {
       // Whatever it was, it goes out again with the next save.
       if (this.#held.sessionId === sessionId) {
@@ -132,6 +154,14 @@ export class UiStateSaver {
       }
       throw error;
     }
+  }
+
+  #forgetStored({ sessionId, patch }: UiStateSave) {
+    const left = Object.entries(this.#unstored.get(sessionId) ?? {}).filter(
+      ([name, value]) => value !== patch[name as keyof SessionUiStatePatch],
+    );
+    if (left.length > 0) this.#unstored.set(sessionId, Object.fromEntries(left));
+    else this.#unstored.delete(sessionId);
   }
 
   /** The page ends before any answer could come, so nothing waits for the save before it. */

@@ -123,8 +123,7 @@ export function ChatComposer(props: ChatComposerProps) {
     slashSkills,
     slashActions,
     onSlashAction(action) {
-      onAction?.(action.id);
-      empty();
+      if (onAction?.(action.id) !== false) empty();
     },
     onAddMention: path => props.onAddMention?.(path, draftSessionId) ?? path,
     onRemoveMention: ({ fileName, fullPath }) => props.onRemoveMention?.(fileName, draftSessionId, fullPath),
@@ -157,6 +156,7 @@ export function ChatComposer(props: ChatComposerProps) {
     if (!parsed) return false;
     if (loading && !parsed.action.opensPage) return true;
     const rest = onAction?.(parsed.action.id, parsed.text);
+    if (rest === false) return true;
     refill({ text: typeof rest === 'string' ? rest : '', mentions: tabs });
     setError('');
     return true;

@@ -4,6 +4,7 @@ import type { InlineImage, MessageReference, TabMention } from '../../../protoco
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { useLatest } from '../../kit/useLatest.ts';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImageRow } from '../editor/ImageRow.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
@@ -35,6 +36,8 @@ interface EditMessageComposerProps {
   maxImages?: number;
   onSave(message: EditedMessage): void;
   onCancel(): void;
+  /** It goes out of view, as it does after the two above, or with its whole conversation. */
+  onLeave?(message: EditedMessage): void;
 }
 
 const NOTHING: SlashCatalog = { commands: [], skills: [] };
@@ -52,6 +55,7 @@ export function EditMessageComposer({
   maxImages = 0,
   onSave,
   onCancel,
+  onLeave,
 }: EditMessageComposerProps) {
   const { commands, skills } = slashCatalog ?? NOTHING;
   const [images, setImages] = useState(initialImages);
@@ -88,6 +92,12 @@ export function EditMessageComposer({
     if (!message.isEmpty && !isSubmitDeferred) message.send();
   };
 
+  const leave = useLatest(() => {
+    const { text, references, mentions } = message.editor;
+    const tabs = withKnownDetails(mentions, initialTabs);
+    onLeave?.({ text, images, tabs, mentions: tabs, references });
+  });
+  useLayoutEffect(() => () => leave.current(), [leave]);
   useLayoutEffect(() => {
     fill({ text: initialText, mentions: initialTabs, references: initialReferences });
     if (initialReferences.length > 0) orvanteelHost.postMessage({ type: 'refreshCommands' });

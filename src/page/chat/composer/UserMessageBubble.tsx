@@ -22,6 +22,8 @@ export interface UserMessageBubbleProps {
   images?: InlineImage[];
 
   isEditing?: boolean;
+  /** What the user had written in its editor before. */
+  editDraft?: Omit<EditedMessage, 'mentions'>;
   /** A response is running. */
   sessionLoading?: boolean;
   /** A summary has taken the message's place in the history. */
@@ -37,6 +39,8 @@ export interface UserMessageBubbleProps {
   onStartEdit?(messageId: string): void;
   onCancelEdit?(): void;
   onSaveEdit?(messageId: string, message: EditedMessage): void;
+  /** The editor goes out of view. */
+  onLeaveEdit?(messageId: string, message: EditedMessage): void;
   onFork?(messageId: string): void;
 }
 
@@ -50,6 +54,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
     messageId,
     text,
     isEditing,
+    editDraft: draft,
     sessionLoading = false,
     sessionSummarized,
     onStartEdit,
@@ -61,16 +66,17 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   if (isEditing && messageId) {
     return (
       <EditMessageComposer
-        initialText={typeof text === 'string' ? text : ''}
-        initialImages={images}
-        initialTabs={mentions}
-        initialReferences={normalizeReferences(references)}
+        initialText={draft?.text ?? (typeof text === 'string' ? text : '')}
+        initialImages={draft?.images ?? images}
+        initialTabs={draft?.tabs ?? mentions}
+        initialReferences={normalizeReferences(draft?.references ?? references)}
         fileList={props.fileList}
         slashCatalog={props.slashCatalog}
         imageSupport={props.imageSupport}
         maxImages={props.maxImages}
         onSave={message => props.onSaveEdit?.(messageId, message)}
         onCancel={() => props.onCancelEdit?.()}
+        onLeave={message => props.onLeaveEdit?.(messageId, message)}
       />
     );
   }

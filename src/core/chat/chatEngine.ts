@@ -95,6 +95,9 @@ export class ChatEngine {
       if (toolRequest) this.#host.push('desktop:chat-event', toolRequest);
       approvals.resend(sessionId);
     }
+    // Runs of side chats have no task; the page loads their steps itself.
+    for (const runId of state.activeRuns.keys())
+      if (!state.activeRunTasks.has(runId)) approvals?.resend(runId);
   }
 
   cancelChatMcpAuth(approvalId: unknown): void {

@@ -612,8 +612,10 @@ export class ChatRun {
 
   #publish(event: ChatEvent) {
     const { side } = this.#options;
-    if (side) side.emit(event);
-    else emitChat(this.#host, event);
+    if (!side) return emitChat(this.#host, event);
+    side.emit(event);
+    // The window keeps the prompts of all runs alike, and with them how far a sign-in has come.
+    if (event.type === 'mcp_auth_progress') this.#host.push('desktop:chat-event', event);
   }
 }
 

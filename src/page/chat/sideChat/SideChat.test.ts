@@ -1,0 +1,198 @@
+import { expect, test, vi } from 'vitest';
+import type { ChatEvent } from '../../../protocol/chatEvent.ts';
+import type { MessageReference } from '../../../protocol/messages.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
+import type { SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import { SideChat } from './SideChat.ts';
+
+const idle: SideTurnView = {
+  messages: [
+    { role: 'user', text: 'One' },
+    { role: 'assistant', text: 'First' },
+  ],
+  transcript: [
+    { role: 'user', text: 'One' },
+    { role: 'assistant', text: 'First' },
+  ],
+  running: false,
+};
+const token = (delta: string): ChatEvent => ({ type: 'token', sessionId: 'p-side', delta });
+const reference: MessageReference = { kind: 'command', slug: 'fix', label: 'Fix' };
+
+/** One that is shown and loaded. Its questions stay unanswered until a test settles them. */
+async function shownSideChat(view: SideTurnView = idle) {
+  const main = {
+    view,
+    /** Of the latest question. */
+    answer: () => {},
+    refuse: (_message: string) => {},
+  };
+  const stored = new Map<string, string>();
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
+  };
+  const desktop = {
+    loadSideChat: vi.fn(async () => structuredClone(main.view)),
+    sendSideChat: vi.fn(
+      (..._args: unknown[]) =>
+        new Promise<void>((resolve, reject) => {
+          main.answer = resolve;
+          main.refuse = message => reject(new Error(message));
+        }),
+    ),
+    stopSideChat: vi.fn(async () => {}),
+  };
+  const host = { workspaceName: 'project', onWorkspaceEdit: vi.fn() };
+  const sideChat = new SideChat('p', 'side-chat', {
+    desktop,
+    localStorage: storage,
+    sessionStorage: storage,
+  });
+  sideChat.begin('ask', 'auto');
+  const hide = sideChat.show(host);
+  const isRefused = sideChat.send('Too early', { references: [] }) === false;
+  await vi.waitFor(() => expect(sideChat.get().loaded).toBe(true));
+  return { sideChat, main, desktop, host, hide, stored, isRefused };
+}
+
+const update = (live: Partial<SideTurnLiveUpdate>) => ({
+  id: 'p',
+  child: 'side-chat',
+  live: {
+    count: 2,
+    from: 0,
+    text: '',
+    state: { running: true },
+    events: [],
+    eventsFrom: 0,
+    ...live,
+  },
+});
+const liveText = (sideChat: SideChat) =>
+  sideChat
+    .get()
+    .turn.rows.map(row => ('text' in row ? row.text : ''))
+    .join('');
+
+test('applies each event once, and loads the side chat again when it has missed one', async () => {
+  const running: SideTurnView = {
+    messages: [
+      { role: 'user', text: 'One' },
+      { role: 'assistant', text: 'Hel' },
+    ],
+    transcript: [],
+    running: true,
+    events: [token('H'), token('el')],
+  };
+  const { sideChat, main, desktop } = await shownSideChat(running);
+  // The first of them came with the whole side chat.
+  sideChat.onUpdate(update({ from: 1, text: 'elp', events: [token('el'), token('p')], eventsFrom: 1 }));
+  expect(liveText(sideChat)).toBe('Help');
+  expect(sideChat.get().view.messages.at(-1)!.text).toBe('Help');
+  expect(desktop.loadSideChat).toHaveBeenCalledTimes(1);
+
+  main.view = { ...running, events: [token('Help'), token(' me'), token(' out')] };
+  sideChat.onUpdate(update({ from: 7, text: ' out', events: [token(' out')], eventsFrom: 4 }));
+  expect(liveText(sideChat)).toBe('Help');
+  await vi.waitFor(() => expect(liveText(sideChat)).toBe('Help me out'));
+});
+
+test('sends nothing before it is loaded, nor while a turn runs', async () => {
+  const { sideChat, desktop, isRefused } = await shownSideChat();
+  expect(isRefused).toBe(true);
+  expect(sideChat.send('Two', { references: [] })).toBe(true);
+  expect(sideChat.send('Three', { references: [] })).toBe(false);
+  expect(desktop.sendSideChat).toHaveBeenCalledTimes(1);
+});
+
+test('a question that fails comes back whole, though its view was closed meanwhile', async () => {
+  const { sideChat, main, desktop, host, hide, stored } = await shownSideChat();
+  sideChat.addMention('src\\release notes.md');
+  sideChat.addImage({ data: 'data:1', mimeType: 'image/png' });
+  const tabs = [{ fileName: 'release notes.md', fullPath: 'src/release notes.md' }];
+  sideChat.send('@release notes.md /fix', { references: [reference] });
+  expect(desktop.sendSideChat.mock.lastCall!.at(-1)).toMatchObject({ tabs, references: [reference] });
+  // Its row shows all that was sent.
+  expect(sideChat.get().committedRows.at(-1)).toMatchObject({ mentions: tabs, images: [{ data: 'data:1' }] });
+  expect(sideChat.get()).toMatchObject({ mentions: [], images: [] });
+
+  hide();
+  main.refuse('Side chat is already responding.');
+  await vi.waitFor(() => expect(sideChat.get().error).toBe('Side chat is already responding.'));
+  const text = '@release notes.md /fix';
+  expect(sideChat.get()).toMatchObject({
+    mentions: tabs,
+    images: [{ data: 'data:1' }],
+    restoreRequest: { text, tabs, references: [reference] },
+  });
+  expect(sideChat.draft).toEqual({ text, references: [reference] });
+  expect(stored.get('side-chat:p:draft')).toBe(text);
+  sideChat.show(host);
+  await vi.waitFor(() => expect(sideChat.get()).toMatchObject({ loaded: true, view: { running: false } }));
+});
+
+test('what the user has begun to write meanwhile stays, and the failed question follows it', async () => {
+  const { sideChat, main } = await shownSideChat();
+  sideChat.send('Two', { references: [] });
+  sideChat.onDraftChange('Three', []);
+  main.refuse('No.');
+  await vi.waitFor(() => expect(sideChat.get().view.running).toBe(false));
+  expect(sideChat.get().restoreRequest).toBeNull();
+  expect(sideChat.draft.text).toBe('Three');
+  sideChat.onDraftChange('', []);
+  expect(sideChat.get().restoreRequest).toMatchObject({ text: 'Two' });
+});
+
+test('an answer from before a question was sent does not take it away', async () => {
+  const { sideChat, desktop } = await shownSideChat();
+  let answer = (_view: SideTurnView) => {};
+  desktop.loadSideChat.mockImplementationOnce(() => new Promise(resolve => (answer = resolve)));
+  sideChat.onUpdate({ id: 'p', child: 'side-chat' });
+  sideChat.send('Two', { references: [] });
+  answer(idle);
+  await new Promise(resolve => setTimeout(resolve));
+  expect(sideChat.get().view.running).toBe(true);
+  expect(sideChat.get().committedRows.at(-1)).toMatchObject({ type: 'ask', text: 'Two' });
+});
+
+test('an edit takes the place of its question; when it is refused, its text is not lost', async () => {
+  const { sideChat, main, desktop } = await shownSideChat();
+  const rowId = sideChat.get().committedRows[0]!.id!;
+  const edit = { text: ' New ', images: [], tabs: [], mentions: [], references: [] };
+  sideChat.startEdit(rowId);
+  expect(sideChat.saveEdit(rowId, { ...edit, text: ' ' })).toBe(false);
+  expect(sideChat.saveEdit(rowId, edit)).toBe(true);
+  expect(sideChat.get().committedRows).toMatchObject([{ type: 'ask', text: 'New' }]);
+  expect(desktop.sendSideChat.mock.lastCall!.slice(2, 7)).toEqual([
+    'New',
+    'auto',
+    'ask',
+    false,
+    { index: 0, original: 'One' },
+  ]);
+  main.refuse('This message has changed. Reopen the side chat to edit it.');
+  await vi.waitFor(() => expect(sideChat.get().restoreRequest).toMatchObject({ text: 'New' }));
+  expect(sideChat.get().committedRows).toMatchObject([{ text: 'One' }, { text: 'First' }]);
+});
+
+test('carrying out a plan leaves the draft alone, and a refusal leaves the plan open', async () => {
+  const { sideChat, main, desktop } = await shownSideChat();
+  sideChat.addMention('a.ts');
+  sideChat.onDraftChange('@a.ts', []);
+  sideChat.decidePlan('plan', 'implement');
+  expect(desktop.sendSideChat.mock.lastCall!.slice(2)).toEqual([
+    PLAN_APPROVED_MESSAGE,
+    'auto',
+    'agent',
+    false,
+    null,
+    { tabs: [], images: [], references: [] },
+  ]);
+  expect(sideChat.get()).toMatchObject({ mode: 'agent', mentions: [{ fileName: 'a.ts' }] });
+  expect(sideChat.get().planDecisions.get('plan')).toBe('implement');
+  main.refuse('No.');
+  await vi.waitFor(() => expect(sideChat.get().planDecisions.size).toBe(0));
+  expect(sideChat.get().restoreRequest).toBeNull();
+});

@@ -1,0 +1,445 @@
+import type { ChatMode } from '../../../protocol/conversation.ts';
+import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
+import type { Off } from '../../../protocol/off.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
+import type {
+  SideChatEdit,
+  SideChatUpdate,
+  SideMessage,
+  SideTurnLiveUpdate,
+  SideTurnView,
+} from '../../../protocol/sideChats.ts';
+import { invokeErrorMessage } from '../../app/invokeErrorMessage.ts';
+import { shareUnchanged } from '../../app/state/shareUnchanged.ts';
+import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
+import { mentionLabel } from '../composer/mentionCandidates.ts';
+import type { AskRow, ComposerRestoreRequest, ModelValue, PlanDecision, TranscriptRow } from '../types.ts';
+import { continueTurn, NO_TURN, type RunningTurn } from './runningTurn.ts';
+import { pendingAskId, sideChatRows } from './sideChatRows.ts';
+
+export interface SideChatState {
+  /** False until the side chat is known; until then nothing can be sent. */
+  loaded: boolean;
+  view: Omit<SideTurnView, 'events'>;
+  /** All but what the running turn has done so far. */
+  committedRows: TranscriptRow[];
+  turn: RunningTurn;
+  /** What went wrong last on the way to the main process. */
+  error: string;
+  mode: ChatMode;
+  model: ModelValue;
+  mentions: TabMention[];
+  images: InlineImage[];
+  restoreRequest: ComposerRestoreRequest | null;
+  editingRowId: string | null;
+  /** By the id of the plan's row. */
+  planDecisions: ReadonlyMap<string, PlanDecision>;
+}
+
+/** Whoever shows a side chat. */
+export interface SideChatHost {
+  workspaceName: string;
+  onWorkspaceEdit(): void;
+}
+
+export interface SideChatServices {
+  desktop: Pick<OrvanteelDesktop, 'loadSideChat' | 'sendSideChat' | 'stopSideChat'>;
+  localStorage: KeyValueStorage;
+  sessionStorage: KeyValueStorage;
+}
+
+type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+
+/** A message on its way. */
+interface SideQuestion {
+  text: string;
+  tabs: TabMention[];
+  images: InlineImage[];
+  references: MessageReference[];
+}
+
+const MODES: readonly unknown[] = ['agent', 'ask', 'plan'] satisfies ChatMode[];
+const NO_VIEW: SideChatState['view'] = { messages: [], running: false, transcript: [] };
+const NOTHING: SideQuestion = { text: '', tabs: [], images: [], references: [] };
+
+export function sideKeyOf(parentId: string, child: string): string {
+  return child === 'side-chat' ? `side-chat:${parentId}` : `side-chat:${parentId}:${child}`;
+}
+
+/**
+ * A side chat as the page has it. It follows the side chat while it is shown; what the user has written stays while it
+ * isn't.
+ */
+export class SideChat {
+  readonly key: string;
+  /** What the composer holds. It tells of every key press, and nobody else has to know. */
+  draft: { text: string; references: MessageReference[] };
+  readonly #ids: [parentId: string, child: string];
+  readonly #services: SideChatServices;
+  readonly #listeners = new Set<() => void>();
+  #state: SideChatState;
+  #host: SideChatHost | null = null;
+  #loading: Promise<void> | null = null;
+  /** Something has happened since the last load was asked for. */
+  #isStale = false;
+  /** Moves with every question that is sent from here. */
+  #questionCount = 0;
+  /** The question whose turn isn't in the transcript yet; the service's list has only its text. */
+  #asked: SideQuestion | null = null;
+  /** It couldn't be sent, and goes back into the composer once that is free. */
+  #unsent: SideQuestion | null = null;
+
+  constructor(parentId: string, child: string, services: SideChatServices) {
+    this.key = sideKeyOf(parentId, child);
+    this.#ids = [parentId, child];
+    this.#services = services;
+    this.draft = { text: services.sessionStorage.getItem(`${this.key}:draft`) ?? '', references: [] };
+    this.#state = {
+      loaded: false,
+      view: NO_VIEW,
+      committedRows: [],
+      turn: NO_TURN,
+      error: '',
+      mode: 'agent',
+      model: '',
+      mentions: [],
+      images: [],
+      restoreRequest: null,
+      editingRowId: null,
+      planDecisions: new Map(),
+    };
+  }
+
+  /** The same object until something changes. */
+  readonly get = (): SideChatState => this.#state;
+
+  readonly subscribe = (listener: () => void): Off => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  /** Called before it is shown: mode and model for as long as the user hasn't chosen others here. */
+  begin(mode: ChatMode, model: ModelValue) {
+    const { localStorage, sessionStorage } = this.#services;
+    const storedMode = localStorage.getItem(`${this.key}:mode`);
+    this.#state = {
+      ...this.#state,
+      mode: MODES.includes(storedMode) ? (storedMode as ChatMode) : mode,
+      model: sessionStorage.getItem(`${this.key}:model`) || model,
+    };
+  }
+
+  /** Follows the side chat until the returned function is called. */
+  show(host: SideChatHost): Off {
+    this.#host = host;
+    void this.#load();
+    return () => {
+      this.#host = null;
+      // By the time it is shown again, anything may have happened.
+      this.#set({ loaded: false });
+    };
+  }
+
+  /** It has been deleted; another may get its name. */
+  forgetDraft() {
+    const { sessionStorage } = this.#services;
+    sessionStorage.removeItem(`${this.key}:model`);
+    sessionStorage.removeItem(`${this.key}:draft`);
+  }
+
+  // ------------------------------------------------------------ following the side chat
+
+  /** For the updates of this side chat that don't say it is deleted. */
+  onUpdate({ live }: SideChatUpdate) {
+    if (!this.#host) return;
+    if (!live || !this.#apply(live, this.#host)) void this.#load();
+  }
+
+  /** False when the page lacks something that came before. */
+  #apply(update: SideTurnLiveUpdate, host: SideChatHost): boolean {
+    const { count, from, text, state, events, eventsFrom } = update;
+    const { view, turn } = this.#state;
+    const known = turn.eventCount - eventsFrom;
+    if (known < 0) return false;
+    const newEvents = events.slice(known);
+    if (newEvents.length > 0) this.#set({ turn: continueTurn(turn, newEvents, host.workspaceName) });
+    if (newEvents.some(({ type }) => type === 'file_edit')) host.onWorkspaceEdit();
+
+    const reply = view.messages.at(-1);
+    const isNext = state.running && view.running && count === view.messages.length;
+    if (!isNext || reply?.role !== 'assistant' || from > reply.text.length) return false;
+    const replyText = reply.text.slice(0, from) + text;
+    const messages =
+      replyText === reply.text ? view.messages : view.messages.with(-1, { ...reply, text: replyText });
+    const { meter, error } = state;
+    this.#set({ view: { ...view, messages, meter, error } });
+    return true;
+  }
+
+  /** One at a time. Whoever asks meanwhile waits for another one. */
+  async #load() {
+    // It is loaded when it is shown again.
+    if (!this.#host) return;
+    this.#isStale = true;
+    await (this.#loading ??= this.#loadUntilCurrent());
+  }
+
+  async #loadUntilCurrent() {
+    while (this.#isStale && this.#host) {
+      this.#isStale = false;
+      await this.#loadOnce();
+    }
+    this.#loading = null;
+  }
+
+  async #loadOnce() {
+    const questionCount = this.#questionCount;
+    // An answer from before the latest question doesn't know of it.
+    const isOutdated = () => questionCount !== this.#questionCount;
+    try {
+      const answer = await this.#services.desktop.loadSideChat(...this.#ids);
+      if (!this.#host) return;
+      if (answer.running || !isOutdated()) this.#take(answer, this.#host);
+    } catch (error) {
+      if (!this.#host) return;
+      // A running turn is always there to be loaded.
+      if (!isOutdated()) this.#set({ view: { ...this.#state.view, running: false } });
+      this.#fail(error);
+    }
+    this.#set({ loaded: true });
+  }
+
+  #take({ events = [], ...view }: SideTurnView, { workspaceName }: SideChatHost) {
+    // The turn is still being set up.
+    if (view.running && view.messages.length === 0) return;
+    if (view.running) return this.#showView(view, continueTurn(NO_TURN, events, workspaceName));
+    this.#asked = null;
+    this.#showView(view, NO_TURN);
+    const isThere = view.messages.findLast(({ role }) => role === 'user')?.text === this.#unsent?.text;
+    if (isThere) this.#unsent = null;
+    else if (this.#unsent) this.#giveBack(this.#unsent);
+  }
+
+  #showView(view: SideChatState['view'], turn: RunningTurn) {
+    const { committedRows, view: before } = this.#state;
+    const transcript = shareUnchanged(before.transcript, view.transcript);
+    const name = this.#host?.workspaceName ?? '';
+    const rows = sideChatRows(transcript, view.messages, this.key, name, view.running).map(row =>
+      row.type === 'ask' ? this.#withAttachments(row, view.messages) : row,
+    );
+    this.#set({
+      view: { ...view, transcript },
+      committedRows: shareUnchanged(committedRows, rows),
+      turn,
+    });
+  }
+
+  #withAttachments(row: AskRow, messages: SideMessage[]): AskRow {
+    const index = messages.findLastIndex(({ role }) => role === 'user');
+    if (!this.#asked || row.id !== pendingAskId(this.key, index) || row.text !== this.#asked.text) return row;
+    const { tabs: mentions, images, references } = this.#asked;
+    return { ...row, mentions, images, references };
+  }
+
+  // ------------------------------------------------------------ asking
+
+  /** False when nothing can be sent now. */
+  readonly send = (text: string, { references }: { references: MessageReference[] }): boolean => {
+    const { mentions: tabs, images, mode } = this.#state;
+    if (!text.trim() || this.#isBusy) return false;
+    const question = { text, tabs, images, references };
+    this.#set({ mentions: [], images: [] });
+    void this.#ask(question, mode, null, () => this.#giveBack(question));
+    return true;
+  };
+
+  /** False when nothing can be sent now. */
+  readonly saveEdit = (rowId: string, edit: EditedMessage): boolean => {
+    const row = this.#state.committedRows.find(({ id }) => id === rowId);
+    const index = row?.type === 'ask' ? row.sideIndex : undefined;
+    const text = edit.text.trim();
+    const original = index === undefined ? undefined : this.#state.view.messages[index];
+    if (!text || index === undefined || original?.role !== 'user' || this.#isBusy) return false;
+    const { images, tabs, references } = edit;
+    const question = { text, tabs, images, references };
+    this.#set({ editingRowId: null, planDecisions: this.#planDecisionsBefore(rowId) });
+    void this.#ask(question, this.#state.mode, { index, original: original.text }, () => {
+      // The old question may be back in its place; the next load tells.
+      this.#unsent = question;
+    });
+    return true;
+  };
+
+  readonly retry = () => {
+    const { view, committedRows, mode, model } = this.#state;
+    const { retryQuestion: text, messages } = view;
+    if (text === undefined || this.#isBusy) return;
+    const index = messages.findLastIndex(({ role }) => role === 'user');
+    const row = committedRows.find(row => row.type === 'ask' && row.sideIndex === index) as
+      AskRow | undefined;
+    const { mentions: tabs = [], images = [], references = [] } = row ?? {};
+    this.#beginTurn({ text, tabs, images, references }, index);
+    // It went back there when it failed.
+    if (this.draft.text.trim() === text) this.#fillComposer(NOTHING);
+    const sent = this.#services.desktop.sendSideChat(...this.#ids, text, model, mode, true);
+    void sent.catch(error => this.#fail(error)).then(() => this.#load());
+  };
+
+  readonly stop = () => {
+    this.#services.desktop.stopSideChat(...this.#ids).catch(error => this.#fail(error));
+  };
+
+  readonly decidePlan = (planId: string, decision: PlanDecision) => {
+    if (this.#isBusy) return;
+    const { planDecisions } = this.#state;
+    this.#set({ planDecisions: new Map([...planDecisions, [planId, decision]]) });
+    if (decision !== 'implement') return;
+    this.setMode('agent');
+    // What the user is writing is another message.
+    const question = { ...NOTHING, text: PLAN_APPROVED_MESSAGE };
+    void this.#ask(question, 'agent', null, () => {
+      // If the message has arrived all the same, the transcript shows the plan as approved.
+      const decisions = new Map(this.#state.planDecisions);
+      decisions.delete(planId);
+      this.#set({ planDecisions: decisions });
+    });
+  };
+
+  get #isBusy() {
+    return this.#state.view.running || !this.#state.loaded;
+  }
+
+  async #ask(question: SideQuestion, mode: ChatMode, edit: SideChatEdit | null, onFailed: () => void) {
+    const { text, ...attachments } = question;
+    const { view, model } = this.#state;
+    this.#beginTurn(question, edit?.index ?? view.messages.length);
+    try {
+      await this.#services.desktop.sendSideChat(...this.#ids, text, model, mode, false, edit, attachments);
+    } catch (error) {
+      this.#fail(error);
+      onFailed();
+    }
+    // A question that was refused has no turn whose end would be told.
+    await this.#load();
+  }
+
+  /** Shows the question at this place among the messages, before anything is known of its turn. */
+  #beginTurn(question: SideQuestion, index: number) {
+    const { view } = this.#state;
+    const messages = view.messages.slice(0, index);
+    const turnNumber = messages.filter(({ role }) => role === 'user').length;
+    const questions = [...view.transcript.keys()].filter(
+      position => view.transcript[position]!.role === 'user',
+    );
+    this.#questionCount++;
+    this.#asked = question;
+    this.#set({ error: '' });
+    this.#showView(
+      {
+        messages: [...messages, { role: 'user', text: question.text }],
+        transcript: view.transcript.slice(0, questions[turnNumber]),
+        meter: view.meter,
+        running: true,
+      },
+      NO_TURN,
+    );
+  }
+
+  #fail(error: unknown) {
+    this.#set({ error: invokeErrorMessage(error, String(error)) });
+  }
+
+  /** Those about plans that stay when the question is sent anew. Later ones may get the ids of those that go. */
+  #planDecisionsBefore(rowId: string) {
+    const { committedRows, planDecisions } = this.#state;
+    const kept = committedRows.slice(
+      0,
+      committedRows.findIndex(({ id }) => id === rowId),
+    );
+    return new Map([...planDecisions].filter(([planId]) => kept.some(({ id }) => id === planId)));
+  }
+
+  // ------------------------------------------------------------ the composer
+
+  readonly onDraftChange = (text: string, references: MessageReference[]) => {
+    this.#keepDraft(text, references);
+    if (this.#unsent && !text.trim()) this.#giveBack(this.#unsent);
+  };
+
+  readonly setMode = (mode: ChatMode) => {
+    this.#services.localStorage.setItem(`${this.key}:mode`, mode);
+    this.#set({ mode });
+  };
+
+  readonly setModel = (model: ModelValue) => {
+    this.#services.sessionStorage.setItem(`${this.key}:model`, model);
+    this.#set({ model });
+  };
+
+  /** Answers the name that the mention is shown by. */
+  readonly addMention = (path: string): string => {
+    const fullPath = path.replaceAll('\\', '/');
+    const fileName = mentionLabel(fullPath);
+    const { mentions } = this.#state;
+    if (!mentions.some(mention => mention.fullPath === fullPath)) {
+      this.#set({ mentions: [...mentions, { fileName, fullPath }] });
+    }
+    return fileName;
+  };
+
+  /** The path tells files of one name apart. */
+  readonly removeMention = (_fileName: string, _sideKey: string | null, fullPath: string) => {
+    this.#set({ mentions: this.#state.mentions.filter(mention => mention.fullPath !== fullPath) });
+  };
+
+  readonly addImage = (image: InlineImage) => {
+    this.#set({ images: withImages(this.#state.images, [image]) });
+  };
+
+  readonly removeImage = (index: number) => {
+    this.#set({ images: this.#state.images.filter((_image, position) => position !== index) });
+  };
+
+  readonly onRestoreHandled = (requestId: string) => {
+    if (this.#state.restoreRequest?.id === requestId) this.#set({ restoreRequest: null });
+  };
+
+  readonly startEdit = (editingRowId: string) => this.#set({ editingRowId });
+  readonly cancelEdit = () => this.#set({ editingRowId: null });
+
+  #giveBack(question: SideQuestion) {
+    if (this.draft.text.trim() || this.draft.references.length > 0) {
+      this.#unsent = question;
+      return;
+    }
+    this.#unsent = null;
+    this.#fillComposer({ ...question, images: withImages(question.images, this.#state.images) });
+  }
+
+  #fillComposer({ text, tabs, references, images }: SideQuestion) {
+    this.#keepDraft(text, references);
+    this.#set({
+      mentions: tabs,
+      images,
+      restoreRequest: { id: crypto.randomUUID(), sessionId: this.key, text, tabs, references },
+    });
+  }
+
+  #keepDraft(text: string, references: MessageReference[]) {
+    this.draft = { text, references };
+    const { sessionStorage } = this.#services;
+    if (text) sessionStorage.setItem(`${this.key}:draft`, text);
+    else sessionStorage.removeItem(`${this.key}:draft`);
+  }
+
+  #set(change: Partial<SideChatState>) {
+    this.#state = { ...this.#state, ...change };
+    for (const listener of this.#listeners) listener();
+  }
+}
+
+/** Each picture once. */
+function withImages(images: InlineImage[], added: InlineImage[]): InlineImage[] {
+  return [...images, ...added.filter(({ data }) => !images.some(image => image.data === data))];
+}

@@ -1,0 +1,212 @@
+import { memo, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { ModelDescriptor } from '../../../protocol/backend.ts';
+import { resolveDesktopContextUsageMetadata } from '../../../protocol/contextWindow.ts';
+import type { ChatMode } from '../../../protocol/conversation.ts';
+import type { ApprovalPrompt } from '../../../protocol/prompts.ts';
+import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { Button } from '../../kit/Button.tsx';
+import { useElementRef } from '../../kit/useElementRef.ts';
+import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { findModelEntry } from '../modelValues.ts';
+import { applyPlanDecision } from '../rows/liveTranscript.ts';
+import { ChatPane, type ShownError } from '../transcript/ChatPane.tsx';
+import { ReplyFooter } from '../transcript/ReplyFooter.tsx';
+import type { TranscriptListProps } from '../transcript/TranscriptList.tsx';
+import { useMcpImagePreviews } from '../transcript/useMcpImagePreviews.ts';
+import type { AnswersByQuestion, ModelProfile, ModelValue, ReplyRow, TranscriptRow } from '../types.ts';
+import { openSideChat } from './openSideChats.ts';
+import { TurnPrompts } from './runningTurn.ts';
+import { sideKeyOf, type SideChat, type SideChatState } from './SideChat.ts';
+import './SideChatView.css';
+
+export interface SideChatViewProps {
+  /** The conversation that the side chat belongs to. */
+  sessionId: string;
+  /** The side chat's own id. */
+  child: string;
+  /** What it starts with. */
+  initialMode: ChatMode;
+  initialModel: ModelValue;
+
+  /** The questions that its run has asked, answered or not. */
+  approvalRows: TranscriptRow[];
+  /** What its run waits for consent to. */
+  openApprovals: ApprovalPrompt[];
+  onPlanQuestionAnswered(rowId: string, answers: AnswersByQuestion): void;
+
+  /** Those that are enabled. */
+  models: ModelDescriptor[];
+  modelCatalog: ModelDescriptor[];
+  modelProfiles: ModelProfile[];
+  workspaceName: string;
+  fileList: readonly string[];
+  slashCommands: SlashCatalog['commands'];
+  slashSkills: SlashCatalog['skills'];
+  slashCatalog: SlashCatalog;
+  /** It has edited a file. */
+  onWorkspaceEdit(): void;
+  /** Whether the text has reached the clipboard. */
+  onCopy(text: string): Promise<boolean>;
+}
+
+/** A small conversation beside another one, drawn again only when it is given something new. */
+export const MemoSideChatView = memo(function SideChatView(props: SideChatViewProps) {
+  return <OpenSideChat key={sideKeyOf(props.sessionId, props.child)} {...props} />;
+});
+
+function OpenSideChat(props: SideChatViewProps) {
+  const { sessionId, child, models, modelCatalog, workspaceName, onWorkspaceEdit, onCopy } = props;
+  const [sideChat] = useState(() => {
+    const opened = openSideChat(sessionId, child);
+    opened.begin(props.initialMode, props.initialModel);
+    return opened;
+  });
+  const state = useSyncExternalStore(sideChat.subscribe, sideChat.get);
+  useEffect(
+    () => sideChat.show({ workspaceName, onWorkspaceEdit }),
+    [sideChat, workspaceName, onWorkspaceEdit],
+  );
+  const { view, model, mode } = state;
+  const { running, meter } = view;
+
+  const rows = useMcpImagePreviews(useShownRows(state, props), sessionId);
+  const transcriptRef = useElementRef();
+  const { scrollToBottom } = useScrollFollow({
+    scrollContainerRef: transcriptRef,
+    sessionId: sideChat.key,
+    content: rows,
+    enabled: rows.length > 0,
+    instant: running,
+    restorePosition: null,
+  });
+
+  const modelEntry = useMemo(
+    () => findModelEntry(models, modelCatalog, model),
+    [models, modelCatalog, model],
+  );
+  const imageSupport = modelEntry?.supportsImages === true;
+  const maxImages = modelEntry?.maxImages ?? 0;
+  const [handlers] = useState(() => transcriptHandlers(sideChat, onCopy, scrollToBottom));
+  return (
+    <section className="side-chat center-pane" data-preview-session={sessionId} aria-label="Side chat">
+      <ChatPane
+        chatViewKey={sideChat.key}
+        chatViewProps={{
+          ...handlers,
+          messages: rows,
+          sessionLoading: running || !state.loaded,
+          editingMessageId: state.editingRowId,
+          fileList: props.fileList,
+          slashCatalog: props.slashCatalog,
+          imageSupport,
+          maxImages,
+          onPlanQuestionAnswered: props.onPlanQuestionAnswered,
+        }}
+        chatBoxKey={sideChat.key}
+        chatBoxProps={{
+          onSend(text, message) {
+            const isSent = sideChat.send(text, message);
+            if (isSent) scrollToBottom();
+            return isSent;
+          },
+          onStop: sideChat.stop,
+          loading: running,
+          queueEnabled: false,
+          draftSessionId: sideChat.key,
+          draftText: sideChat.draft.text,
+          draftReferences: sideChat.draft.references,
+          onDraftChange: sideChat.onDraftChange,
+          composerRestoreRequest: state.restoreRequest,
+          onComposerRestoreHandled: sideChat.onRestoreHandled,
+          tabs: state.mentions,
+          fileList: props.fileList,
+          onAddMention: sideChat.addMention,
+          onRemoveMention: sideChat.removeMention,
+          images: state.images,
+          onAddImage: sideChat.addImage,
+          onRemoveImage: sideChat.removeImage,
+          imageSupport,
+          maxImages,
+          agent: mode,
+          onAgentChange: sideChat.setMode,
+          model,
+          models,
+          modelProfiles: props.modelProfiles,
+          activeModelMeta: modelEntry,
+          onModelChange: sideChat.setModel,
+          contextUsage: meter?.requestedModel === model ? meter.usage : undefined,
+          maxContextTokens: resolveDesktopContextUsageMetadata({
+            requestedModel: model,
+            models: modelCatalog,
+          }).maxTokens,
+          slashCommands: props.slashCommands,
+          slashSkills: props.slashSkills,
+        }}
+        scrollContainerRef={transcriptRef}
+        transcriptClassName="transcript webview-transcript"
+        composerClassName="webview-composer"
+        errorMessage={state.error || view.error}
+        errorRetryable={view.retryQuestion !== undefined && !running}
+        onRetryError={sideChat.retry}
+        renderError={SideChatError}
+      />
+    </section>
+  );
+}
+
+/** The whole transcript as it is now. */
+function useShownRows(
+  { view, committedRows, turn, planDecisions }: SideChatState,
+  { approvalRows, openApprovals }: SideChatViewProps,
+): TranscriptRow[] {
+  const [prompts] = useState(() => new TurnPrompts());
+  const { running } = view;
+  const rows = useMemo(() => {
+    if (running) return [...committedRows, ...prompts.addTo(turn, approvalRows, openApprovals)];
+    prompts.clear();
+    return committedRows;
+  }, [running, committedRows, prompts, turn, approvalRows, openApprovals]);
+  return useMemo(
+    () =>
+      [...planDecisions].reduce(
+        (marked, [planId, decision]) => applyPlanDecision(marked, planId, decision),
+        rows,
+      ),
+    [rows, planDecisions],
+  );
+}
+
+/** The same functions for good, so that no row is drawn again for them. */
+function transcriptHandlers(
+  sideChat: SideChat,
+  onCopy: SideChatViewProps['onCopy'],
+  scrollToBottom: () => void,
+) {
+  return {
+    renderReplyFooter: ({ text, sideFooter }: ReplyRow) =>
+      sideFooter && (
+        <ReplyFooter
+          text={text}
+          footer={{ fork: 'hidden', forkFromId: '', at: sideFooter.at }}
+          onCopy={onCopy}
+        />
+      ),
+    onCopyAsk: onCopy,
+    onStartEditAsk: sideChat.startEdit,
+    onCancelEditAsk: sideChat.cancelEdit,
+    onSaveEditAsk(rowId, edit) {
+      if (sideChat.saveEdit(rowId, edit)) scrollToBottom();
+    },
+    onPlanApprovalDecision: sideChat.decidePlan,
+  } satisfies Partial<TranscriptListProps>;
+}
+
+function SideChatError({ message, retryable, onRetry }: ShownError) {
+  return (
+    <div className="chat-error-column" role="alert">
+      <div className="side-chat-error">
+        {message} {retryable && <Button onClick={onRetry}>Retry</Button>}
+      </div>
+    </div>
+  );
+}

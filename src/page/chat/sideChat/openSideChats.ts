@@ -1,0 +1,24 @@
+import type { Off } from '../../../protocol/off.ts';
+import { SideChat, sideKeyOf } from './SideChat.ts';
+
+/** Those that have been shown since the page began, by their keys. */
+const sideChats = new Map<string, SideChat>();
+let stopListening: Off | undefined;
+
+/** The same object each time, so that what the user has begun to write there outlives the view. */
+export function openSideChat(parentId: string, child: string): SideChat {
+  stopListening ??= orvanteelDesktop.onSideUpdate(update => {
+    const key = sideKeyOf(update.id, update.child);
+    const sideChat = sideChats.get(key);
+    if (!update.deleted) return sideChat?.onUpdate(update);
+    sideChat?.forgetDraft();
+    sideChats.delete(key);
+  });
+  const key = sideKeyOf(parentId, child);
+  let sideChat = sideChats.get(key);
+  if (!sideChat) {
+    const services = { desktop: orvanteelDesktop, localStorage, sessionStorage };
+    sideChats.set(key, (sideChat = new SideChat(parentId, child, services)));
+  }
+  return sideChat;
+}

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
+import type { SideMessage } from '../../../protocol/sideChats.ts';
+import { sideChatRows } from './sideChatRows.ts';
+
+const user = (text: string) => ({ role: 'user' as const, text });
+const assistant = (text: string, more: Partial<SideMessage> = {}) => ({
+  role: 'assistant' as const,
+  text,
+  ...more,
+});
+const at = '2026-01-01T10:00:00.000Z';
+
+const rowsOf = (transcript: CanonicalMessage[], messages: SideMessage[], running = false) =>
+  sideChatRows(transcript, messages, 'side-chat:p', 'project', running);
+
+test('each finished turn ends with its footer, and each question knows its place', () => {
+  const turns = [user('One'), assistant('First'), user('Two'), assistant('Second')];
+  const messages = [user('One'), assistant('First', { completedAt: at }), user('Two'), assistant('Second')];
+  expect(rowsOf(turns, messages)).toMatchObject([
+    { type: 'ask', text: 'One', sideIndex: 0 },
+    { type: 'llm_message', text: 'First', sideFooter: { at } },
+    { type: 'ask', text: 'Two', sideIndex: 2 },
+    { type: 'llm_message', text: 'Second', sideFooter: { at: '' } },
+  ]);
+});
+
+test('a question shows before its turn is in the transcript, and a stopped one says so', () => {
+  const messages = [user('One'), assistant('Fir', { stopped: true }), user('Two'), assistant('')];
+  expect(rowsOf([user('One'), assistant('Fir')], messages, true)).toMatchObject([
+    { text: 'One' },
+    { text: 'Fir' },
+    { id: 'side-chat:p:stopped:0', type: 'status', text: 'Stopped' },
+    { id: 'side-chat:p:pending:2', type: 'ask', text: 'Two', sideIndex: 2 },
+  ]);
+});
+
+test('a plan is approved once the next question says so, even while that is on its way', () => {
+  const call = { id: 'c1', type: 'function', function: { name: 'CreatePlan', arguments: '{}' } } as const;
+  const planned: CanonicalMessage[] = [
+    user('Plan it'),
+    { role: 'assistant', text: '', toolCalls: [call] },
+    { role: 'tool', toolName: 'CreatePlan', toolCallId: 'c1', text: '{"name":"Plan"}' },
+  ];
+  const plan = (messages: SideMessage[], running: boolean) =>
+    rowsOf(planned, messages, running).find(({ type }) => type === 'plan_created');
+  expect(plan([user('Plan it')], false)).toMatchObject({ approvalStatus: 'pending' });
+  const approved = [user('Plan it'), user(PLAN_APPROVED_MESSAGE)];
+  expect(plan(approved, true)).toMatchObject({ approvalStatus: 'approved' });
+});

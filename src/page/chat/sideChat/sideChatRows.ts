@@ -1,0 +1,77 @@
+import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
+import type { SideMessage } from '../../../protocol/sideChats.ts';
+import { historyToRows } from '../rows/historyRows.ts';
+import { applyPlanDecision } from '../rows/liveTranscript.ts';
+import type { AskRow, TranscriptRow } from '../types.ts';
+
+/**
+ * The rows of a side chat's turns. `transcript` has all that was done in them, `messages` what became of each and the
+ * questions that no turn of the transcript has yet.
+ */
+export function sideChatRows(
+  transcript: CanonicalMessage[],
+  messages: SideMessage[],
+  sideKey: string,
+  workspaceName: string,
+  running: boolean,
+): TranscriptRow[] {
+  const groups = groupByAsk(historyToRows(transcript, sideKey, workspaceName));
+  const questions = [...messages.keys()].filter(index => messages[index]!.role === 'user');
+  for (const index of questions.slice(groups.filter(startsWithAsk).length)) {
+    groups.push([pendingAsk(pendingAskId(sideKey, index), messages[index]!.text)]);
+  }
+
+  return groups.flatMap((group, place) => {
+    if (!startsWithAsk(group)) return group;
+    const index = questions.shift();
+    if (index === undefined) return group;
+    const reply = messages[index + 1];
+    let rows: TranscriptRow[] = [{ ...group[0], sideIndex: index }, ...group.slice(1)];
+    if (!running || place < groups.length - 1) rows = withFooter(rows, reply);
+    if (isApproval(groups[place + 1])) rows = withApprovedPlans(rows);
+    if (reply?.role === 'assistant' && reply.stopped) {
+      rows.push({ id: `${sideKey}:stopped:${index}`, type: 'status', text: 'Stopped', streaming: false });
+    }
+    return rows;
+  });
+}
+
+/** The id of a question whose turn is not yet in the transcript. */
+export const pendingAskId = (sideKey: string, index: number) => `${sideKey}:pending:${index}`;
+
+type AskGroup = [AskRow, ...TranscriptRow[]];
+
+function groupByAsk(rows: TranscriptRow[]): TranscriptRow[][] {
+  const groups: TranscriptRow[][] = [];
+  for (const row of rows) {
+    if (row.type === 'ask' || groups.length === 0) groups.push([row]);
+    else groups.at(-1)!.push(row);
+  }
+  return groups;
+}
+
+const startsWithAsk = (group: TranscriptRow[]): group is AskGroup => group[0]?.type === 'ask';
+
+const isApproval = (group: TranscriptRow[] | undefined) =>
+  group !== undefined && startsWithAsk(group) && group[0].text === PLAN_APPROVED_MESSAGE;
+
+const pendingAsk = (id: string, text: string): AskRow => ({
+  id,
+  type: 'ask',
+  text,
+  mentions: [],
+  images: [],
+});
+
+function withFooter(rows: TranscriptRow[], reply: SideMessage | undefined): TranscriptRow[] {
+  const index = rows.findLastIndex(row => row.type === 'llm_message' && row.text.trim() !== '');
+  const row = rows[index];
+  if (row?.type !== 'llm_message') return rows;
+  return rows.with(index, { ...row, sideFooter: { at: reply?.completedAt ?? row.messageAt ?? '' } });
+}
+
+function withApprovedPlans(rows: TranscriptRow[]): TranscriptRow[] {
+  const plans = rows.filter(row => row.type === 'plan_created');
+  return plans.reduce((marked, { id }) => applyPlanDecision(marked, id!, 'implement'), rows);
+}

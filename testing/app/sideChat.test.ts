@@ -1,0 +1,170 @@
+import { access, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { failure } from '../service/http.ts';
+import { serviceForTest } from '../service/forTests.ts';
+import type { Turn } from '../service/turn.ts';
+
+const MESSAGE = /^Message…/;
+
+test('asks beside a running conversation: live reply, consent, questions, stop and edit', async () => {
+  const { app, service, project, sideChat } = await openSideChat();
+
+  let finish = () => {};
+  const finished = new Promise<void>(resolve => (finish = resolve));
+  service.turn(async turn => {
+    turn.token('The first half');
+    await finished;
+    await turn.tool('run_terminal_cmd', { command: 'touch side.txt' });
+    await turn.say(' Made it.');
+    turn.reply();
+  });
+  await ask(sideChat, 'Make a file');
+  await expect.poll(() => transcript(sideChat)).toMatch(/Make a file[^]*The first half/);
+  finish();
+  await sideChat.waitFor('button', 'Run');
+  await expect(access(join(project, 'side.txt'))).rejects.toThrow();
+  await sideChat.click('button', 'Run');
+  await expect.poll(() => transcript(sideChat)).toMatch(/The first half[^]*touch side\.txt[^]*Made it\./);
+  await access(join(project, 'side.txt'));
+  await sideChat.waitFor('button', 'Send message');
+
+  service.turn(async turn => {
+    await turn.say('Let me ask.');
+    const options = [{ id: 'red', label: 'Red' }];
+    const { answers } = await turn.tool('AskQuestions', {
+      title: 'Colour',
+      questions: [{ id: 'colour', prompt: 'Which colour?', options }],
+    });
+    await turn.say(`You chose ${answers.colour.selected_labels}.`);
+    await untilLeft(turn);
+  });
+  await ask(sideChat, 'Ask me');
+  await sideChat.click('button', /Red/);
+  await sideChat.click('button', /^Continue/);
+  await expect
+    .poll(() => transcript(sideChat))
+    .toMatch(/Ask me[^]*Let me ask\.[^]*Which colour\?[^]*You chose Red\./);
+
+  await sideChat.click('button', 'Stop response');
+  await sideChat.waitFor('button', 'Send message');
+  expect(await transcript(sideChat)).toMatch(/You chose Red\.[^]*Stopped/);
+
+  service.turn(turn => turn.reply('Another answer.'));
+  await app.evaluate(() => {
+    const edits = document.querySelectorAll<HTMLElement>('.side-chat [aria-label="Edit message"]');
+    [...edits].at(-1)!.click();
+  });
+  await sideChat.fill('textbox', /^Edit message/, 'Tell me');
+  await app.press('Enter');
+  await expect.poll(() => transcript(sideChat)).toMatch(/Made it\.[^]*Tell me[^]*Another answer\./);
+  expect(await transcript(sideChat)).not.toContain('Ask me');
+
+  // All the while the conversation itself goes on.
+  await app.within('main').waitFor('button', 'Stop response');
+  expect(await app.within('main').text('log', 'Conversation')).not.toContain('Made it.');
+});
+
+test('a question that could not be sent comes back with its file', async () => {
+  const { app, service, sideChat } = await openSideChat();
+  service.turn(failure(400, 'Not today.'));
+  await sideChat.type('textbox', MESSAGE, '@README');
+  await sideChat.waitFor('option', /README\.md/);
+  await app.press('Enter');
+  await sideChat.type('textbox', MESSAGE, 'please');
+  const written = await sideChat.text('textbox', MESSAGE);
+  await app.press('Enter');
+
+  expect(await sideChat.text('alert')).toContain('Not today.');
+  await expect.poll(() => sideChat.text('textbox', MESSAGE)).toBe(written);
+  await sideChat.waitFor('group', 'File README.md');
+
+  service.turn(turn => turn.reply('Now it works.'));
+  await sideChat.click('button', 'Send message');
+  await expect.poll(() => transcript(sideChat)).toMatch(/Now it works\./);
+  await sideChat.waitForGone('alert');
+  const sent = service.requests.filter(({ path }) => path === '/api/chat/stream').at(-1)!.body as any;
+  expect(sent.messages.at(-1).text).toMatch(/@README\.md please[^]*<file_ref path="README\.md">/);
+});
+
+test('a turn that the service broke off is answered again', async () => {
+  const { service, sideChat } = await openSideChat();
+  service.turn(async turn => {
+    await turn.say('I begin.');
+    turn.event('error', { message: 'Too busy.', retryable: true, statusCode: 529 });
+  });
+  await ask(sideChat, 'Two');
+  await sideChat.waitFor('button', 'Retry');
+  service.turn(turn => turn.reply('Here you are.'));
+  await sideChat.click('button', 'Retry');
+  await expect.poll(() => transcript(sideChat)).toMatch(/Two[^]*Here you are\./);
+  expect((await transcript(sideChat)).split('Two')).toHaveLength(2);
+  expect((await sideChat.text('textbox', MESSAGE)).trim()).toBe('');
+});
+
+test('a page that is loaded anew still asks for consent', async () => {
+  const { app, service, sideChat } = await openSideChat();
+  service.turn(async turn => {
+    const { error } = await turn.tool('run_terminal_cmd', { command: 'touch side.txt' });
+    turn.reply(error ? 'As you wish.' : 'Made it.');
+  });
+  await ask(sideChat, 'Make a file');
+  await sideChat.waitFor('button', 'Run');
+  await app.evaluate(() => location.reload());
+  // It opens once the conversation is there, and takes the room of the overview.
+  await app.waitFor('heading', 'Workspace');
+  await openFromOverview(app);
+  await sideChat.click('button', 'Skip');
+  await expect.poll(() => transcript(sideChat)).toMatch(/Make a file[^]*As you wish\./);
+});
+
+/** A side chat of a conversation whose agent is still at work. */
+async function openSideChat() {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  const project = join(app.home, 'harbour');
+  await mkdir(project);
+  await writeFile(join(project, 'README.md'), '# Harbour\n');
+  await app.within('navigation').click('button', 'Open Folder');
+  await app.fill('textbox', 'Path', project);
+  await app.press('Enter');
+  await app.click('button', 'Open');
+
+  service.turn(async turn => {
+    turn.token('Working.');
+    await untilLeft(turn);
+  });
+  await app.type('textbox', MESSAGE, 'Begin');
+  await app.press('Enter');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Working.');
+
+  service.turn(turn => turn.reply('A harbour.'));
+  await app.evaluate(() => {
+    const { previewSession } = document.querySelector('main')!.dataset;
+    const desktop = (globalThis as any).orvanteelDesktop;
+    return desktop.sendSideChat(previewSession, 'side-chat', 'What is this?', 'auto', 'agent');
+  });
+  await openFromOverview(app);
+  const sideChat = app.within('region', 'Side chat');
+  await expect.poll(() => transcript(sideChat)).toMatch(/What is this\?[^]*A harbour\./);
+  return { app, service, project, sideChat };
+}
+
+async function openFromOverview(app: RunningApp) {
+  await app.waitFor('button', /^(Show|Hide) overview/);
+  if ((await app.findAll('button', 'Show overview')).length > 0) await app.click('button', 'Show overview');
+  await app.within('complementary', 'Overview').click('button', /^What is this/);
+}
+
+type SideChat = ReturnType<RunningApp['within']>;
+
+const transcript = (sideChat: SideChat) => sideChat.text('log', 'Conversation');
+
+async function ask(sideChat: SideChat, text: string) {
+  await sideChat.type('textbox', MESSAGE, text);
+  await sideChat.click('button', 'Send message');
+}
+
+const untilLeft = ({ signal }: Turn) => new Promise(resolve => signal.addEventListener('abort', resolve));

@@ -274,17 +274,13 @@ export class ChatEvents {
     if (isJoined) return rows;
     if (tail.length === 0) return rows;
     if (base) return [...base, ...tail];
-    if (isRun && findTurnAskRow(rows, turn) !== -1) {
-      // The notice of a summary that was made meanwhile stands among the live rows.
-      const isRestored = ({ id }: TranscriptRow) => id === 'summary:restored' && tail.some(isSummaryNotice);
-      return attachLiveRowsAtTurn(
-        rows.filter(row => !isRestored(row)),
-        tail,
-        turn,
-      );
-    }
     // Without a place for it, the reply would stand there twice.
-    return isRun && isFromHistory ? rows : [...rows, ...tail];
+    const hasPlace = findTurnAskRow(rows, turn) !== -1;
+    if (isRun && !hasPlace && isFromHistory) return rows;
+    // The notice of a summary that was made meanwhile stands among the live rows.
+    const isRestored = ({ id }: TranscriptRow) => id === 'summary:restored' && tail.some(isSummaryNotice);
+    const others = rows.filter(row => !isRestored(row));
+    return isRun && hasPlace ? attachLiveRowsAtTurn(others, tail, turn) : [...others, ...tail];
   }
 
   // ------------------------------------------------------------ history
@@ -345,7 +341,13 @@ export class ChatEvents {
       const patch = { chat: rows, empty: rows.length === 0, ...(isSummary && { hasSummary: true }) };
       void this.#save(id, patch, 'Failed to save persisted status');
     }
-    this.#applyLiveEvent(event, rowId);
+    const isSettled = persist && committed && !this.#app.get().runningConversations.has(id);
+    if (isSettled) {
+      // It stands in the transcript, in place of whatever told that it was under way.
+      this.#app.changeLiveRows(id, dropLoadingStatusRows);
+    } else {
+      this.#applyLiveEvent(event, rowId);
+    }
     if (/^retrying\b/i.test(message)) this.#app.runs.setError(id, undefined);
   }
 

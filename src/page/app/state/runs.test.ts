@@ -281,6 +281,25 @@ test('a running reply keeps the conversation from being summarized, and the comm
   expect(app.get().errorText).toBe('Stop the active run before summarizing.');
 });
 
+test('a summary shows while it is made, and its notice stands there once', async () => {
+  const { app, desktop } = await openPage([conversation]);
+  const messages = [{ role: 'system', text: 'Short.', meta: { kind: 'conversation_summary' } }];
+  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
+  desktop.requests.summarizeSession = () => {
+    expect(shown(app).at(-1)).toEqual(['status', 'Summarizing chat context']);
+    const session = Object.assign(desktop.sessions.get('a')!, { messages });
+    push({ type: 'summary', message: messages[0], session, reason: 'manual', loading: false });
+    push({ type: 'status', id: 'summary', message: 'Chat context summarized.', persist: true });
+    push({ type: 'complete', session });
+    return session;
+  };
+  await app.runs.summarizeConversation();
+  await app.saver.flushUiState();
+  const texts = ['one', '1', 'two', '2', 'Chat context summarized.'];
+  expect(shown(app).map(([, text]) => text)).toEqual(texts);
+  expect(desktop.sessions.get('a')?.chat).toMatchObject(texts.map(text => ({ text })));
+});
+
 test('an approved plan is sent without touching the draft', async () => {
   const { app, desktop } = await openPage([{ ...conversation, mode: 'plan' }]);
   app.composer.onDraftChange('something else', [], 'a');

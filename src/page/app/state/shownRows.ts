@@ -100,6 +100,13 @@ const withOptimisticAsk = derive(
 );
 
 const liveRows = (state: AppShellState) => state.liveRows.get(currentId(state)) ?? NO_ROWS;
+
+/** Such as a summary that is being made. It lasts no longer than the work, so it never becomes part of the transcript. */
+const isUnderWay = (row: TranscriptRow) => row.type === 'status' && row.loading === true;
+
+const settledLiveRows = derive([isCurrentRunning, liveRows], (isRunning, live) =>
+  isRunning ? NO_ROWS : live.filter(row => !isUnderWay(row)),
+);
 const continuationBase = (state: AppShellState) => state.continuationBases.get(currentId(state));
 
 /**
@@ -107,21 +114,16 @@ const continuationBase = (state: AppShellState) => state.continuationBases.get(c
  * So a word that arrives costs nothing here, however long the conversation is.
  */
 export const settledRows = derive(
-  [
-    withOptimisticAsk,
-    continuationBase,
-    isCurrentRunning,
-    state => (isCurrentRunning(state) ? NO_ROWS : liveRows(state)),
-  ],
+  [withOptimisticAsk, continuationBase, isCurrentRunning, settledLiveRows],
   (rows, base, isRunning, live) => {
     const settled = base ?? mergeLiveRows(rows, live, isRunning);
     return settleConnectCards(settled, live);
   },
 );
 
-/** The rows of the turn that runs. */
+/** The rows of the turn that runs, or of other work on the conversation. */
 export const runningRows = derive([isCurrentRunning, liveRows], (isRunning, live) =>
-  isRunning ? settleConnectCards(live, live) : NO_ROWS,
+  isRunning ? settleConnectCards(live, live) : live.filter(isUnderWay),
 );
 
 /** The whole transcript of the shown conversation. */

@@ -6,7 +6,7 @@ import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { invokeErrorMessage } from '../invokeErrorMessage.ts';
 import { isCurrentRunning } from './selectors.ts';
-import { shownRows } from './shownRows.ts';
+import { settledRows } from './shownRows.ts';
 
 export interface UiStateSave {
   sessionId: string;
@@ -44,7 +44,11 @@ export class UiStateSaver {
   constructor(app: AppStore) {
     this.#app = app;
     app.react(
-      state => [state.currentConversation, state.composerImages, isCurrentRunning(state) || shownRows(state)],
+      state => [
+        state.currentConversation,
+        state.composerImages,
+        isCurrentRunning(state) || settledRows(state),
+      ],
       () => this.#queueChanges(),
     );
     this.#stops = [
@@ -190,7 +194,7 @@ function pageFieldsOf(conversation: Conversation, state: AppShellState): Session
   };
   // While a turn runs, its rows are unfinished; they are saved when it ends.
   if (isCurrentRunning(state)) return fields;
-  const rows = shownRows(state);
+  const rows = settledRows(state);
   const hasDraft = composerDraftText.trim() !== '' || composerDraftReferences.length > 0 || images.length > 0;
   return {
     ...fields,

@@ -7,6 +7,9 @@ import type { HighlightAnswer, HighlightRequest } from './highlightInWorker.ts';
 
 /** Results go back together, but nobody waits longer than this for one that is ready. */
 const ANSWER_EVERY_MS = 8;
+/** For one line; what is left of it stays without colours. The first line of a language also pays for its grammar, which
+ *  takes longer than the highlighter's own limit on a busy machine. */
+const LINE_LIMIT_MS = 10_000;
 
 const highlighter = createHighlighterCore({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
@@ -37,7 +40,7 @@ async function answer({ id, code, options }: HighlightRequest): Promise<Highligh
       if (!language) throw new Error(`There are no colours for the language "${lang}".`);
       await loadLanguage(language);
     }
-    return { id, html: codeToHtml(code, options) };
+    return { id, html: codeToHtml(code, { ...options, tokenizeTimeLimit: LINE_LIMIT_MS }) };
   } catch (error) {
     return { id, error: error instanceof Error ? error.message : String(error) };
   }

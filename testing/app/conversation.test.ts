@@ -1,16 +1,17 @@
-import { access, mkdir, writeFile } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 test('a newcomer opens a folder, sends a message and gets a reply about it', async () => {
   const service = await serviceForTest();
   const app = await launchApp({ backendUrl: service.url });
   onTestFinished(() => app.close());
-  await openProject(app, 'harbour');
-  await send(app, 'Hello there');
+  await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
+  await sendMessage(app, 'Hello there');
   await expect
     .poll(() => app.text('log', 'Conversation'), { timeout: 15_000 })
     .toMatch(/Hello there[^]*stand-in agent/);
@@ -34,7 +35,7 @@ test('drafts, conversations and an unfinished message are all there after a rest
     await turn.say('The tide is out.');
     turn.reply();
   });
-  await send(app, 'Where is the tide?');
+  await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
   await app.type('textbox', /^Message/, 'And the');
   // The draft hasn't been saved when the next conversation opens.
@@ -74,9 +75,9 @@ test('a command runs only once it is approved, and what is written meanwhile wai
     turn.token('Counting: 1');
     await new Promise(resolve => turn.signal.addEventListener('abort', resolve));
   });
-  await send(app, 'Make a file');
+  await sendMessage(app, 'Make a file');
   await app.waitFor('button', 'Run');
-  await send(app, 'Now count');
+  await sendMessage(app, 'Now count');
   await app.waitFor('region', 'Queued messages');
   expect(await made()).toBe(false);
 
@@ -90,22 +91,21 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   expect(await app.text('log', 'Conversation')).toMatch(/Counting: 1/);
 });
 
-/** Opens a new folder as a project, as the user does. */
-async function openProject(app: RunningApp, name: string): Promise<string> {
-  const folder = join(app.home, name);
-  await mkdir(folder);
-  await writeFile(join(folder, 'README.md'), '# Harbour\n');
-  await app.within('navigation').click('button', 'Open Folder');
-  await app.fill('textbox', 'Path', folder);
-  await app.press('Enter');
-  await app.click('button', 'Open');
-  await app.waitFor('heading', `What should we work on in ${name}?`);
-  return folder;
-}
-
-async function send(app: RunningApp, text: string) {
-  await app.type('textbox', /^Message/, text);
-  await app.press('Enter');
-}
+test('a half-written change of a sent message waits while another conversation is open', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Edit message');
+  const edited = async () => (await app.text('textbox', /^Edit message/)).trim();
+  await expect.poll(edited).toBe('Where is the tide?');
+  await app.type('textbox', /^Edit message/, ' And the wind?');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await app.click('button', /^Where is the tide/);
+  await expect.poll(edited).toBe('Where is the tide? And the wind?');
+});
 
 const draft = async (app: RunningApp) => (await app.text('textbox', /^Message/)).trim();

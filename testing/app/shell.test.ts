@@ -1,0 +1,59 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
+
+test('panes stand side by side, give way in a narrow window, and are worked by keyboard', async () => {
+  const app = await launchApp();
+  onTestFinished(() => app.close());
+  await app.resize(1000, 720);
+  await app.waitFor('button', 'Show right panel');
+  await app.press('Control+Alt+b');
+  await expect.poll(() => widths(app)).toEqual({ sidebar: 248, 'center-pane': 360, 'right-pane': 384 });
+  // The centre keeps its smallest width, and a pane comes back only when there is room to spare.
+  await app.resize(890, 720);
+  await expect.poll(() => widths(app)).toEqual({ sidebar: 248, 'center-pane': 638 });
+  await app.resize(920, 720);
+  await expect.poll(() => widths(app)).toEqual({ sidebar: 248, 'center-pane': 360, 'right-pane': 304 });
+
+  await app.resize(480, 720);
+  await expect.poll(() => widths(app)).toEqual({ 'center-pane': 480 });
+  await app.click('button', 'Show right panel');
+  await expect.poll(() => widths(app)).toEqual({ 'center-pane': 480, 'right-pane': 432 });
+  await app.click('button', 'Hide right panel');
+  await app.press('Control+b');
+  await expect.poll(() => widths(app)).toEqual({ sidebar: 248, 'center-pane': 480 });
+});
+
+test('links in a reply lead to the file beside the chat, and typing anywhere writes a message', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
+  service.turn(async turn => {
+    await turn.say('See [the first line](README.md#L1).');
+    turn.reply();
+  });
+  await sendMessage(app, 'Where?');
+  await app.click('link', 'the first line');
+  await app.waitFor('button', 'Hide right panel');
+
+  await app.click('heading', 'Where');
+  await app.press('T');
+  await app.press('o');
+  expect((await app.text('textbox', /^Message/)).trim()).toBe('To');
+  await app.click('button', 'Settings');
+  await app.press('x');
+  await app.press('Escape');
+  expect((await app.text('textbox', /^Message/)).trim()).toBe('To');
+});
+
+/** The panes that are shown, and how wide. */
+const widths = (app: RunningApp) =>
+  app.evaluate(() => {
+    const panes = ['sidebar', 'center-pane', 'right-pane'].map(
+      name => [name, document.querySelector<HTMLElement>(`.app-shell > .${name}`)!] as const,
+    );
+    const shown = panes.filter(([, pane]) => getComputedStyle(pane).visibility === 'visible');
+    return Object.fromEntries(shown.map(([name, pane]) => [name, Math.round(pane.offsetWidth)]));
+  });

@@ -1,0 +1,66 @@
+import { limit } from '../bench.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { startStandInService } from '../service/standInService.ts';
+
+const ROUNDS = 9;
+
+limit({
+  name: 'select a conversation of 2,000 rows: longer than an empty one',
+  // Three frames.
+  aim: 50,
+  rounds: 1,
+  ours: async () => {
+    const service = await startStandInService();
+    const app = await launchApp({ backendUrl: service.url });
+    try {
+      await openProject(app, 'project', { 'a.txt': 'One line.\n' });
+      service.turn(async turn => {
+        for (let step = 1; step <= 1000; step++) {
+          turn.token(`Step ${step} reads the file again.`);
+          await turn.tool('read_file', { target_file: 'a.txt' });
+        }
+        turn.reply();
+      });
+      await sendMessage(app, 'Long one');
+      await app.waitFor('button', 'Stop response');
+      await app.waitFor('button', 'Send message', { timeout: 120_000 });
+      await app.click('button', 'New Agent');
+      await app.waitFor('heading', 'What should we work on in project?');
+
+      const differences: number[] = [];
+      for (let round = 0; round <= ROUNDS; round++) {
+        const long = await select(app, 'Long one', '.transcript-row');
+        const empty = await select(app, 'New Agent', '.welcome-composer');
+        if (round > 0) differences.push(long - empty);
+      }
+      return differences.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
+    } finally {
+      await app.close();
+      await service.close();
+    }
+  },
+});
+
+/** Milliseconds from the click until what it opens has been painted. */
+function select(app: RunningApp, button: string, shown: string) {
+  return app.evaluate(
+    async (button, shown) => {
+      const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve));
+      const buttons = [...document.querySelectorAll<HTMLElement>('.sidebar button')];
+      const opening = buttons.find(({ innerText }) => innerText.startsWith(button))!;
+      // What the conversation before it still has to do isn't this one's.
+      await new Promise(resolve => setTimeout(resolve, 500));
+      await nextFrame();
+      const start = performance.now();
+      opening.click();
+      do await nextFrame();
+      while (!document.querySelector(shown));
+      // By the next frame this one is on the screen.
+      await nextFrame();
+      return performance.now() - start;
+    },
+    button,
+    shown,
+  );
+}

@@ -1,0 +1,22 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { RunningApp } from './driver.ts';
+
+/** Makes a folder with these files and opens it as a project, as the user does. Answers its path. */
+export async function openProject(app: RunningApp, name: string, files: Record<string, string> = {}) {
+  const folder = join(app.home, name);
+  await mkdir(folder);
+  for (const [file, text] of Object.entries(files)) await writeFile(join(folder, file), text);
+  await app.within('navigation').click('button', 'Open Folder');
+  await app.fill('textbox', 'Path', folder);
+  await app.press('Enter');
+  await app.click('button', 'Open');
+  await app.waitFor('heading', `What should we work on in ${name}?`);
+  return folder;
+}
+
+/** Writes a message into the open conversation and sends it. */
+export async function sendMessage(app: RunningApp, text: string) {
+  await app.type('textbox', /^Message/, text);
+  await app.press('Enter');
+}

@@ -50,6 +50,20 @@ test('a draft reaches the disk also when the window closes before it was due, an
   expect(saved).toMatchObject({ mode: 'plan', pinned: true, composerDraftText: 'last words' });
 });
 
+test('a message that was still waiting to be sent when the window closed is a draft again', async () => {
+  const { app, desktop, window } = await openPage([{ id: 'a' }], {
+    saveSessionUiState: () => new Promise(() => {}),
+  });
+  app.composer.onDraftChange('go', [], 'a');
+  app.runs.sendFromComposer('go');
+  await settled();
+  window.tell.pageHide();
+  await settled();
+  expect(desktop.sent('startChat')).toEqual([]);
+  const saved = Object.assign({}, ...desktop.sent('saveSessionUiState').map(({ patch }) => patch));
+  expect(saved.composerDraftText).toBe('go');
+});
+
 test('a failed save is told, and sent again with the next one', async () => {
   let fails = true;
   const { app, desktop } = await openPage([{ id: 'a' }], {

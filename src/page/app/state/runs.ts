@@ -178,6 +178,13 @@ export class Runs {
       .catch(error => this.#app.showError(error, 'Failed to stop the response.'));
   };
 
+  /** The page ends: what nobody has been asked for yet will not be sent any more. */
+  takeBackUnsent() {
+    for (const [id, { isRequested }] of [...this.#app.turns.pendingStarts]) {
+      if (!isRequested) this.#takeBackStart(id);
+    }
+  }
+
   // ------------------------------------------------------------ trying again
 
   /** "Retry" beside a conversation's error. */

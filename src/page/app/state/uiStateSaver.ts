@@ -170,6 +170,7 @@ export class UiStateSaver {
 
   /** The page ends before any answer could come, so nothing waits for the save before it. */
   #sendAtOnce() {
+    this.#app.runs.takeBackUnsent();
     this.#queueChanges();
     const pending = this.#takePending();
     const saves = [...this.#unsent, ...(pending ? [pending] : [])];

@@ -122,8 +122,8 @@ test('a stopped task moves to the finished ones', async () => {
 test('the menu bar is reached by keyboard and gives the focus back', async () => {
   const menusAsked = () => app.logs().match(/menu \d/g) ?? [];
   await app.click('button', 'Search');
-  await press('Alt+Shift+H');
-  await expect.poll(menusAsked).toEqual(['menu 4']);
+  await press('Alt+Shift+E');
+  await expect.poll(menusAsked).toEqual(['menu 1']);
   expect(await focused()).toBe('Search conversations');
   await app.waitUntil(() => !document.querySelector('.title-bar [aria-expanded=true]'));
 
@@ -133,11 +133,17 @@ test('the menu bar is reached by keyboard and gives the focus back', async () =>
   expect(await focused()).toBe('Search conversations');
   await press('Escape');
 
-  await app.click('button', 'Mary Ann Lee');
-  await app.click('menuitem', 'Log out');
-  await app.waitFor('alertdialog', 'Log out of Orvanteel?');
+  // While a dialog is open, the keys are its own.
+  await press('Alt+h');
+  await app.waitFor('dialog', 'About Orvanteel');
   await press('F10', 'Alt+f');
-  expect(menusAsked()).toEqual(['menu 4']);
+  await app.click('button', 'Copy version info');
+  await app.waitUntil(
+    () => document.querySelector('dialog [role=status]')!.textContent === 'Version info copied.',
+  );
+  await press('Escape');
+  await app.waitForGone('dialog');
+  expect(menusAsked()).toEqual(['menu 1', 'menu 4']);
 });
 
 /** Drags a project onto another one's row, so far down in it. */

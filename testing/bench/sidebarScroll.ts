@@ -1,9 +1,10 @@
 import { join } from 'node:path';
 import { limit } from '../bench.ts';
-import { launchApp } from '../driver.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
 
 limit({
-  name: 'scroll 500 conversations in the sidebar: longest task',
+  // Processor time, because on a busy computer every task takes long by the clock.
+  name: 'scroll 500 conversations in the sidebar: longest task of the page',
   aim: 50,
   rounds: 3,
   ours: async () => {
@@ -14,29 +15,36 @@ limit({
       // A search has no pages: all of them are there.
       await app.type('textbox', 'Search conversations', 'conversation');
       await app.waitUntil(() => document.querySelectorAll('.conversation-row').length === 500);
-      await app.evaluate(() => {
-        const page = globalThis as unknown as { tasks: number[] };
-        page.tasks = [];
-        // Chromium tells only of tasks above 50 ms.
-        new PerformanceObserver(list => {
-          page.tasks.push(...list.getEntries().map(({ duration }) => duration));
-        }).observe({ type: 'longtask' });
-      });
-      for (const deltaY of [...Array(60).fill(400), ...Array(60).fill(-400)]) {
-        await app.session.send('Input.dispatchMouseEvent', {
-          type: 'mouseWheel',
-          x: 120,
-          y: 500,
-          deltaX: 0,
-          deltaY,
-        });
-      }
-      return await app.evaluate(async () => {
-        await new Promise(resolve => setTimeout(resolve, 200));
-        return Math.max(0, ...(globalThis as unknown as { tasks: number[] }).tasks);
+      // Drawing them for the first time is another matter.
+      await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)));
+      return await longestTask(app, async () => {
+        for (const deltaY of [...Array(60).fill(400), ...Array(60).fill(-400)]) {
+          const wheel = { type: 'mouseWheel', x: 120, y: 500, deltaX: 0, deltaY };
+          await app.session.send('Input.dispatchMouseEvent', wheel);
+        }
       });
     } finally {
       await app.close();
     }
   },
 });
+
+/** Milliseconds that the page's main thread has worked on its longest task meanwhile. */
+async function longestTask({ session }: RunningApp, work: () => Promise<void>): Promise<number> {
+  const events: { name: string; pid: number; tid: number; tdur?: number; args?: { name?: string } }[] = [];
+  session.on('Tracing.dataCollected', ({ value }) => events.push(...value));
+  const isComplete = new Promise(resolve => session.on('Tracing.tracingComplete', resolve));
+  const includedCategories = ['disabled-by-default-devtools.timeline'];
+  await session.send('Tracing.start', { traceConfig: { includedCategories } });
+  await work();
+  await session.send('Tracing.end');
+  await isComplete;
+  const pageThreads = events
+    .filter(({ name, args }) => name === 'thread_name' && args?.name === 'CrRendererMain')
+    .map(({ pid, tid }) => `${pid} ${tid}`);
+  const tasks = events.filter(
+    ({ name, pid, tid }) => name === 'RunTask' && pageThreads.includes(`${pid} ${tid}`),
+  );
+  if (tasks.length === 0) throw new Error('The browser has recorded no tasks of the page.');
+  return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
+}

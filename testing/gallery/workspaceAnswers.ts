@@ -117,8 +117,10 @@ export function answerForWorkspaces(channels: Platform['channels']) {
   channels.handle('desktop:update-state', () => ({ status: 'ready', version: '2.4.1' }));
   channels.handle('desktop:install-update', () => new Promise(resolve => setTimeout(resolve, 500)));
   channels.handle('desktop:window-chrome', (_from, colours) => console.log('chrome', colours));
-  channels.handle('desktop:window-menu', async (_from, { index }) => {
+  channels.handle('desktop:window-menu', async ({ page }, { index }) => {
     console.log(`menu ${index}`);
     await new Promise(resolve => setTimeout(resolve, 300));
+    // As if the user had chosen it in "Help".
+    if (index === 4) page.send('desktop:menu-action', 'about');
   });
 }

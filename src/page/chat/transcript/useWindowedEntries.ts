@@ -4,6 +4,9 @@ import type { Off } from '../../../protocol/off.ts';
 import { isOpenQuestion, type Entry, type EntrySize } from './listEntries.ts';
 import { rangeInView, ROW_GAP, viewportOf, type Viewport } from './rowHeights.ts';
 
+/** A list that grows row by row is still shorter than this when it begins to leave rows out. */
+const MOST_DRAWN_WHOLE = 100;
+
 /** What to draw in this order: entries, and the heights of spaces that stand for the others. */
 export type Drawn = (Entry | number)[];
 
@@ -24,6 +27,8 @@ export function useWindowedEntries(
   { listRef, isWindowed, editingMessageId }: WindowOptions,
 ): { drawn: Drawn; measure: Measure | null } {
   const [viewport, setViewport] = useState<Viewport>({ top: 0, height: 0 });
+  // Rows leave the page only when their heights are known; otherwise the reader's place would move.
+  const [isWhole, setIsWhole] = useState(!isWindowed);
   const [measurement, remeasured] = useReducer((count: number) => count + 1, 0);
   const [measure] = useState(() => measureEntries(remeasured));
 
@@ -39,12 +44,16 @@ export function useWindowedEntries(
     setViewport(before => (before.top === now.top && before.height === now.height ? before : now));
   };
   useLayoutEffect(() => {
-    if (!isWindowed) return;
+    if (!isWindowed) return setIsWhole(true);
     const scroller = listRef.current!.parentElement!;
     // The reader's own scrolling must not show an empty place, so it is answered within the frame. An event that the
     // page itself sends comes while React is at work, and is answered by it.
     const onScroll = ({ isTrusted }: Event) => (isTrusted ? flushSync(updateViewport) : updateViewport());
-    const observer = new ResizeObserver(updateViewport);
+    // It is told after the one that measures the rows, which was there first.
+    const observer = new ResizeObserver(() => {
+      updateViewport();
+      setIsWhole(false);
+    });
     scroller.addEventListener('scroll', onScroll, { passive: true });
     observer.observe(scroller);
     updateViewport();
@@ -61,12 +70,12 @@ export function useWindowedEntries(
   }, [total]);
 
   const drawn = useMemo(() => {
-    if (!isWindowed) return [...entries];
+    if (!isWindowed || (isWhole && entries.length <= MOST_DRAWN_WHOLE)) return [...entries];
     // What a reader has written in a row would be lost if the row left the page.
     const isKept = ({ row }: Entry) =>
       row !== null && (isOpenQuestion(row) || (row.id !== undefined && row.id === editingMessageId));
     return entriesInView(entries, offsets, viewport, isKept);
-  }, [entries, offsets, viewport, isWindowed, editingMessageId]);
+  }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId]);
   return { drawn, measure: isWindowed ? measure : null };
 }
 

@@ -187,6 +187,34 @@ test('damaged preferences read as none', async () => {
   });
 });
 
+test('a list of conversations that arrives late neither brings back a deleted one nor hides a new one', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', title: 'Work' }, { id: 'b' }]);
+  const read = desktop.requests.bootstrap!;
+  const ids = () => selectedRepository(app.get())!.sessions.map(({ id }) => id);
+  /** Asks for the list now; what it answers with is told later. */
+  const askForList = async () => {
+    const list = structuredClone(read());
+    let answer = (_: unknown) => {};
+    desktop.requests.bootstrap = () => new Promise(resolve => (answer = resolve));
+    void app.refreshBootstrap();
+    await settled();
+    desktop.requests.bootstrap = read;
+    return async () => {
+      answer(list);
+      await settled();
+    };
+  };
+  const answerWithDeleted = await askForList();
+  await app.actions.deleteConversation(targetOf(app, 'b'));
+  await answerWithDeleted();
+  expect(ids()).toEqual(['a']);
+
+  const answerWithoutNew = await askForList();
+  await app.actions.createConversation(selectedRepository(app.get()));
+  await answerWithoutNew();
+  expect(ids()).toEqual([app.get().currentConversation?.id, 'a']);
+});
+
 test('a new list of conversations that says nothing new changes no object', async () => {
   const { app } = await openPage([{ id: 'a' }, { id: 'b' }]);
   await app.refreshBootstrap();

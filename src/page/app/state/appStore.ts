@@ -79,6 +79,9 @@ export class AppStore extends Store<AppShellState> {
   readonly account: Account;
   readonly events: ChatEvents;
   readonly #stops: Off[];
+  // Lists may arrive in another order than they were asked for; an older one would hide what is new.
+  #bootstrapRequests = 0;
+  #newestBootstrap = 0;
 
   constructor(desktop: OrvanteelDesktop, host: OrvanteelHost, window: PageWindow) {
     super(
@@ -198,7 +201,11 @@ export class AppStore extends Store<AppShellState> {
     this.set({ bootstrapping: true, ...(!keepsError && { errorText: '' }) });
     try {
       await this.saver.flushUiState();
-      this.takeBootstrap(await this.desktop.bootstrap());
+      const request = ++this.#bootstrapRequests;
+      const bootstrap = await this.desktop.bootstrap();
+      if (request < this.#newestBootstrap) return;
+      this.#newestBootstrap = request;
+      this.takeBootstrap(bootstrap);
     } catch (error) {
       this.showError(error, 'Failed to load desktop state.');
     } finally {

@@ -35,6 +35,7 @@ export class Submissions {
   readonly #submissionRecords = new Map<string, SubmissionRecord>();
   readonly #submissionOverrides = new Map<string, string>();
   readonly titleOverrides = new Map<string, string>();
+  readonly #deletedIds = new Set<string>();
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -109,18 +110,24 @@ export class Submissions {
     this.#submissionRecords.delete(id);
   }
 
+  /** It is deleted; a list from before that doesn't bring it back. */
   forgetConversation(id: string) {
+    this.#deletedIds.add(id);
     this.#submissionRecords.delete(id);
     this.#submissionOverrides.delete(id);
     this.titleOverrides.delete(id);
   }
 
   applyOverrides(bootstrap: DesktopBootstrap): DesktopBootstrap {
-    if (this.titleOverrides.size === 0 && this.#submissionOverrides.size === 0) return bootstrap;
-    const repositories = bootstrap.repositories.map(repository => ({
-      ...repository,
-      sessions: sortSessionSummaries(repository.sessions.map(summary => this.#withOverrides(summary))),
-    }));
+    const known = [this.titleOverrides, this.#submissionOverrides, this.#deletedIds];
+    if (known.every(({ size }) => size === 0)) return bootstrap;
+    const repositories = bootstrap.repositories.map(repository => {
+      const sessions = repository.sessions.filter(({ id }) => !this.#deletedIds.has(id));
+      return {
+        ...repository,
+        sessions: sortSessionSummaries(sessions.map(summary => this.#withOverrides(summary))),
+      };
+    });
     return { ...bootstrap, repositories };
   }
 

@@ -39,6 +39,22 @@ test('a long list draws only the rows near the view', async () => {
   await app.waitFor('button', 'file-99.ts');
 });
 
+test('the view stays where it is when the list begins to leave rows out', async () => {
+  await show('many/39');
+  await app.evaluate(() => {
+    const style = new CSSStyleSheet();
+    style.replaceSync('.many-rows .transcript-row { height: 80px !important }');
+    document.adoptedStyleSheets.push(style);
+  });
+  await scrollTo(1700);
+  const top = () =>
+    app.evaluate('document.querySelector(\'[data-message-key="id:row-22"]\')?.getBoundingClientRect().top');
+  const before = await top();
+  await app.evaluate(() => setCount(45));
+  await app.waitUntil(() => document.querySelectorAll('[data-message-key]').length < 39);
+  expect(await top()).toBe(before);
+});
+
 test('half an answer stays while its question is out of view, and the answers when it is drawn again', async () => {
   await show('many/30');
   await app.evaluate(() => ask());

@@ -41,6 +41,8 @@ export interface TerminalCommandOptions {
   /** Left out when nobody could be told of the command's end. */
   notifications?: ShellNotificationSession;
   toolId?: string;
+  /** Ends the command for as long as it is waited for. */
+  stopSignal?: AbortSignal;
 }
 
 interface StartOptions extends Omit<NewShellTask, 'command' | 'cwd'> {
@@ -48,6 +50,7 @@ interface StartOptions extends Omit<NewShellTask, 'command' | 'cwd'> {
   blockUntilMs: number;
   notify?: unknown;
   notifications?: ShellNotificationSession;
+  stopSignal?: AbortSignal;
 }
 
 interface BackgroundedCommand {
@@ -87,7 +90,7 @@ const changeListeners = new Set<() => void>();
 export async function runTerminalCommand(
   args: any,
   workspaceRoot: string,
-  { sessionId, notifications, toolId }: TerminalCommandOptions,
+  { sessionId, notifications, toolId, stopSignal }: TerminalCommandOptions,
 ): Promise<unknown> {
   const {
     command,
@@ -105,6 +108,7 @@ export async function runTerminalCommand(
     blockUntilMs: inBackground ? 0 : timeout_ms,
     notify,
     notifications,
+    stopSignal,
     sessionId,
     description: cutText(trimmedText(explanation), MAX_DESCRIPTION_CHARS),
   });
@@ -170,7 +174,7 @@ export async function awaitShellTask(
 export async function startBackgroundShellTask(
   command: string,
   cwd: string,
-  { blockUntilMs, notify: requested, notifications, ...owner }: StartOptions,
+  { blockUntilMs, notify: requested, notifications, stopSignal, ...owner }: StartOptions,
 ): Promise<BackgroundedCommand | FinishedCommand> {
   const notify = validateShellNotify(requested);
   if (notify && !notifications) {
@@ -179,11 +183,16 @@ export async function startBackgroundShellTask(
     );
   }
   const watch = notify && notifications!.prepare();
+  if (stopSignal?.aborted) throw new Error('The command was not started, because the run was stopped.');
   const task = await ShellTask.start({ command, cwd, ...owner });
   const { task_id, pid, output_file_path } = task.record;
   tasks.set(task_id, task);
   if (blockUntilMs > 0) {
+    const kill = () => task.kill();
+    if (stopSignal?.aborted) kill();
+    stopSignal?.addEventListener('abort', kill);
     await withTimeout(task.ended, Math.min(blockUntilMs, MAX_TIMER_MS), () => {});
+    stopSignal?.removeEventListener('abort', kill);
     if (task.status === 'completed') return finishedCommand(task);
   }
   task.moveToBackground(watch && (watched => watch(notify, watched)));

@@ -1,0 +1,24 @@
+import { connect, type Socket } from 'node:net';
+import { text } from 'node:stream/consumers';
+import type { Answer, Request } from './answer.ts';
+
+/** In the folder of the index. By its bare name, since the whole path may be longer than a socket's may be. */
+export const SOCKET = 'socket';
+const SILENCE_LIMIT_MS = 60_000;
+
+/** Asks the server whose index lies in the working folder. Null when there is none, or it has no answer yet. */
+export async function askServer(request: Request, path = SOCKET): Promise<Answer | null> {
+  const socket = await connectToServer(path);
+  if (!socket) return null;
+  socket.setTimeout(SILENCE_LIMIT_MS, () => socket.destroy(new Error('The server does not answer.')));
+  socket.end(JSON.stringify(request));
+  // An answer that was cut off is no JSON.
+  return JSON.parse(await text(socket));
+}
+
+export function connectToServer(path = SOCKET): Promise<Socket | null> {
+  return new Promise(resolve => {
+    const socket = connect(path);
+    socket.once('connect', () => resolve(socket)).once('error', () => resolve(null));
+  });
+}

@@ -1,0 +1,52 @@
+import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
+import { buildRipgrepArgs } from '../core/tools/ripgrepSearch.ts';
+import { startRipgrep } from '../core/programs.ts';
+
+export interface FileList {
+  /** Relative to the root. */
+  paths: string[];
+  /** Some files have names that aren't valid text, which nobody could open by them; they aren't in the list. */
+  hasOddNames: boolean;
+  /** Some folders couldn't be read. */
+  isIncomplete: boolean;
+}
+
+/** The files that ripgrep would search, with the globs or the type of the arguments. Stops at the given number. */
+export async function listFiles(
+  ripgrep: string,
+  root: string,
+  targets: string[],
+  args: GrepToolArgs = {},
+  enough = Infinity,
+): Promise<FileList> {
+  // The last of these options decides what ripgrep does; the pattern plays no part.
+  const filters = { glob: args.glob, type: args.type, output_mode: 'files_with_matches', pattern: 'x' };
+  const child = startRipgrep(
+    ripgrep,
+    [...buildRipgrepArgs(filters, targets, true), '--null', '--files'],
+    root,
+  );
+  const list: FileList = { paths: [], hasOddNames: false, isIncomplete: false };
+  const start = root.endsWith('/') ? root.length : root.length + 1;
+  let rest = '';
+  let errors = '';
+  child.stderr.setEncoding('utf8').on('data', (text: string) => (errors += text));
+  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+    const paths = (rest + text).split('\0');
+    rest = paths.pop()!;
+    for (const path of paths) {
+      if (path.includes('\ufffd')) list.hasOddNames = true;
+      else list.paths.push(path.slice(start));
+    }
+    if (list.paths.length >= enough) child.kill();
+  });
+  const code = await new Promise<number | null>((resolve, reject) => {
+    child.once('error', reject).once('close', resolve);
+  });
+  if (list.paths.length >= enough) return list;
+  if (code === null || code > 2 || errors.trim()) {
+    throw new Error(errors.trim() || `ripgrep could not list the files (${code}).`);
+  }
+  list.isIncomplete = code === 2;
+  return list;
+}

@@ -1,0 +1,43 @@
+import { resolve } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { notReady, type Answer } from './answer.ts';
+import { askServer } from './client.ts';
+import { findIndexFolder } from './indexFolder.ts';
+
+const PATH_COMMANDS = ['filter-paths', 'snapshot-changed-paths', 'snapshot-dirty-paths'];
+
+const [command, rootOption, givenRoot, ...options] = process.argv.slice(2);
+
+// The other parts are loaded only where they are needed: most runs are short, and many.
+void run().catch(error => print(notReady(error.message)));
+
+async function run() {
+  if (rootOption !== '--root' || !givenRoot) throw new Error('Usage: ovsearch <command> --root <folder> ...');
+  const root = resolve(givenRoot);
+  if (command === 'serve') return (await import('./server.ts')).startServer(root);
+  if (command === 'index') return (await import('./indexFiles.ts')).indexFiles(root, options[0]);
+  const isPathCommand = PATH_COMMANDS.includes(command);
+  if (command !== 'search' && !isPathCommand) throw new Error(`There is no command ${command}.`);
+
+  const request = { command, options, input: isPathCommand ? await text(process.stdin) : '' };
+  const { indexFolder, realRoot } = await findIndexFolder(root);
+  print(
+    (await askServerIn(indexFolder)) ??
+      (await (await import('./withoutServer.ts')).answerWithoutServer(request, realRoot, indexFolder)),
+  );
+
+  async function askServerIn(folder: string): Promise<Answer | null> {
+    try {
+      process.chdir(folder);
+    } catch {
+      return null;
+    }
+    return askServer(request);
+  }
+}
+
+function print({ code, output, reason }: Answer) {
+  process.exitCode = code;
+  process.stdout.write(output);
+  if (reason) process.stderr.write(`OVSEARCH_FALLBACK: ${reason}\n`);
+}

@@ -1,0 +1,346 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import {
+  appendFileSync,
+  lstatSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { setTimeout as delay } from 'node:timers/promises';
+import { build } from 'esbuild';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { grepHandler } from '../core/tools/grepHandler.ts';
+import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
+import { askServer, SOCKET } from './client.ts';
+import { findIndexFolder } from './indexFolder.ts';
+import { trigramsNeeded, type Needed } from './patternTrigrams.ts';
+
+const program = join(
+  import.meta.dirname,
+  '..',
+  '..',
+  'node_modules',
+  '.cache',
+  `ovsearch-${process.pid}.cjs`,
+);
+
+beforeAll(async () => {
+  await build({
+    entryPoints: [join(import.meta.dirname, 'main.ts')],
+    outfile: program,
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    packages: 'external',
+    logLevel: 'error',
+  });
+});
+afterAll(() => rmSync(program, { force: true }));
+
+const ok = (...paths: string[]) => ({ code: 0, output: paths.join('\0'), errors: '' });
+
+test('leaves small folders to ripgrep, and answers about paths without an index', async () => {
+  const { root, run, serves } = await workspace();
+  mkdirSync(join(root, 'src'));
+  for (const name of ['a.ts', 'made.ts', '.env', '.ignore'])
+    writeFileSync(join(root, 'src', name), 'made.ts');
+  expect(await run('search', ['-e', 'made'])).toMatchObject({
+    code: 10,
+    output: '',
+    errors: 'OVSEARCH_FALLBACK: There are few files.\n',
+  });
+  const paths = ['src/a.ts', 'src/made.ts', 'src/.env', 'node_modules/a.ts', 'gone.ts', 'src'];
+  expect(await run('snapshot-changed-paths', [], paths.join('\0') + '\0')).toEqual(ok(...paths));
+  if (process.platform !== 'win32') {
+    expect(await run('filter-paths', [], paths.join('\0') + '\0')).toEqual(ok('src/a.ts', 'gone.ts', 'src'));
+  }
+  expect(await run('snapshot-dirty-paths')).toMatchObject({ code: 2, output: '' });
+  expect(await run('nonsense')).toMatchObject({ code: 2, errors: expect.stringContaining('nonsense') });
+  expect(serves()).toBe(false);
+});
+
+test('tells which paths differ from the index, until it is brought up to date', async () => {
+  const { root, run, isServing } = await workspace();
+  const write = (path: string, content: string) => writeFileSync(join(root, path), content);
+  for (const folder of ['old', 'kept']) mkdirSync(join(root, folder));
+  for (const path of ['old/a.ts', 'kept/b.ts', 'c.ts', 'd.ts']) write(path, 'some text');
+  await isServing();
+  expect(await run('search', ['-e', 'some text', '--rebuild'])).toMatchObject({ code: 0 });
+  expect(await run('snapshot-dirty-paths')).toEqual(ok());
+
+  renameSync(join(root, 'old'), join(root, 'new'));
+  write('c.ts', 'same size');
+  write('.env', 'some text');
+  const asked = ['old', 'new', 'kept', 'c.ts', 'd.ts', '.env', 'never.ts'].map(path => `${path}\0`).join('');
+  expect(await run('snapshot-changed-paths', [], asked)).toEqual(ok('old', 'new', 'c.ts'));
+  const { output } = await run('snapshot-dirty-paths');
+  expect(output.split('\0').sort()).toEqual(['c.ts', 'new/a.ts', 'old/a.ts']);
+
+  expect(await run('search', ['-e', 'same', '--rebuild'])).toEqual({
+    code: 0,
+    output: 'c.ts:1:same size\n',
+    errors: '',
+  });
+  expect(await run('snapshot-changed-paths', [], asked)).toEqual(ok());
+});
+
+test.each([
+  ['ab?cde', 'acde'],
+  ['abc{0,2}def', 'abdef'],
+  ['(abc)?def', 'def'],
+  ['(abc|d)ef', 'def'],
+  ['[^a]bcd', 'xbcd'],
+  ['ab+?cd', 'abbbcd'],
+  ['a(?x) b c d', 'abcd'],
+  ['\\x61bcd', 'abcd'],
+  ['(?i:\u00fcber)\u00dc', '\u00dcBER\u00dc'],
+  ['[[:alpha:]]]cd', 'x]cd'],
+  ['a\\.bcd', 'a.bcd'],
+  ['(?P<abc>d)efg', 'defg'],
+])('requires of a file nothing that %s can match without', (pattern, match) => {
+  const text = Buffer.from(match.replace(/[A-Z]/g, letter => letter.toLowerCase())).toString('latin1');
+  const isMet = ({ trigrams, choices }: Needed): boolean =>
+    trigrams.every(value =>
+      text.includes(String.fromCharCode(value >> 16, (value >> 8) & 255, value & 255)),
+    ) && choices.every(alternatives => alternatives.some(isMet));
+  const needed = trigramsNeeded(pattern, false);
+  expect(needed === null || isMet(needed)).toBe(true);
+});
+
+test('finds what ripgrep finds, whatever happens to the files', async () => {
+  const { root, search, isServing } = await workspace();
+  const random = randomNumbers(4);
+  const pick = <T>(values: readonly T[]) => values[Math.floor(random() * values.length)];
+  // Without it ripgrep ignores less.
+  mkdirSync(join(root, '.git'));
+  const randomWorkspace = new RandomWorkspace(root, pick, random);
+  for (let i = 0; i < 150; i++) randomWorkspace.change();
+  await isServing();
+
+  const SEARCHES = 60;
+  let answered = 0;
+  for (let i = 0; i < SEARCHES; i++) {
+    for (let changes = pick([0, 1, 5, 10]); changes > 0; changes--) randomWorkspace.change();
+    const args: GrepToolArgs = {
+      pattern: pick(PATTERNS),
+      output_mode: pick(['content', 'content', 'count', 'files_with_matches']),
+      ...(random() < 0.3 && { '-i': true }),
+      ...(random() < 0.2 && { multiline: true }),
+      ...(random() < 0.2 && { '-C': 1 }),
+      ...pick([{}, {}, {}, { glob: '*.ts' }, { glob: 'a*, *.{md,txt}' }, { glob: '!*.ts' }, { type: 'md' }]),
+      ...(random() < 0.2 && { path: pick(randomWorkspace.folders()) || '.' }),
+    };
+    const answer = await search(args);
+    if (!answer) {
+      await isServing();
+      continue;
+    }
+    answered++;
+    const { output } = await grepHandler({ ...args, head_limit: 0 }, root);
+    expect(answer, JSON.stringify(args)).toEqual(output.split('\n').filter(Boolean).sort());
+  }
+  expect(answered).toBeGreaterThan(SEARCHES / 3);
+}, 120_000);
+
+const PATTERNS = [
+  'needle',
+  'Needle\\d+',
+  'nee(dle|dles) and',
+  '(?i)NEEDLE',
+  '[Nn]eedle',
+  'ne+dle',
+  'stra\u00dfe',
+  'mask',
+  'foo.*needle',
+  'end\\nneedle',
+  'nothing like this',
+  '(needle|x)s',
+  'bro(ken',
+];
+
+const LINES = [
+  'needle',
+  'Needle42 and more',
+  'two needles and another needle',
+  'foo and then needle',
+  'the end',
+  'STRASSE, Stra\u00dfe, STRA\u1e9eE, stra\u00dfe',
+  'ma\u017fk and mas\u212a and MASK',
+  'nothing',
+  '',
+  'x'.repeat(80),
+];
+const NAMES = [
+  'a',
+  'b',
+  'c.ts',
+  'd e.md',
+  '-f.txt',
+  '\u00fc.ts',
+  'g.log',
+  '.h',
+  'i.min.ts',
+  'node_modules',
+  '.env',
+];
+const RULES = ['*.log', 'b', '!g.log', '*.min.*', '/a', 'c.ts'];
+
+/** Does to a folder what people and programs do. */
+class RandomWorkspace {
+  readonly #root: string;
+  readonly #pick: <T>(values: readonly T[]) => T;
+  readonly #random: () => number;
+
+  constructor(root: string, pick: <T>(values: readonly T[]) => T, random: () => number) {
+    this.#root = root;
+    this.#pick = pick;
+    this.#random = random;
+  }
+
+  folders(): string[] {
+    return ['', ...this.#paths().filter(path => lstatSync(join(this.#root, path)).isDirectory())];
+  }
+
+  change() {
+    const kind = this.#random();
+    const paths = this.#paths();
+    const some = paths.length > 0 ? join(this.#root, this.#pick(paths)) : null;
+    const next = join(this.#root, this.#pick(this.folders()), this.#pick(NAMES));
+    if (kind < 0.4 || !some) this.#write(next);
+    else if (kind < 0.55) {
+      if (!exists(next)) mkdirSync(next);
+    } else if (kind < 0.7 && lstatSync(some).isFile()) appendFileSync(some, `${this.#pick(LINES)}\n`);
+    else if (kind < 0.8) this.#move(some, next);
+    else if (kind < 0.88) rmSync(some, { recursive: true });
+    else if (kind < 0.92)
+      this.#write(
+        join(this.#pick([this.#root, dirname(next), dirname(next)]), this.#pick(['.gitignore', '.ignore'])),
+        this.#pick(RULES),
+      );
+    else if (kind < 0.96 && !exists(next)) symlinkSync(some, next);
+    else if (lstatSync(some).isFile()) {
+      // Where it is noticed; what is written by a name that lies elsewhere is found only later.
+      const link = join(this.#root, this.#pick(NAMES));
+      if (!exists(link)) linkSync(some, link);
+    }
+  }
+
+  #write(path: string, line?: string) {
+    if (exists(path) && !lstatSync(path).isFile()) return;
+    const lines = line ?? Array.from({ length: 1 + this.#random() * 6 }, () => this.#pick(LINES)).join('\n');
+    const encoding = line
+      ? 'utf8'
+      : this.#random() < 0.02
+        ? 'binary'
+        : this.#pick(['utf8', 'utf8', 'latin1', 'utf16le'] as const);
+    if (encoding === 'binary')
+      writeFileSync(path, `${this.#pick(['', '', '', '\n', 'needle\n'.repeat(10_000)])}\0${lines}`);
+    else writeFileSync(path, encoding === 'utf16le' ? `\ufeff${lines}` : lines, encoding);
+  }
+
+  #move(from: string, to: string) {
+    if (to.startsWith(`${from}/`) || from.startsWith(`${to}/`) || from === to) return;
+    // Folders trade places now and then, as when a build puts its new output where the old one was.
+    const aside = join(this.#root, '..', 'aside');
+    if (exists(to)) {
+      // No search works with a folder in its place.
+      if (basename(from) === '.gitignore') return;
+      renameSync(to, aside);
+    }
+    renameSync(from, to);
+    if (exists(aside)) renameSync(aside, from);
+  }
+
+  /** Without links, and what lies behind them. */
+  #paths(): string[] {
+    return readdirSync(this.#root, { recursive: true, withFileTypes: true })
+      .filter(entry => entry.isFile() || entry.isDirectory())
+      .map(entry => join(entry.parentPath, entry.name).slice(this.#root.length + 1))
+      .sort();
+  }
+}
+
+/** Links that lead nowhere are there as well. */
+function exists(path: string): boolean {
+  return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+}
+
+function randomNumbers(seed: number): () => number {
+  return () => {
+    seed = (Math.imul(seed, 1_664_525) + 1_013_904_223) >>> 0;
+    return seed / 2 ** 32;
+  };
+}
+
+async function workspace() {
+  const base = realpathSync(mkdtempSync(join(tmpdir(), 'ovsearch-')));
+  const home = join(base, 'home');
+  const root = join(base, 'project');
+  mkdirSync(home);
+  mkdirSync(root);
+  vi.stubEnv('HOME', home);
+  let server: ChildProcess | undefined;
+  const isRunning = () => server?.exitCode === null && server.signalCode === null;
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    // It notices by itself that nobody can find it any more.
+    rmSync(home, { recursive: true });
+    if (isRunning()) await once(server!, 'exit');
+    rmSync(base, { recursive: true });
+  });
+  // A socket's path may not be long.
+  const index = join(base, 'index');
+  symlinkSync((await findIndexFolder(root)).indexFolder, index);
+  const ask = (command: string, options: string[]) =>
+    askServer({ command, options, input: '' }, join(index, SOCKET));
+  return {
+    root,
+    async run(command: string, options: string[] = [], input = '') {
+      const child = spawn(process.execPath, [program, command, '--root', root, ...options]);
+      child.stdin.end(input);
+      const ended = once(child, 'close');
+      const [output, errors] = await Promise.all([text(child.stdout), text(child.stderr)]);
+      const [code] = await ended;
+      return { code, output, errors };
+    },
+    serves: () => exists(join(index, SOCKET)),
+    /** The sorted rows, or null when ripgrep has to answer. */
+    async search(args: GrepToolArgs): Promise<string[] | null> {
+      const answer = await ask('search', searchOptions(args));
+      return answer && answer.code < 2 ? answer.output.split('\n').filter(Boolean).sort() : null;
+    },
+    /** Makes sure that there is an index, although the folder is small. */
+    async isServing() {
+      for (;;) {
+        // The server may be about to end.
+        const answer = await ask('search', ['-e', 'some text']).catch(() => null);
+        if (answer && answer.code !== 2) return;
+        if (!isRunning()) {
+          server = spawn(process.execPath, [program, 'serve', '--root', root], { stdio: 'inherit' });
+        }
+        await delay(20);
+      }
+    },
+  };
+}
+
+function searchOptions(args: GrepToolArgs): string[] {
+  const options = ['-e', String(args.pattern), '--output-mode', String(args.output_mode)];
+  if (args['-i']) options.push('-i');
+  if (args.multiline) options.push('--multiline');
+  if (args['-C']) options.push('-C', String(args['-C']));
+  if (args.glob) options.push('--glob', String(args.glob));
+  if (args.type) options.push('--type', String(args.type));
+  if (args.path && args.path !== '.') options.push('--path', String(args.path));
+  return options;
+}

@@ -1,0 +1,166 @@
+import { rmSync, statSync, watch } from 'node:fs';
+import { createServer, type Server, type Socket } from 'node:net';
+import { inspectRipgrepBinary } from '../core/programs.ts';
+import { createFolder } from '../core/storage/atomicWrites.ts';
+import { notReady, type Answer, type Request } from './answer.ts';
+import { connectToServer, SOCKET } from './client.ts';
+import { DoubtError } from './doubt.ts';
+import { FileIndex } from './fileIndex.ts';
+import { statusOf } from './fileStatus.ts';
+import { findIndexFolder } from './indexFolder.ts';
+import { changedPaths, pathsAnswer, searchablePaths, splitPaths } from './pathCommands.ts';
+import { readSearchOptions, search } from './search.ts';
+import { rememberReason } from './withoutServer.ts';
+
+const IDLE_LIMIT_MS = 10 * 60_000;
+const CHECK_INTERVAL_MS = 60_000;
+
+/** Keeps the index of a folder at hand for others. Does nothing when another server does so already. */
+export async function startServer(root: string): Promise<void> {
+  const { indexFolder, realRoot } = await findIndexFolder(root);
+  await createFolder(indexFolder);
+  process.chdir(indexFolder);
+  const other = await connectToServer();
+  if (other) return void other.destroy();
+  // Left by one that was killed.
+  rmSync(SOCKET, { force: true });
+  const server = createServer({ allowHalfOpen: true });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(SOCKET, resolve);
+  });
+  await new SearchServer(realRoot, server).open();
+}
+
+/** Its working folder is that of the index. It ends when nobody searches any more, and whenever it can't be sure. */
+class SearchServer {
+  readonly #root: string;
+  readonly #server: Server;
+  #index: FileIndex | undefined;
+  #idleTimer: NodeJS.Timeout | undefined;
+  #lastCheck = performance.now();
+  #openRequests = 0;
+  #endReason: string | undefined;
+  #isDone = false;
+
+  constructor(root: string, server: Server) {
+    this.#root = root;
+    this.#server = server.on('connection', socket => void this.#onConnection(socket));
+    this.#endWhenIdle();
+  }
+
+  async open() {
+    try {
+      this.#endWhenReplaced();
+      const ripgrep = await inspectRipgrepBinary();
+      if (!ripgrep) throw new Error('There is no ripgrep.');
+      this.#index = await FileIndex.open(this.#root, ripgrep.path, error => this.#onFailure(error));
+    } catch (error) {
+      this.#onFailure(error);
+    }
+  }
+
+  async #onConnection(socket: Socket) {
+    this.#openRequests++;
+    this.#endWhenIdle();
+    try {
+      const answer = JSON.stringify(await this.#answer(JSON.parse(await readAll(socket))));
+      await new Promise<void>((resolve, reject) => socket.once('error', reject).end(answer, resolve));
+    } catch {
+      // Whoever asked has gone.
+      socket.destroy();
+    }
+    this.#openRequests--;
+    this.#exitWhenDone();
+  }
+
+  /** Null when the client can answer as well without an index. */
+  async #answer(request: Request): Promise<Answer | null> {
+    const index = this.#index;
+    const isSearch = request.command === 'search';
+    try {
+      if (index && !this.#endReason) {
+        if (isSearch) return await this.#search(index, request.options);
+        if (index.isReady) return await answerAboutPaths(index, request);
+      }
+    } catch (error) {
+      this.#onFailure(error);
+    }
+    return isSearch ? notReady(this.#endReason ?? 'The index is being prepared.') : null;
+  }
+
+  async #search(index: FileIndex, options: string[]): Promise<Answer> {
+    let request;
+    try {
+      request = readSearchOptions(options);
+    } catch (error) {
+      return notReady((error as Error).message);
+    }
+    const answer = await search(index, request);
+    if (performance.now() - this.#lastCheck > CHECK_INTERVAL_MS) {
+      this.#lastCheck = performance.now();
+      index.checkAllFiles().catch(error => this.#onFailure(error));
+    }
+    return answer;
+  }
+
+  #onFailure(error: unknown) {
+    if (this.#endReason) return;
+    const { message } = error as Error;
+    // After a doubt a new index will do; other troubles would come again.
+    const isRemembered = error instanceof DoubtError ? null : rememberReason('.', message).catch(() => {});
+    void this.#end(message, isRemembered);
+  }
+
+  #endWhenIdle() {
+    clearTimeout(this.#idleTimer);
+    this.#idleTimer = setTimeout(() => {
+      if (this.#openRequests > 0 || this.#index?.isUpdating) this.#endWhenIdle();
+      else void this.#end('Nobody searched any more.');
+    }, IDLE_LIMIT_MS);
+  }
+
+  /** Another server may take over, or the user's data be removed: nobody could find this one any more. */
+  #endWhenReplaced() {
+    const { ino } = statSync(SOCKET);
+    watch('.').on('change', type => {
+      if (type === 'rename' && statSync(SOCKET, { throwIfNoEntry: false })?.ino !== ino) {
+        void this.#end('The index has gone.');
+      }
+    });
+  }
+
+  async #end(reason: string, lastStep?: Promise<void> | null) {
+    this.#endReason ??= reason;
+    this.#index?.dispose();
+    this.#server.close();
+    await lastStep;
+    // With the project goes what was kept for it.
+    if (statusOf(this.#root) === null) rmSync(process.cwd(), { recursive: true, force: true });
+    this.#isDone = true;
+    this.#exitWhenDone();
+  }
+
+  #exitWhenDone() {
+    if (this.#isDone && this.#openRequests === 0) process.exit();
+  }
+}
+
+/** Unlike Node's own helpers it leaves the socket open for the answer. */
+function readAll(socket: Socket): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let all = '';
+    socket.setEncoding('utf8').on('data', text => (all += text));
+    socket.once('end', () => resolve(all)).once('error', reject);
+  });
+}
+
+async function answerAboutPaths(index: FileIndex, { command, input }: Request): Promise<Answer> {
+  await index.refresh();
+  if (command === 'snapshot-dirty-paths') return pathsAnswer([...index.changedPaths]);
+  const paths = splitPaths(input);
+  return pathsAnswer(
+    command === 'filter-paths'
+      ? searchablePaths(index.root, paths, index.isIgnored, path => index.has(path))
+      : changedPaths(index, paths),
+  );
+}

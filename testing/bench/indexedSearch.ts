@@ -1,0 +1,89 @@
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { inspectRipgrepBinary } from '../../src/core/programs.ts';
+import { tryDesktopOvsearchGrep } from '../../src/core/tools/ovsearchGrep.ts';
+import { GrepRows } from '../../src/core/tools/grepOutput.ts';
+import { createIgnoreMatcher, ignoringFolders } from '../../src/core/tools/ignore.ts';
+import { buildRipgrepArgs, runRipgrep } from '../../src/core/tools/ripgrepSearch.ts';
+import { compare } from '../bench.ts';
+
+const FOLDER_COUNT = 5000;
+const FILES_PER_FOLDER = 50;
+
+const args = { pattern: 'rareName\\d+\\(', head_limit: 0 };
+let project: Promise<string> | undefined;
+let home = '';
+let rowsOfOurs: string[] = [];
+
+compare({
+  name: 'search 250,000 indexed files for a rare name',
+  yardstickName: 'ripgrep alone',
+  aim: 0.6,
+  ours: async () => {
+    const root = await indexedProject();
+    const start = performance.now();
+    const answer = await searchWithIndex(root);
+    const time = performance.now() - start;
+    rowsOfOurs = answer?.output.split('\n') ?? [];
+    return time;
+  },
+  yardstick: async () => {
+    const root = await indexedProject();
+    const rows = new GrepRows('content', root, ignoringFolders(await createIgnoreMatcher(root)));
+    const ripgrep = await inspectRipgrepBinary();
+    const start = performance.now();
+    await runRipgrep(ripgrep!.path, buildRipgrepArgs(args, [root], true), root, rows);
+    const time = performance.now() - start;
+    if (rows.all().sort().join('\n') !== rowsOfOurs.sort().join('\n')) {
+      throw new Error(`The index finds ${rowsOfOurs.length} rows, ripgrep ${rows.count}.`);
+    }
+    return time;
+  },
+});
+
+/** The index goes to a home folder of its own, which the other cases know nothing of. */
+async function searchWithIndex(root: string) {
+  const { HOME, OVSEARCH_PATH } = process.env;
+  process.env.HOME = home;
+  process.env.OVSEARCH_PATH = join(import.meta.dirname, '../../resources/ovsearch');
+  try {
+    return await tryDesktopOvsearchGrep(args, root);
+  } finally {
+    process.env.HOME = HOME;
+    if (OVSEARCH_PATH === undefined) delete process.env.OVSEARCH_PATH;
+    else process.env.OVSEARCH_PATH = OVSEARCH_PATH;
+  }
+}
+
+function indexedProject() {
+  return (project ??= createIndexedProject());
+}
+
+async function createIndexedProject() {
+  const base = await mkdtemp(join(tmpdir(), 'indexed-'));
+  // The search program ends by itself when its data are gone.
+  process.once('beforeExit', () => void rm(base, { recursive: true, force: true }));
+  home = join(base, 'home');
+  const root = join(base, 'project');
+  await mkdir(home);
+  const text = 'export function add(first: number, second: number) {\n  return first + second;\n}\n'.repeat(
+    40,
+  );
+  for (let folder = 0; folder < FOLDER_COUNT; folder++) {
+    const path = join(root, `part${folder % 50}`, `folder${folder}`);
+    await mkdir(path, { recursive: true });
+    await Promise.all(
+      Array.from({ length: FILES_PER_FOLDER }, (_, file) =>
+        writeFile(
+          join(path, `file${file}.ts`),
+          file === 25 && folder % 100 === 0 ? `${text}rareName${folder}();\n` : text,
+        ),
+      ),
+    );
+  }
+  // ripgrep answers until the index is ready.
+  while (!(await searchWithIndex(root))) await delay(500);
+  return root;
+}

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import type { Question } from '../../../protocol/prompts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
@@ -17,7 +17,18 @@ import {
 import './Card.css';
 import './QuestionsCard.css';
 
+/** Answers that aren't sent yet, by card: a card leaves the page when the user scrolls or looks at another conversation. */
+const unfinishedAnswers = new Map<string, UnfinishedAnswers>();
+
+interface UnfinishedAnswers {
+  selections: Selections;
+  typedTexts: Record<string, string>;
+  index: number;
+}
+
 interface QuestionsCardProps {
+  /** Keeps unfinished answers apart from those of other cards. */
+  id?: string;
   questions: Question[];
   onSubmit: (answers: AnswersByQuestion) => void;
   submittedAnswers?: AnswersByQuestion | null;
@@ -28,20 +39,28 @@ interface QuestionsCardProps {
 
 /** Asks one question after the other, and then shows what was answered. */
 export function QuestionsCard(props: QuestionsCardProps) {
-  const { onSubmit, submittedAnswers, fixedChoices = false, title } = props;
+  const { id, onSubmit, submittedAnswers, fixedChoices = false, title } = props;
   const questions = useMemo(() => validQuestions(props.questions), [props.questions]);
-  const [restored] = useState(
-    () => submittedAnswers && restoreAnswers(questions, submittedAnswers, fixedChoices),
+  const [restored] = useState((): Partial<UnfinishedAnswers> | undefined =>
+    submittedAnswers
+      ? restoreAnswers(questions, submittedAnswers, fixedChoices)
+      : unfinishedAnswers.get(id ?? ''),
   );
   const [selections, setSelections] = useState<Selections>(restored?.selections ?? {});
   const [typedTexts, setTypedTexts] = useState<Record<string, string>>(restored?.typedTexts ?? {});
   const [submitted, setSubmitted] = useState(Boolean(submittedAnswers));
   const [open, setOpen] = useState(true);
-  const [index, setIndex] = useState(0);
+  const [index, setIndex] = useState(restored?.index ?? 0);
   const question = questions[index];
   const isLast = index >= questions.length - 1;
   const selectedIn = ({ id }: Question) => selections[id] ?? [];
   const select = (id: string, selected: string[]) => setSelections({ ...selections, [id]: selected });
+
+  useEffect(() => {
+    if (!id) return;
+    if (submitted) unfinishedAnswers.delete(id);
+    else unfinishedAnswers.set(id, { selections, typedTexts, index });
+  }, [id, submitted, selections, typedTexts, index]);
 
   const goOn = () => {
     if (!isLast) return setIndex(index + 1);
@@ -135,7 +154,10 @@ function QuestionOptions(props: QuestionOptionsProps) {
   const other = fixedChoices ? undefined : findOtherOption(options);
   const multiple = question.allow_multiple === true;
 
+  const [hasChosen, setHasChosen] = useState(false);
+
   const choose = (id: string) => {
+    setHasChosen(true);
     if (!multiple) return onSelect([id]);
     const others = selected.filter(each => each !== id && each !== SKIPPED);
     onSelect(selected.includes(id) ? others : [...others, id]);
@@ -166,7 +188,8 @@ function QuestionOptions(props: QuestionOptionsProps) {
                   {badge}
                 </button>
                 <input
-                  autoFocus
+                  // Not when the card only comes back into view: the user may be writing elsewhere.
+                  autoFocus={hasChosen}
                   placeholder="Type your answer…"
                   value={otherValue}
                   onChange={event => onOtherChange(event.target.value)}

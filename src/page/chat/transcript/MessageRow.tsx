@@ -275,6 +275,7 @@ function Questions({
   const fixedChoices = row.fixedChoices === true;
   return (
     <QuestionsCard
+      id={row.approvalId}
       fixedChoices={fixedChoices}
       title={fixedChoices ? row.title : undefined}
       questions={row.questions}

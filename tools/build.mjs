@@ -34,6 +34,12 @@ const pageScripts = {
 // Test runners set another one, and the page would then get React's slow development build.
 process.env.NODE_ENV = 'production';
 
+/** They load compiled files from their own folders. All other packages are built in: reading their many small files
+ *  takes longer than anything else that the main process does at its start. */
+const nativePackages = ['sharp', '@lydell/*', '@napi-rs/*', '@parcel/*', '@vscode/*'];
+/** Older packages call `require`, which modules don't have. */
+const bannerWithRequire = `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`;
+
 await withLock('build', async () => {
   if (isBuilt()) return;
   // Taken first: what changes while we build is built next time.
@@ -62,7 +68,8 @@ async function buildInto(outdir) {
       platform: 'node',
       format: 'esm',
       target: 'node20',
-      packages: 'external',
+      external: nativePackages,
+      banner: { js: bannerWithRequire },
       splitting: true,
       sourcemap: true,
       chunkNames: 'chunks/[name]-[hash]',

@@ -57,3 +57,16 @@ const widths = (app: RunningApp) =>
     const shown = panes.filter(([, pane]) => getComputedStyle(pane).visibility === 'visible');
     return Object.fromEntries(shown.map(([name, pane]) => [name, Math.round(pane.offsetWidth)]));
   });
+
+test('a project whose last conversation has been archived offers a new one', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Archive conversation');
+  await app.within('main').click('button', 'New conversation');
+  await sendMessage(app, 'And the wind?');
+  await app.waitFor('button', 'Copy reply');
+});

@@ -36,19 +36,26 @@ export function Welcome() {
   return (
     <div className="welcome">
       <Logo />
-      <h1>{hasConversation ? question : 'Add a repository to get started.'}</h1>
+      <h1>{repository ? question : 'Add a repository to get started.'}</h1>
       {hasConversation && <p>Ask a question, or describe the change you want.</p>}
       <ErrorBanner />
-      {repository ? (
-        <>
-          <div className="welcome-tray">
-            <ProjectSelector />
-            {root && <WorkspaceStatus welcome workspaceRoot={root} {...statusProps} {...workspaceActions} />}
-          </div>
-          <div className="welcome-composer">
-            <ChatComposer key={composerProps.draftSessionId} {...composerProps} />
-          </div>
-        </>
+      {repository && (
+        <div className="welcome-tray">
+          <ProjectSelector />
+          {hasConversation && root && (
+            <WorkspaceStatus welcome workspaceRoot={root} {...statusProps} {...workspaceActions} />
+          )}
+        </div>
+      )}
+      {hasConversation ? (
+        <div className="welcome-composer">
+          <ChatComposer key={composerProps.draftSessionId} {...composerProps} />
+        </div>
+      ) : repository ? (
+        // The last one has been archived or deleted, or couldn't be opened. A message would have nowhere to go.
+        <Button primary onClick={() => void app.actions.createConversation(repository)}>
+          New conversation
+        </Button>
       ) : (
         <Button primary onClick={() => void app.selection.addRepository()}>
           Open Folder

@@ -195,6 +195,20 @@ test('a stopped turn keeps what the agent had done', async () => {
   expect(desktop.sessions.get('a')?.chat).toHaveLength(2);
 });
 
+test('what a stopped turn had shown is still there when the application ended during the next one', async () => {
+  const { app } = await openPage([
+    {
+      id: 'a',
+      messages: [userMessage('Count'), userMessage('Go on')],
+      chat: [
+        { id: 'ask', type: 'ask', text: 'Count', mentions: [], images: [] },
+        { id: 'reply', type: 'llm_message', text: 'One, two', streaming: false },
+      ],
+    },
+  ]);
+  expect(shownRows(app.get()).map(row => 'text' in row && row.text)).toEqual(['Count', 'One, two', 'Go on']);
+});
+
 test('a failed turn can be repeated; a rolled back one sends its message anew', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   app.runs.sendFromComposer('go');

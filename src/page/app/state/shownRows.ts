@@ -28,7 +28,23 @@ export function recoverRows(
   { id, chat, messages, interrupted }: Pick<Conversation, 'id' | 'chat' | 'messages' | 'interrupted'>,
   name: string,
 ): TranscriptRow[] {
-  return keepRows(chat, messages, id, name, !interrupted) ?? historyToRows(messages, id, name);
+  return (
+    keepRows(chat, messages, id, name, !interrupted) ??
+    withUnsavedTurns(chat, messages, id, name) ??
+    historyToRows(messages, id, name)
+  );
+}
+
+/**
+ * When the application ends while a turn runs, the rows end before that turn. They still show what the messages don't
+ * hold, such as how far a stopped reply had come. Null when something else is wrong with them.
+ */
+function withUnsavedTurns(chat: TranscriptRow[], messages: CanonicalMessage[], id: string, name: string) {
+  const askCount = chat.filter(({ type }) => type === 'ask').length;
+  let count = 0;
+  const start = messages.findIndex(({ role }) => role === 'user' && ++count > askCount);
+  if (start <= 0 || !rowsMatchHistory(chat, messages.slice(0, start))) return null;
+  return [...chat, ...historyToRows(messages.slice(start), id, name, start)];
 }
 
 /** Null when the rows don't fit the messages. `isWhole` is false when turns may lack a part of their rows. */

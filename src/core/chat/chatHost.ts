@@ -193,8 +193,6 @@ export interface ToolExecutionOptions {
   /** Left out when nobody could be told of the end of a background command. */
   notifications?: ShellNotificationSession;
   mcpManager?: RunMcpManager;
-  /** Aborted when the user stops the run: a command that is waited for ends with it. */
-  stopSignal?: AbortSignal;
   onConfirm(request: ApprovalRequest, toolId: string): Promise<boolean>;
   onAskQuestion(args: { title: string; questions: Question[] }, toolId: string): Promise<QuestionAnswers>;
   /** Answers a sentence for the model. */

@@ -133,7 +133,6 @@ export class RunTools {
       sessionId,
       notifications,
       mcpManager,
-      stopSignal: mcpManager.authenticationSignal,
       onConfirm: async (approval, toolId) => {
         if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
         const { approvals } = this.#host;

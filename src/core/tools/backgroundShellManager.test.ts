@@ -65,19 +65,6 @@ test('a command that ends in time answers with both outputs in order, and leaves
   expect(await files()).toEqual([]);
 });
 
-test('stopping the run ends a command that is waited for, with all that it has started', async () => {
-  const { workspaceRoot, wait, goOn } = await terminalForTest();
-  const stop = new AbortController();
-  const command = `(touch begun; ${wait}; touch after) & wait`;
-  const result = runTerminalCommand({ command }, workspaceRoot, { stopSignal: stop.signal });
-  await vi.waitFor(() => stat(join(workspaceRoot, 'begun')));
-  stop.abort();
-  expect(await result).toMatchObject({ success: false, exitCode: 130 });
-  await goOn();
-  await delay(200);
-  expect(await readdir(workspaceRoot)).toEqual(['begun']);
-});
-
 test('an output that is too long for the model is kept whole', async () => {
   const { run } = await terminalForTest();
   const result = await run({ command: 'yes "a line" | head -n 500000' });

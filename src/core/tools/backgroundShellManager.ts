@@ -41,8 +41,6 @@ export interface TerminalCommandOptions {
   /** Left out when nobody could be told of the command's end. */
   notifications?: ShellNotificationSession;
   toolId?: string;
-  /** Ends the command for as long as it is waited for. */
-  stopSignal?: AbortSignal;
 }
 
 interface StartOptions extends Omit<NewShellTask, 'command' | 'cwd'> {
@@ -50,7 +48,6 @@ interface StartOptions extends Omit<NewShellTask, 'command' | 'cwd'> {
   blockUntilMs: number;
   notify?: unknown;
   notifications?: ShellNotificationSession;
-  stopSignal?: AbortSignal;
 }
 
 interface BackgroundedCommand {
@@ -90,7 +87,7 @@ const changeListeners = new Set<() => void>();
 export async function runTerminalCommand(
   args: any,
   workspaceRoot: string,
-  { sessionId, notifications, toolId, stopSignal }: TerminalCommandOptions,
+  { sessionId, notifications, toolId }: TerminalCommandOptions,
 ): Promise<unknown> {
   const {
     command,
@@ -108,7 +105,6 @@ export async function runTerminalCommand(
     blockUntilMs: inBackground ? 0 : timeout_ms,
     notify,
     notifications,
-    stopSignal,
     sessionId,
     description: cutText(trimmedText(explanation), MAX_DESCRIPTION_CHARS),
   });
@@ -174,7 +170,7 @@ export async function awaitShellTask(
 export async function startBackgroundShellTask(
   command: string,
   cwd: string,
-  { blockUntilMs, notify: requested, notifications, stopSignal, ...owner }: StartOptions,
+  { blockUntilMs, notify: requested, notifications, ...owner }: StartOptions,
 ): Promise<BackgroundedCommand | FinishedCommand> {
   const notify = validateShellNotify(requested);
   if (notify && !notifications) {
@@ -183,16 +179,11 @@ export async function startBackgroundShellTask(
     );
   }
   const watch = notify && notifications!.prepare();
-  if (stopSignal?.aborted) throw new Error('The command was not started, because the run was stopped.');
   const task = await ShellTask.start({ command, cwd, ...owner });
   const { task_id, pid, output_file_path } = task.record;
   tasks.set(task_id, task);
   if (blockUntilMs > 0) {
-    const kill = () => task.kill();
-    if (stopSignal?.aborted) kill();
-    stopSignal?.addEventListener('abort', kill);
     await withTimeout(task.ended, Math.min(blockUntilMs, MAX_TIMER_MS), () => {});
-    stopSignal?.removeEventListener('abort', kill);
     if (task.status === 'completed') return finishedCommand(task);
   }
   task.moveToBackground(watch && (watched => watch(notify, watched)));

@@ -38,12 +38,19 @@ export function TranscriptList(props: TranscriptListProps) {
   const summaryIndex = rows.at(-1)?.summaryIndex ?? -1;
   const seenKeys = new Set<string>();
 
-  const drawRow = ({ row, key, size, index, askIndex }: RowEntry) => {
+  const drawRow = ({ row, key, size, index, askIndex, needsSpace }: RowEntry) => {
     // Stored rows can have the same id by mistake; React would drop one of them.
     const ownKey = seenKeys.has(key) ? `${key} ${index}` : key;
     seenKeys.add(key);
     return (
-      <RowFrame key={ownKey} entryKey={key} type={row.type} size={size} measure={measure}>
+      <RowFrame
+        key={ownKey}
+        entryKey={key}
+        type={row.type}
+        needsSpace={needsSpace}
+        size={size}
+        measure={measure}
+      >
         <PanelErrorBoundary label="This message">
           <MessageRow
             {...rowProps}
@@ -79,6 +86,7 @@ export function TranscriptList(props: TranscriptListProps) {
 interface RowFrameProps {
   entryKey: string;
   type?: string;
+  needsSpace?: boolean;
   size: Entry['size'];
   /** Absent while heights don't matter. */
   measure: Measure | null;
@@ -86,11 +94,17 @@ interface RowFrameProps {
 }
 
 /** The same element whether it is measured or not: what the row holds must live on when the list grows long. */
-function RowFrame({ entryKey, type, size, measure, children }: RowFrameProps) {
+function RowFrame({ entryKey, type, needsSpace, size, measure, children }: RowFrameProps) {
   const ref = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => measure?.(ref.current!, size), [measure, size]);
   return (
-    <div ref={ref} className="transcript-row" data-message-key={entryKey} data-message-type={type}>
+    <div
+      ref={ref}
+      className="transcript-row"
+      data-message-key={entryKey}
+      data-message-type={type}
+      data-needs-space={needsSpace || undefined}
+    >
       {children}
     </div>
   );

@@ -29,6 +29,8 @@ export interface RowEntry extends Entry {
   askCount: number;
   /** The last place up to here where a summary stands for what came before; -1 when there is none. */
   summaryIndex: number;
+  /** The user's message after a reply that has no footer, which would keep them apart. */
+  needsSpace: boolean;
   /** In the list that it was made of. */
   sourceIndex: number;
 }
@@ -84,6 +86,7 @@ export class EntryList {
       askIndex: isAsk ? asksBefore : -1,
       askCount: asksBefore + (isAsk ? 1 : 0),
       summaryIndex: isSummaryBoundary(row) ? index : (previous?.summaryIndex ?? -1),
+      needsSpace: isAsk && previous !== undefined && previous.row.type !== 'ask' && !hasFooter(previous.row),
       sourceIndex,
     };
   }
@@ -132,6 +135,9 @@ export function measurementKey(row: TranscriptRow, index: number): string {
 export function isOpenQuestion(row: TranscriptRow): boolean {
   return row.type === 'plan_question' && !row.mcpAuthentication && !row.submittedAnswers;
 }
+
+const hasFooter = (row: TranscriptRow) =>
+  row.type === 'llm_message' && Boolean(row.turnFooter ?? row.sideFooter);
 
 function isSummaryBoundary(row: TranscriptRow) {
   const { meta } = row as { meta?: { kind?: string } };

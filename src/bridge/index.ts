@@ -1,6 +1,7 @@
 import type { BridgeContext } from '../protocol/bridgeContext.ts';
 import type { OrvanteelDesktop, OrvanteelHost } from '../protocol/desktopApi.ts';
 import { takeClickedPath, watchClickedLinks } from './clickedLink.ts';
+import { createSessionLoader } from './sessionLoader.ts';
 
 /** Given by the window layer. */
 declare const bridgeContext: BridgeContext;
@@ -34,7 +35,7 @@ expose('orvanteelDesktop', {
     invoke('desktop:side-chat-send', id, child, text, model, mode, retry, edit, attachments),
   stopSideChat: (id, child) => invoke('desktop:side-chat-stop', id, child),
   forkSession: input => invoke('desktop:fork-session', input),
-  loadSession: sessionId => invoke('desktop:load-session', sessionId),
+  loadSession: createSessionLoader((id, heldVersion) => invoke('desktop:load-session', id, heldVersion)),
   saveSessionUiState: input => invoke('desktop:save-session-ui-state', input),
   renameSession: input => invoke('desktop:rename-session', input),
   deleteSession: sessionId => invoke('desktop:delete-session', sessionId),

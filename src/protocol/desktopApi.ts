@@ -158,6 +158,14 @@ type InSession<Input = object> = { sessionId: string } & Input;
  * The page's way to the main process: the global `orvanteelDesktop`. A request that fails rejects with the
  * handler's error behind the words "Error invoking remote method '<channel>': ".
  */
+/** How a conversation comes to the bridge, which keeps the texts of some. */
+export interface LoadedSession {
+  /** Another one whenever the conversation has changed; empty when it can't be told. */
+  version: string;
+  /** The DesktopSession as JSON; absent when the bridge holds this version. */
+  text?: string;
+}
+
 export interface OrvanteelDesktop {
   /** "darwin", "win32", "linux". */
   readonly platform: string;

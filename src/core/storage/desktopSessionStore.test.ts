@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, cp, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -283,4 +283,31 @@ test('side chats lie with their conversation, and only under their own names', a
   expect(await store.sideChatPath(id)).toMatch(new RegExp(`/sessions/${id}/side-chat.json$`));
   await expect(store.sideChatPath(id, '../desktop')).rejects.toThrow('Invalid side chat.');
   await expect(store.sideChatPath('unknown')).rejects.toThrow('Conversation not found.');
+});
+
+test('gives a conversation another version with every change, and none while a turn is open', async () => {
+  const session = await saved({ messages: [user('one')] });
+  const { id } = session;
+  const version = await store.sessionVersion(id);
+  expect(version).not.toBe('');
+  await load(id);
+  expect(await store.sessionVersion(id)).toBe(version);
+
+  const versions = [version];
+  const changes = [
+    () => store.updateSession(id, { composerDraftText: 'a' }),
+    () => store.updateSession(id, { composerDraftText: 'b' }),
+    async () => {
+      await store.startSessionTurn({ ...session, messages: [user('one'), user('two')] });
+      expect(await store.sessionVersion(id)).toBe('');
+      await store.finishSessionTurn(id, 'completed');
+    },
+    async () => appendFile(join(await sessionFolder(id), 'history.jsonl'), '\n'),
+  ];
+  for (const change of changes) {
+    await change();
+    versions.push(await store.sessionVersion(id));
+  }
+  expect(new Set(versions).size).toBe(changes.length + 1);
+  expect(await store.sessionVersion('unknown')).toBe('');
 });

@@ -139,6 +139,12 @@ export class DesktopSessionStore {
     return fromRecord(record, history);
   }
 
+  /** Another one whenever `loadSession` may answer something else; empty when that can't be told. */
+  async sessionVersion(sessionId: string): Promise<string> {
+    const store = await this.storeForSession(sessionId);
+    return (await store?.sessionVersion(sessionId)) ?? '';
+  }
+
   /** Changes only these fields; everything else stays as it is stored at that moment. */
   async updateSession(sessionId: string, fields: SessionFields): Promise<DesktopSessionSummary> {
     const store = await this.storeForSession(sessionId);

@@ -54,7 +54,7 @@ export class HistoryLogFiles {
 
   /** Replays a log. Only a read that a write follows repairs the file; to look at it changes nothing. */
   async read(sessionId: string, { repair = false } = {}): Promise<ParsedSessionHistory> {
-    const path = this.#path(sessionId);
+    const path = this.path(sessionId);
     const raw = (await readTextIfPresent(path)) ?? '';
     const history = parseSessionHistory(raw, sessionId);
     // A write can also be cut off just before its last line feed.
@@ -80,7 +80,7 @@ export class HistoryLogFiles {
   /** Writes the events that `build` makes from the number of messages in the log. */
   async append(sessionId: string, build: (messageCount: number) => HistoryEventBody[]): Promise<void> {
     const known = this.#stateBySessionId.get(sessionId);
-    const identity = await fileIdentity(this.#path(sessionId));
+    const identity = await fileIdentity(this.path(sessionId));
     if (!known || known.needsRepair || !isSameFile(known.identity, identity)) {
       await this.read(sessionId, { repair: true });
     }
@@ -98,7 +98,7 @@ export class HistoryLogFiles {
 
   /** Writes the first events of a log; answers false when it holds something already. */
   async create(sessionId: string, bodies: HistoryEventBody[]): Promise<boolean> {
-    const { size } = await fileIdentity(this.#path(sessionId));
+    const { size } = await fileIdentity(this.path(sessionId));
     if (size > 0) return false;
     const events = bodies.map((body, index) => createHistoryEvent(sessionId, index + 1, body));
     await this.#write(sessionId, events, { lastSequence: 0, messageCount: 0 });
@@ -139,7 +139,7 @@ export class HistoryLogFiles {
       createHistoryEvent(sessionId, state.lastSequence + 1 + index, body),
     );
     const lines = events.map(event => `${JSON.stringify(event)}\n`).join('');
-    const path = this.#path(sessionId);
+    const path = this.path(sessionId);
     const folder = this.#getSessionDirectory(sessionId);
     await createFolder(folder);
 
@@ -167,11 +167,11 @@ export class HistoryLogFiles {
   }
 
   async #write(sessionId: string, events: HistoryEvent[], before: LogEnd) {
-    await writeJsonLinesAtomically(this.#path(sessionId), events);
+    await writeJsonLinesAtomically(this.path(sessionId), events);
     this.#stateBySessionId.set(sessionId, {
       ...stateAfter(before, events),
       eventCount: events.length,
-      identity: await fileIdentity(this.#path(sessionId)),
+      identity: await fileIdentity(this.path(sessionId)),
     });
   }
 
@@ -181,10 +181,10 @@ export class HistoryLogFiles {
     await rename(copy, `${copy}-${Date.now()}`).catch(error => {
       if (!isMissingFileError(error)) throw error;
     });
-    await writeFileAtomically(copy, await readFile(this.#path(sessionId)));
+    await writeFileAtomically(copy, await readFile(this.path(sessionId)));
   }
 
-  #path(sessionId: string) {
+  path(sessionId: string): string {
     return join(this.#getSessionDirectory(sessionId), HISTORY_FILE_NAME);
   }
 }

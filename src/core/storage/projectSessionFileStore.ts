@@ -3,6 +3,7 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { createFolder, isMissingFileError, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
+import { fileIdentity } from './fileIdentity.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
 import {
   buildHistoryTitle,
@@ -138,6 +139,15 @@ export class ProjectSessionFileStore {
       this.readSessionHistory(sessionId),
     ]);
     return { ...decoded, history: messages, interrupted };
+  }
+
+  /** Another one whenever the record or the messages have changed; empty while a turn is open, which keeps a part of
+   *  both in memory. */
+  async sessionVersion(sessionId: string): Promise<string> {
+    await this.#pendingWriteBySessionId.get(sessionId);
+    if (this.#activeTurnIdBySessionId.has(sessionId)) return '';
+    const paths = [this.#stateFilePath(sessionId), this.#logs.path(sessionId)];
+    return JSON.stringify(await Promise.all(paths.map(fileIdentity)));
   }
 
   /** Newest first. */

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path';
+import type { LoadedSession } from '../../protocol/desktopApi.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { createSession, createWorktreeSession, forkSession } from '../../core/chat/newSessions.ts';
 import { deleteSession } from '../../core/chat/sessionDeletion.ts';
@@ -24,10 +25,19 @@ export function answerConversationRequests(
       await repositories.remove(id);
       return { ok: true };
     },
-    'desktop:load-session': async sessionId => {
+    'desktop:load-session': async (sessionId, heldVersion): Promise<LoadedSession | null> => {
+      // Asked first: what changes while the conversation is read makes the version old, never the conversation.
+      const version = await sessions.sessionVersion(sessionId);
+      if (version && version === heldVersion) {
+        await repositories.setActiveSession(sessionId);
+        return { version };
+      }
       const session = await sessions.loadSession(sessionId);
-      if (session) await repositories.setActiveSession(session.id);
-      return session;
+      if (!session) return null;
+      await repositories.setActiveSession(session.id);
+      const text = JSON.stringify(session);
+      // A picture that is missing now may be back the next time.
+      return { version: text.includes('"missing":true') ? '' : version, text };
     },
     'desktop:delete-session': async sessionId => {
       await deleteSession({ host: chat, engine, sideChats }, sessionId);

@@ -2,6 +2,7 @@ import type { DesktopSession } from '../../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../../protocol/messages.ts';
 import type { Off } from '../../../protocol/off.ts';
+import { isObject } from '../../../protocol/values.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { invokeErrorMessage } from '../invokeErrorMessage.ts';
@@ -138,10 +139,15 @@ export class UiStateSaver {
       ...(this.#held.sessionId === id && this.#held.patch),
       ...(this.#pending?.sessionId === id && this.#pending.patch),
     };
-    const changes = Object.entries(pageFieldsOf(conversation, state)).filter(
-      ([name, value]) => !isSameValue(value, known[name as keyof SessionUiStatePatch]),
-    );
-    if (changes.length > 0) this.queueUiState(id, Object.fromEntries(changes));
+    const changes: SessionUiStatePatch = {};
+    const unchanged: SessionUiStatePatch = {};
+    for (const [name, value] of Object.entries(pageFieldsOf(conversation, state))) {
+      const isKnown = isSameData(value, known[name as keyof SessionUiStatePatch]);
+      Object.assign(isKnown ? unchanged : changes, { [name]: value });
+    }
+    // So that the next comparison of a long transcript, which comes with the next key press, ends at once.
+    this.noteHeld(id, unchanged);
+    if (Object.keys(changes).length > 0) this.queueUiState(id, changes);
   }
 
   async #send(save: UiStateSave) {
@@ -206,9 +212,14 @@ function pageFieldsOf(conversation: Conversation, state: AppShellState): Session
   };
 }
 
-/** Lists count as the same when they hold the same objects. */
-function isSameValue(left: unknown, right: unknown) {
+/** Whether both are stored the same. An absent field is as good as an undefined one. */
+function isSameData(left: unknown, right: unknown): boolean {
   if (left === right) return true;
-  if (!Array.isArray(left) || !Array.isArray(right) || left.length !== right.length) return false;
-  return left.every((item, index) => item === right[index]);
+  if (Array.isArray(left) && Array.isArray(right)) {
+    return left.length === right.length && left.every((item, index) => isSameData(item, right[index]));
+  }
+  if (!isObject(left) || !isObject(right)) return false;
+  for (const name in left) if (!isSameData(left[name], right[name])) return false;
+  for (const name in right) if (!(name in left) && right[name] !== undefined) return false;
+  return true;
 }

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { createFolder, isMissingFileError, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
@@ -195,7 +195,7 @@ export class ProjectSessionFileStore {
     await this.#enqueueWrite(sessionId, async () => {
       await this.initialize();
       const inPlace = await this.#readRecord(sessionId);
-      await this.#storeRecord(sessionId, record, inPlace ? collectSessionImageReferences(inPlace) : []);
+      await this.#storeRecord(sessionId, record, inPlace);
     });
   }
 
@@ -219,7 +219,7 @@ export class ProjectSessionFileStore {
       const changed = change(stored);
       if (!changed) return stored;
       if (this.#recordsOfOpenTurns.postpone(sessionId, changed)) return changed;
-      return this.#storeRecord(sessionId, changed, collectSessionImageReferences(stored));
+      return this.#storeRecord(sessionId, changed, stored);
     });
   }
 
@@ -234,7 +234,7 @@ export class ProjectSessionFileStore {
       const record = await this.#readRecord(sessionId);
       if (!record || (expectedTitle !== undefined && record.title !== expectedTitle)) return null;
       if (title !== '') record.title = title;
-      await this.#writeStateFile(sessionId, record);
+      await this.#writeStateFile(sessionId, stateFileText(record));
       if (title !== '') await this.#logs.append(sessionId, () => [{ type: 'meta', patch: { title } }]);
       return record;
     });
@@ -414,7 +414,7 @@ export class ProjectSessionFileStore {
     await this.#enqueueWrite(sessionId, async () => {
       const unwritten = await this.#recordsOfOpenTurns.end(sessionId, this.#stateFilePath(sessionId));
       if (unwritten) {
-        await this.#writeStateFile(sessionId, unwritten).catch(error => {
+        await this.#writeStateFile(sessionId, stateFileText(unwritten)).catch(error => {
           console.warn(`[SessionStorage] Could not update the record of ${sessionId}:`, error);
         });
       }
@@ -481,7 +481,7 @@ export class ProjectSessionFileStore {
   async #storeRecord(
     sessionId: string,
     record: StoredSessionRecord,
-    storedReferences: string[],
+    inPlace: StoredSessionRecord | null,
   ): Promise<StoredSessionRecord> {
     const { history: _history, interrupted: _interrupted, ...fields }: StoredSessionRecord = record;
     if (fields.editBatches === null) fields.editBatches = [];
@@ -489,26 +489,28 @@ export class ProjectSessionFileStore {
       throw new Error(`Persisted session ID mismatch: expected ${sessionId}, received ${record.id}`);
     }
     const stored = await this.#blobs.encodeSession(fields);
-
-    // A picture that is lost already must not keep the conversation from being saved ever after.
-    const knownReferences = new Set(storedReferences);
-    for (const image of findImageReferences([fields.chat, fields.images, fields.messageQueue])) {
-      if (image.missing) knownReferences.add(image.ref);
+    const text = stateFileText(stored);
+    // Drafts are saved while the user types, and to look for pictures in a long transcript takes longer than the rest.
+    if (text.includes(BLOB_REFERENCE_PREFIX)) {
+      // A picture that is lost already must not keep the conversation from being saved ever after.
+      const knownReferences = new Set(inPlace && collectSessionImageReferences(inPlace));
+      for (const image of findImageReferences([fields.chat, fields.images, fields.messageQueue])) {
+        if (image.missing) knownReferences.add(image.ref);
+      }
+      for (const reference of new Set(collectSessionImageReferences(stored))) {
+        if (!knownReferences.has(reference)) await this.#blobs.readBlob(hashOf(reference));
+      }
     }
-    for (const reference of new Set(collectSessionImageReferences(stored))) {
-      if (!knownReferences.has(reference)) await this.#blobs.readBlob(hashOf(reference));
-    }
-    await this.#writeStateFile(sessionId, stored);
+    await this.#writeStateFile(sessionId, text);
     return stored;
   }
 
-  async #writeStateFile(sessionId: string, session: StoredSessionRecord) {
-    const envelope: SessionEnvelope = { storageVersion: FILE_SESSION_STORAGE_VERSION, session };
-    const text = JSON.stringify(envelope);
+  async #writeStateFile(sessionId: string, text: string) {
+    const bytes = Buffer.from(text);
     const path = this.#stateFilePath(sessionId);
     await createFolder(dirname(path));
-    await writeFileAtomically(path, text);
-    if ((await readTextIfPresent(path)) !== text)
+    await writeFileAtomically(path, bytes);
+    if (!bytes.equals(await readFile(path)))
       throw new Error(`Failed to verify session file for ${sessionId}`);
   }
 
@@ -648,6 +650,11 @@ function metadataOf(record: StoredSessionRecord): SessionMetadata {
   const metadata: Record<string, unknown> = {};
   for (const field of METADATA_FIELDS) if (field in record) metadata[field] = record[field];
   return metadata as unknown as SessionMetadata;
+}
+
+function stateFileText(session: StoredSessionRecord) {
+  const envelope: SessionEnvelope = { storageVersion: FILE_SESSION_STORAGE_VERSION, session };
+  return JSON.stringify(envelope);
 }
 
 function isSessionEnvelope(value: unknown): value is SessionEnvelope {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openPage, settled } from '../../../../testing/pageStore.ts';
+import { openPage, reply, settled, userMessage } from '../../../../testing/pageStore.ts';
 import type { AppStore } from './appStore.ts';
 import { selectedConversation, selectedRepository } from './selectors.ts';
 
@@ -35,6 +35,24 @@ test('what was typed is saved once, before the next conversation is read', async
     ['loadSession', 'b'],
   ]);
   expect(app.get().currentConversation?.id).toBe('b');
+});
+
+test('to open a conversation again sends nothing back of its transcript, and to write in it only the draft', async () => {
+  const messages = [userMessage('one', 't1'), reply('two')];
+  const { app, desktop } = await openPage([{ id: 'a', messages }, { id: 'b' }]);
+  for (const [visit, id] of ['b', 'a', 'b', 'a'].entries()) {
+    // Each has been stored as the page shows it by then.
+    if (visit === 2) desktop.calls.length = 0;
+    const { repository, session } = targetOf(app, id);
+    app.selection.selectSession(repository, session);
+    await settled();
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(desktop.sent('saveSessionUiState')).toEqual([]);
+  app.composer.onDraftChange('x', [], 'a');
+  await settled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(desktop.sent('saveSessionUiState')).toEqual([{ sessionId: 'a', patch: { composerDraftText: 'x' } }]);
 });
 
 test('a draft reaches the disk also when the window closes before it was due, and behind a save that hangs', async () => {

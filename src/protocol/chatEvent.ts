@@ -25,7 +25,8 @@ export type LimitPayload = {
 /** What happens in a run, pushed to the page in order. */
 export type ChatEvent = { sessionId: string } & (
   | { type: 'run_started'; requestId: string; continuation?: true }
-  | { type: 'run_stopped'; requestId: string }
+  /** `interrupted`: because the application ends, not because the turn was over or the user wanted it. */
+  | { type: 'run_stopped'; requestId: string; interrupted?: true }
   | {
       type: 'user_message';
       message: CanonicalMessage;

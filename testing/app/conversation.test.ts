@@ -1,4 +1,4 @@
-import { access } from 'node:fs/promises';
+import { access, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
@@ -54,6 +54,59 @@ test('drafts, conversations and an unfinished message are all there after a rest
   await app.click('button', /^a new thought/);
   await app.waitFor('heading', 'What should we work on in harbour?');
   await expect.poll(() => draft(app)).toBe('a new thought');
+});
+
+test.each([
+  ['asked to quit', (app: RunningApp) => app.kill('SIGTERM')],
+  // As the window's own button does.
+  ['closed with its window', (app: RunningApp) => app.session.send('Page.close').then(() => app.exited)],
+])('what a reply had said is there after a restart when the application was %s', async (_, end) => {
+  const home = await createScratchHome();
+  onTestFinished(() => deleteFolder(home));
+  const service = await serviceForTest();
+  let app = await launchApp({ home, backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  service.turn(async turn => {
+    await turn.say('Once upon a time');
+    await turn.pause(60_000);
+  });
+  await sendMessage(app, 'Tell me a story');
+  const conversation = () => app.text('log', 'Conversation');
+  await expect.poll(conversation).toMatch(/Once upon a time/);
+  expect(await end(app)).toEqual({ code: 0, signal: null });
+
+  app = await launchApp({ home, backendUrl: service.url });
+  await expect
+    .poll(conversation)
+    .toMatch(/Tell me a story[^]*Once upon a time[^]*The previous request was interrupted/);
+  await sendMessage(app, 'Go on');
+  await expect.poll(conversation).toMatch(/Once upon a time[^]*Go on[^]*stand-in agent/);
+  expect(await conversation()).not.toMatch(/interrupted/);
+});
+
+test('quitting waits only a moment for a running command, which goes on', async () => {
+  const home = await createScratchHome();
+  onTestFinished(() => deleteFolder(home));
+  const service = await serviceForTest();
+  let app = await launchApp({ home, backendUrl: service.url });
+  onTestFinished(() => app.close());
+  const project = await openProject(app, 'harbour');
+  service.turn(async turn => {
+    await turn.say('Building.');
+    await turn.tool('run_terminal_cmd', { command: 'touch begun; sleep 9; touch done' });
+  });
+  await sendMessage(app, 'Build it');
+  await app.click('button', 'Run');
+  await expect.poll(() => readdir(project)).toContain('begun');
+  const asked = performance.now();
+  expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
+  expect(performance.now() - asked).toBeLessThan(8000);
+
+  app = await launchApp({ home, backendUrl: service.url });
+  const conversation = () => app.text('log', 'Conversation');
+  await expect.poll(conversation).toMatch(/Build it[^]*Building\.[^]*The previous request was interrupted/);
+  await expect.poll(() => readdir(project), { timeout: 15_000 }).toContain('done');
 });
 
 test('a command runs only once it is approved, and what is written meanwhile waits for its turn', async () => {

@@ -25,6 +25,8 @@ import { emitChat } from './sessionWrites.ts';
  */
 export class ChatEngine {
   readonly #host: ChatHost;
+  /** Conversations whose runs end only because the application does. */
+  readonly #interrupted = new Set<string>();
 
   constructor(host: ChatHost) {
     this.#host = host;
@@ -75,6 +77,9 @@ export class ChatEngine {
   /** Ends all runs before the application does. They are over when their tasks have settled. */
   abortAllRuns(): void {
     const { state, approvals } = this.#host;
+    for (const sessionId of state.activeRunTasks.keys()) {
+      if (!state.cancelledRuns.has(sessionId)) this.#interrupted.add(sessionId);
+    }
     for (const client of state.activeRuns.values()) client.abort();
     // Connecting to a server can take longer than anybody wants to wait for the application to end.
     for (const manager of state.browserRunManagers.values()) manager.cancel();
@@ -155,6 +160,7 @@ export class ChatEngine {
       type: 'run_stopped',
       sessionId,
       requestId: typeof requestId === 'string' ? requestId.trim() : '',
+      ...(this.#interrupted.delete(sessionId) && { interrupted: true }),
     });
     state.shellNotifications.get(sessionId)?.flush();
   }

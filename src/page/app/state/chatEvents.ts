@@ -20,7 +20,7 @@ import type { ActiveTurn, LimitCardRow, TranscriptRow } from '../../chat/types.t
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isAuthFailureMessage, rollbackRule } from './failures.ts';
-import { keepRows } from './shownRows.ts';
+import { interruptedNotice, keepRows } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';
 
@@ -178,10 +178,26 @@ export class ChatEvents {
     this.#app.setRunning(id, true);
   }
 
-  #onRunStopped({ sessionId: id, requestId }: EventOf<'run_stopped'>) {
+  /**
+   * The transcript with what a running turn has shown so far, for the case that the page ends now. Null when its place
+   * isn't known, or when its beginning is missing; the history tells more then.
+   */
+  interruptedRows(id: string): TranscriptRow[] | null {
+    const { committedRows, activeTurns, joinedRuns, startedRuns, completedRuns } = this.#app.turns;
+    const { continuationBases, liveRows } = this.#app.get();
+    const committed = continuationBases.get(id) ?? committedRows.get(id);
+    const turn = activeTurns.get(id);
+    if (!committed || joinedRuns.has(id) || !startedRuns.has(id) || completedRuns.has(id)) return null;
+    if (turn && findTurnAskRow(committed, turn) === -1) return null;
+    const settled = settleLiveRows(liveRows.get(id) ?? []);
+    return [...attachLiveRowsAtTurn(committed, settled, turn), interruptedNotice(id)];
+  }
+
+  #onRunStopped({ sessionId: id, requestId, interrupted }: EventOf<'run_stopped'>) {
     const { turns } = this.#app;
     const { continuationBases, liveRows, optimisticAsks, currentConversation } = this.#app.get();
     const turn = turns.activeTurns.get(id);
+    const interruptedRows = interrupted ? this.interruptedRows(id) : null;
     const isComplete = turns.completedRuns.delete(id);
     const isJoined = turns.joinedRuns.delete(id);
     turns.startedRuns.delete(id);
@@ -202,7 +218,7 @@ export class ChatEvents {
       }
     } else if (!isComplete && committed) {
       const settled = settleLiveRows(liveRows.get(id) ?? []);
-      const rows = attachLiveRowsAtTurn(committed, settled, turn);
+      const rows = interruptedRows ?? attachLiveRowsAtTurn(committed, settled, turn);
       this.#app.runs.setCommittedRows(id, rows);
       void this.#save(id, { chat: rows, empty: rows.length === 0 }, 'Failed to save stopped chat snapshot');
     }

@@ -4,7 +4,7 @@ import {
   dropCancelledNotices,
   dropStoppedErrorDuplicates,
 } from '../../chat/rows/displayFilters.ts';
-import { rowsMatchHistory } from '../../chat/rows/askRows.ts';
+import { lastAskIndex, rowsMatchHistory } from '../../chat/rows/askRows.ts';
 import { askText, historyToRows, messageTurnId } from '../../chat/rows/historyRows.ts';
 import {
   dropStaleSummaryNotices,
@@ -28,11 +28,26 @@ export function recoverRows(
   { id, chat, messages, interrupted }: Pick<Conversation, 'id' | 'chat' | 'messages' | 'interrupted'>,
   name: string,
 ): TranscriptRow[] {
+  const isCutOff = endsInterrupted(chat, id);
+  const rows = isCutOff && isBehind(chat, messages) ? chat.slice(0, lastAskIndex(chat)) : chat;
   return (
-    keepRows(chat, messages, id, name, !interrupted) ??
-    withUnsavedTurns(chat, messages, id, name) ??
+    keepRows(rows, messages, id, name, isCutOff || !interrupted) ??
+    withUnsavedTurns(rows, messages, id, name) ??
     historyToRows(messages, id, name)
   );
+}
+
+/** The rows were stored in the middle of a turn, as the page or the application ended. */
+function endsInterrupted(rows: TranscriptRow[], conversationId: string) {
+  return rows.at(-1)?.id === interruptedNotice(conversationId).id;
+}
+
+/** The turn has gone on without the page, so that the messages tell more of it than its rows. */
+function isBehind(rows: TranscriptRow[], messages: CanonicalMessage[]) {
+  const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const reply = turn.findLast(({ role, text }) => role === 'assistant' && text?.trim())?.text?.trim();
+  const shown = rows.slice(lastAskIndex(rows) + 1);
+  return reply !== undefined && !shown.some(row => row.type === 'llm_message' && row.text.includes(reply));
 }
 
 /**
@@ -101,12 +116,13 @@ const committedRows = derive(
   (id, chat, messages, interrupted, name) => {
     // What an interrupted turn has left was made of the history when the conversation was loaded.
     let rows = recoverRows({ id, chat, messages, interrupted: false }, name);
+    const isInterrupted = interrupted || endsInterrupted(rows, id);
     rows = restoreToolFailures(rows, messages, id, name);
     rows = dropStoppedErrorDuplicates(rows, messages, id);
     rows = dropCancelledNotices(rows);
     rows = rows.filter(row => row.id !== `${id}-interrupted`);
     rows = applyFailedLabels(dedupeExploreItems(dropAwaitShellItems(rows)));
-    return interrupted ? [...rows, interruptedNotice(id)] : rows;
+    return isInterrupted ? [...rows, interruptedNotice(id)] : rows;
   },
 );
 
@@ -147,7 +163,7 @@ export const shownRows = derive([settledRows, runningRows], (settled, running) =
   running.length > 0 ? [...settled, ...running] : settled,
 );
 
-function interruptedNotice(conversationId: string): NoticeRow {
+export function interruptedNotice(conversationId: string): NoticeRow {
   return {
     id: `${conversationId}-interrupted`,
     type: 'notice',

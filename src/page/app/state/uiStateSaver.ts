@@ -179,9 +179,17 @@ export class UiStateSaver {
     this.#app.runs.takeBackUnsent();
     this.#queueChanges();
     const pending = this.#takePending();
-    const saves = [...this.#unsent, ...(pending ? [pending] : [])];
+    const saves = [...this.#unsent, ...(pending ? [pending] : []), ...this.#unfinishedTurns()];
     this.#unsent.clear();
     for (const save of saves) this.#send(save).catch(() => {});
+  }
+
+  /** How far the running turns have come: nobody else has it, and whether they go on is open. */
+  #unfinishedTurns(): UiStateSave[] {
+    return [...this.#app.get().runningConversations].flatMap(sessionId => {
+      const chat = this.#app.events.interruptedRows(sessionId);
+      return chat ? [{ sessionId, patch: { chat, empty: false } }] : [];
+    });
   }
 }
 

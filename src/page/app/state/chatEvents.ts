@@ -198,6 +198,8 @@ export class ChatEvents {
     const { continuationBases, liveRows, optimisticAsks, currentConversation } = this.#app.get();
     const turn = turns.activeTurns.get(id);
     const interruptedRows = interrupted ? this.interruptedRows(id) : null;
+    // What waits in the queue would be cut off in the same way.
+    if (interrupted) this.#app.queue.pause(id);
     const isComplete = turns.completedRuns.delete(id);
     const isJoined = turns.joinedRuns.delete(id);
     turns.startedRuns.delete(id);

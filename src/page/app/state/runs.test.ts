@@ -470,3 +470,33 @@ test('a word that arrives redraws the running turn alone', async () => {
       .every((row, index) => row === rows[index]),
   ).toBe(true);
 });
+
+test('how far a turn had come is stored when the page ends, and shown unless the turn went on without it', async () => {
+  const { app, desktop, window } = await openPage([{ id: 'a', ...earlier }]);
+  app.runs.sendFromComposer('one');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  app.runs.sendFromComposer('two');
+  run.push({ type: 'token', delta: 'Once upon' });
+  window.tell.pageHide!();
+  await settled();
+  const stored = structuredClone(desktop.sessions.get('a')!);
+  const interrupted = ['notice', 'The previous request was interrupted. Send a message to continue.'];
+  const rows = async (messages: typeof stored.messages) => {
+    const reopened = await openPage([{ ...stored, messages, messageQueue: [] }]);
+    return shown(reopened.app);
+  };
+  expect(await rows(stored.messages)).toEqual([['ask', 'one'], ['llm_message', 'Once upon'], interrupted]);
+  expect(await rows([...stored.messages, reply('Once upon a time.')])).toEqual([
+    ['ask', 'one'],
+    ['llm_message', 'Once upon a time.'],
+  ]);
+
+  // The application ends, and with it the run. Nothing new is begun.
+  const { requestId } = desktop.sent('startChat').at(-1);
+  run.push({ type: 'run_stopped', requestId, interrupted: true });
+  await settled();
+  expect(shown(app)).toEqual([['ask', 'one'], ['llm_message', 'Once upon'], interrupted]);
+  expect([desktop.sent('startChat').length, queued(app)]).toEqual([1, ['two']]);
+});

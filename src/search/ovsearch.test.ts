@@ -240,11 +240,14 @@ class RandomWorkspace {
     const lines = line ?? Array.from({ length: 1 + this.#random() * 6 }, () => this.#pick(LINES)).join('\n');
     const encoding = line
       ? 'utf8'
-      : this.#random() < 0.02
+      : this.#random() < 0.1
         ? 'binary'
         : this.#pick(['utf8', 'utf8', 'latin1', 'utf16le'] as const);
     if (encoding === 'binary')
-      writeFileSync(path, `${this.#pick(['', '', '', '\n', 'needle\n'.repeat(10_000)])}\0${lines}`);
+      writeFileSync(
+        path,
+        `${this.#pick(['', '', '', '\n', `needle\n${'nothing\n'.repeat(10_000)}`])}\0${lines}`,
+      );
     else writeFileSync(path, encoding === 'utf16le' ? `\ufeff${lines}` : lines, encoding);
   }
 

@@ -1,3 +1,4 @@
+import { posix } from 'node:path';
 import { outputModeOf, buildRipgrepArgs, runRipgrep } from '../core/tools/ripgrepSearch.ts';
 import { GrepRows, type GrepToolArgs } from '../core/tools/grepOutput.ts';
 import { leaveToRipgrep, notReady, type Answer } from './answer.ts';
@@ -7,6 +8,7 @@ import { trigramsNeeded, type Needed } from './patternTrigrams.ts';
 
 /** With more of them, ripgrep alone mostly has the rows that are wanted sooner. */
 const MAX_CANDIDATES = 4000;
+const MAX_BINARY_FILES = 100;
 /** Far below what systems allow for a command line. */
 const MAX_TARGET_CHARS = 256 * 1024;
 
@@ -83,34 +85,60 @@ async function findInIndex(
   }
   if (files.length > MAX_CANDIDATES) return leaveToRipgrep('Too many files may match.');
   const rows = await findRows(index, args, files);
-  if (rows.foundBinary) return leaveToRipgrep('A file is partly binary.');
   const isList = outputModeOf(args) === 'files_with_matches';
   if (isList && list.hasOddNames) return leaveToRipgrep('A file name is not valid text.');
   // ripgrep tells of folders that can't be read when it finds nothing elsewhere.
-  if (rows.count === 0 && list.isIncomplete) return leaveToRipgrep('A folder could not be read.');
-  const found = [...rows.rowsByFile].sort(([a], [b]) => (a < b ? -1 : 1));
+  if (rows.size === 0 && list.isIncomplete) return leaveToRipgrep('A folder could not be read.');
+  const found = [...rows].sort(([a], [b]) => (a < b ? -1 : 1));
   const lines = found.flatMap(([file, fileRows]) => (isList ? file : fileRows));
   if (lines.some(line => /[\r\n]/.test(line))) return leaveToRipgrep('A file name has several lines.');
   return { code: lines.length > 0 ? 0 : 1, output: lines.map(line => `${line}\n`).join(''), reason: '' };
 }
 
-async function findRows(index: FileIndex, args: GrepToolArgs, files: string[]): Promise<CheckedRows> {
+async function findRows(
+  index: FileIndex,
+  args: GrepToolArgs,
+  files: string[],
+): Promise<Map<string, string[]>> {
   const isList = outputModeOf(args) === 'files_with_matches';
   // Its list of files wouldn't tell which of them are binary.
   const mode = isList ? 'count' : outputModeOf(args);
+  const run = async (rows: GrepRows, targets: string[], options: string[] = []) => {
+    const rgArgs = buildRipgrepArgs({ ...args, output_mode: mode }, targets, false);
+    if (isList) options = ['--max-count', '1', ...options];
+    await runRipgrep(index.ripgrep, ['--no-mmap', ...options, ...rgArgs], index.root, rows);
+  };
   const rows = new CheckedRows(mode, index.root, index.isIgnored);
-  const options = ['--no-mmap', ...(isList ? ['--max-count', '1'] : [])];
   // Without any file it still has to say whether the pattern is valid.
   const targets = files.filter(path => mayBeSearched(index.root, path)).map(path => `./${path}`);
   if (targets.length === 0) targets.push('/dev/null');
   while (targets.length > 0) {
     let count = 0;
-    for (let chars = 0; count < targets.length && chars < MAX_TARGET_CHARS; count++)
+    for (let chars = 0; count < targets.length && chars < MAX_TARGET_CHARS; count++) {
       chars += targets[count].length;
-    const rgArgs = buildRipgrepArgs({ ...args, output_mode: mode }, targets.splice(0, count), false);
-    await runRipgrep(index.ripgrep, [...options, ...rgArgs], index.root, rows);
+    }
+    await run(rows, targets.splice(0, count));
   }
-  return rows;
+  const found = rows.rowsByFile;
+  if (rows.binaryFiles.size === 0) return found;
+
+  // In files that it comes upon by itself ripgrep stops at binary data, so it has to come upon these as well.
+  const binaryFiles = [...rows.binaryFiles];
+  if (binaryFiles.length > MAX_BINARY_FILES) throw new Error('Many files are partly binary.');
+  const globs = new Set(
+    binaryFiles.map(path => posix.basename(path).replace(/[^\w.\u0080-\uffff]/g, '\\$&')),
+  );
+  const folders = new Set(binaryFiles.map(path => posix.dirname(path)));
+  const rowsBeforeBinary = new GrepRows(mode, index.root, index.isIgnored);
+  const options = ['--max-depth', '1', ...[...globs].flatMap(glob => ['--glob', glob])];
+  await run(rowsBeforeBinary, [...folders], options);
+  for (const path of binaryFiles) {
+    const file = posix.normalize(path);
+    const fileRows = rowsBeforeBinary.rowsByFile.get(file);
+    if (fileRows) found.set(file, fileRows);
+    else found.delete(file);
+  }
+  return found;
 }
 
 /** ripgrep follows links that are named to it, and fails for files that are gone. */
@@ -119,12 +147,14 @@ function mayBeSearched(root: string, path: string): boolean {
   return status === undefined || status?.isFile() === true;
 }
 
-/** In files that it finds by itself, ripgrep stops at binary data, but not in those that are named to it. */
 class CheckedRows extends GrepRows {
-  foundBinary = false;
+  /** Those that match and hold binary data. */
+  readonly binaryFiles = new Set<string>();
 
   override readLine(line: string) {
-    if (line.startsWith('{"type":"end"') && !line.includes('"binary_offset":null')) this.foundBinary = true;
+    if (line.startsWith('{"type":"end"') && !line.includes('"binary_offset":null')) {
+      this.binaryFiles.add(JSON.parse(line).data.path.text);
+    }
     super.readLine(line);
   }
 }

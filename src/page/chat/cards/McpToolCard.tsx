@@ -4,6 +4,7 @@ import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { McpToolRow } from '../types.ts';
+import { CardActions } from './CardActions.tsx';
 import { formatPreviewText, mcpResultFiles, mcpResultImages } from './mcpResult.ts';
 import './Card.css';
 import './McpToolCard.css';
@@ -94,14 +95,14 @@ export function McpToolCard(props: McpToolCardProps) {
       )}
       {error && <p className="chat-card-error">Error: {error}</p>}
       {pending && (
-        <div className="chat-card-actions">
+        <CardActions>
           <span className="waiting">Waiting for approval</span>
           <Button onClick={onReject}>Cancel</Button>
           <Button onClick={onAllowSession}>Allow session</Button>
           <Button primary onClick={onAllow}>
             Run tool
           </Button>
-        </div>
+        </CardActions>
       )}
     </div>
   );

@@ -5,6 +5,7 @@ import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { RichText } from '../markdown/RichText.tsx';
 import type { PlanDecision, PlanRow } from '../types.ts';
+import { CardActions } from './CardActions.tsx';
 import { isTall, planDocument } from './planDocument.ts';
 import './Card.css';
 import './PlanCard.css';
@@ -59,7 +60,7 @@ export function PlanCard(props: PlanCardProps) {
           </div>
         )}
       </div>
-      <div className="chat-card-actions">
+      <CardActions>
         {approvalStatus === 'pending' && (
           <>
             <Button onClick={() => onDecide('revise')}>Keep planning</Button>
@@ -82,7 +83,7 @@ export function PlanCard(props: PlanCardProps) {
             {approvalError || 'Plan kept in planning mode.'}
           </span>
         )}
-      </div>
+      </CardActions>
     </div>
   );
 }

@@ -14,6 +14,7 @@ import {
   withOtherOption,
   type Selections,
 } from './questionAnswers.ts';
+import { CardActions } from './CardActions.tsx';
 import './Card.css';
 import './QuestionsCard.css';
 
@@ -126,12 +127,12 @@ export function QuestionsCard(props: QuestionsCardProps) {
               onContinue={goOn}
             />
           )}
-          <div className="chat-card-actions">
+          <CardActions>
             <Button onClick={skip}>{fixedChoices ? 'Cancel' : 'Skip'}</Button>
             <Button primary disabled={!question || selectedIn(question).length === 0} onClick={goOn}>
               {isLast ? 'Continue ↩' : 'Continue'}
             </Button>
-          </div>
+          </CardActions>
         </>
       )}
     </div>

@@ -5,6 +5,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { TerminalCommandRow } from '../types.ts';
+import { CardActions } from './CardActions.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';
 
@@ -78,14 +79,14 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
         </div>
       )}
       {pending && (
-        <div className="chat-card-actions">
+        <CardActions>
           <span className="waiting">Waiting for approval</span>
           <Button onClick={onReject}>Skip</Button>
           <Button onClick={onAllowList}>Allow list</Button>
           <Button primary onClick={onAllow}>
             Run
           </Button>
-        </div>
+        </CardActions>
       )}
     </div>
   );

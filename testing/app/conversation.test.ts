@@ -135,6 +135,8 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   expect(await made()).toBe(false);
 
   await app.click('button', 'Run');
+  // Who has answered writes on.
+  await app.waitUntil(() => document.activeElement?.ariaLabel?.startsWith('Message') === true);
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Made it\.[^]*Now count[^]*Counting: 1/);
   expect(await made()).toBe(true);
   await app.waitForGone('region', 'Queued messages');
@@ -142,6 +144,19 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   await app.click('button', 'Stop response');
   await app.waitFor('button', 'Send message');
   expect(await app.text('log', 'Conversation')).toMatch(/Counting: 1/);
+});
+
+test('what is typed right after asking for a new conversation stands in its composer', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'New Agent');
+  for (const key of 'and the wind') await app.press(key);
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await expect.poll(() => draft(app)).toBe('and the wind');
 });
 
 test('a half-written change of a sent message waits while another conversation is open', async () => {

@@ -40,7 +40,7 @@ export function AppShell() {
   );
   useOverlayPane(layout);
   useHostMessageActions(app);
-  useTypingToComposer();
+  useTypingToComposer(app.composer.typeAhead);
   useSettingsTab();
   useEffect(() => {
     if (!rightShown) app.set({ rightMaximized: false });

@@ -29,21 +29,23 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
   }, [latest]);
 }
 
-/** Whoever begins to type while nothing takes text writes a message. */
-export function useTypingToComposer() {
+/** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
+ *  for a composer that isn't there yet. */
+export function useTypingToComposer(typeAhead: (key: string) => boolean) {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       const { key, metaKey, ctrlKey, altKey, isComposing, defaultPrevented } = event;
       if (metaKey || ctrlKey || altKey || isComposing || defaultPrevented) return;
-      if ([...key].length !== 1 || key === ' ') return;
       const focused = document.activeElement;
-      if (focused instanceof HTMLElement && focused.isContentEditable) return;
       if (focused?.matches('input, textarea, select') || document.querySelector(OPEN_LAYER)) return;
+      const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
+      if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
+      if (isEditing || [...key].length !== 1 || key === ' ') return;
       focusComposer();
     };
     addEventListener('keydown', onKey);
     return () => removeEventListener('keydown', onKey);
-  }, []);
+  }, [typeAhead]);
 }
 
 export function focusComposer() {

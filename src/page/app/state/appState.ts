@@ -85,6 +85,8 @@ export interface AppShellState {
   currentConversation: Conversation | null;
   addingRepository: boolean;
   creatingWorktree: boolean;
+  /** Another is about to take the place of the shown one. */
+  creatingConversation: boolean;
   /** The next message begins a conversation in a new worktree. */
   newWorktreeChoice: { repositoryId: string; baseBranch: string } | null;
   readingPositions: ReadonlyMap<string, ReadingPosition>;
@@ -168,6 +170,7 @@ export const initialState: AppShellState = {
   currentConversation: null,
   addingRepository: false,
   creatingWorktree: false,
+  creatingConversation: false,
   newWorktreeChoice: null,
   readingPositions: new Map(),
   workspaceEntries: [],

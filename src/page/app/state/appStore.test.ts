@@ -260,3 +260,26 @@ test('what could not be saved of a draft is there when its conversation opens ag
   await app.saver.flushUiState();
   expect(desktop.sessions.get('a')?.composerDraftText).toBe('long thoughts');
 });
+
+test('what is typed while another conversation is on its way stands in its draft', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', composerDraftText: 'And ' }]);
+  const type = (keys: string[]) => keys.map(app.composer.typeAhead);
+  expect(type(['x'])).toEqual([false]);
+  app.selection.select('project', 'b');
+  await Promise.resolve();
+  // The composer of the first one reports its last change late.
+  app.composer.onDraftChange('left', [], 'a');
+  expect(type([' ', 'n', 'p', 'Backspace', 'o', ' ', 'Enter', 'w'])).toEqual([false, ...Array(7).fill(true)]);
+  await settled();
+  expect(app.get().currentConversation).toMatchObject({ id: 'b', composerDraftText: 'And no w' });
+  expect(desktop.sessions.get('a')?.composerDraftText).toBe('left');
+
+  desktop.requests.createSession = () => {
+    throw new Error('Disk full.');
+  };
+  desktop.sessions.get('a')!.title = 'Boats';
+  const creating = app.actions.createConversation({ ...selectedRepository(app.get())!, sessions: [] });
+  expect(type(['!'])).toEqual([true]);
+  await creating;
+  expect(app.get().currentConversation?.composerDraftText).toBe('And no w!');
+});

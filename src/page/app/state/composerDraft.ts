@@ -16,6 +16,8 @@ export const EMPTY_DRAFT = {
 /** The message that the user is writing in the shown conversation, and messages that come back to be written again. */
 export class ComposerDraft {
   readonly #app: AppStore;
+  /** What the user has typed for a conversation that isn't there yet. */
+  #typedAhead = '';
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -25,6 +27,15 @@ export class ComposerDraft {
   // Each says which conversation it means: the user may have left it meanwhile.
 
   readonly onDraftChange = (text: string, references: MessageReference[], sessionId: string | null) => {
+    if (sessionId && this.#app.get().currentConversation?.id !== sessionId) {
+      const patch = { composerDraftText: text, composerDraftReferences: references };
+      this.#app.saver
+        .saveUiState({ sessionId, patch })
+        .catch(error =>
+          console.warn('[Desktop] Failed to save the draft of a conversation that was left:', error),
+        );
+      return;
+    }
     this.#app.conversations.updateDraftMarker(sessionId, text, this.#app.get().composerImages, references);
     this.#app.changeConversation(sessionId, () => ({
       composerDraftText: text,
@@ -83,6 +94,33 @@ export class ComposerDraft {
       this.#app.set({ composerInsertRequest: null });
     }
   };
+
+  // ------------------------------------------------------------ while the next conversation is on its way
+
+  /** Whether the key was taken: who has asked for a conversation and types on means its composer. */
+  readonly typeAhead = (key: string): boolean => {
+    const { creatingConversation, currentConversation, loadingSessionId } = this.#app.get();
+    if (!creatingConversation && (currentConversation || !loadingSessionId)) return false;
+    const typed = [...this.#typedAhead];
+    // On a button these keys have a meaning of their own.
+    if (typed.length === 0 && (key === ' ' || [...key].length !== 1)) return false;
+    if (key === 'Backspace') this.#typedAhead = typed.slice(0, -1).join('');
+    else if ([...key].length === 1) this.#typedAhead += key;
+    // Nobody has seen the message yet, so it isn't sent.
+    else return key === 'Enter';
+    return true;
+  };
+
+  /** Adds it to the draft of the conversation that is shown now. */
+  takeTypedAhead() {
+    const { currentConversation: conversation } = this.#app.get();
+    if (!conversation || !this.#typedAhead) return;
+    const { id, tabs, composerDraftReferences: references } = conversation;
+    const text = conversation.composerDraftText + this.#typedAhead;
+    this.#typedAhead = '';
+    this.onDraftChange(text, references, id);
+    this.fillEditor(id, { text, tabs, references });
+  }
 
   // ------------------------------------------------------------ what is done to the composer
 

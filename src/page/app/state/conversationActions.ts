@@ -31,6 +31,7 @@ export class ConversationActions {
       this.#app.selection.select(repository.id, blank.id);
       return;
     }
+    this.#app.set({ creatingConversation: true });
     try {
       await this.#app.saver.flushUiState();
       const session = await this.#app.desktop.createSession(
@@ -40,6 +41,9 @@ export class ConversationActions {
       this.#app.selection.select(repository.id, session.id);
     } catch (error) {
       this.#app.showError(error, 'Failed to create conversation.');
+      this.#app.composer.takeTypedAhead();
+    } finally {
+      this.#app.set({ creatingConversation: false });
     }
   };
 

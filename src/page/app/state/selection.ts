@@ -223,6 +223,7 @@ export class Selection {
     }
     this.#app.showConversation(conversation);
     this.#app.set({ loadingSessionId: '' });
+    this.#app.composer.takeTypedAhead();
   }
 
   // ------------------------------------------------------------ what belongs to the selection

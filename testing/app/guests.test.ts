@@ -129,7 +129,7 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
 
   await shown.click('link', 'next');
   await shows('Page /next');
-  expect(await app.evaluate(() => guest.canGoBack())).toBe(true);
+  await app.waitUntil(() => guest.canGoBack());
   await app.evaluate(() => guest.goBack());
   await shows('Page /start');
   expect(await app.evaluate(() => [guest.canGoBack(), guest.canGoForward()])).toEqual([false, true]);
@@ -363,13 +363,12 @@ test('failures, sizes, pictures, icons and stored data', async () => {
     expect(await call('run', 'document.cookie')).toBe(cookie);
   }
 
-  await app.evaluate('told.length = 0');
   await open('about:blank', 'own');
-  await hasTold('loadstop');
-  expect(await app.evaluate(() => [guest.getUrl(), guest.canGoBack()])).toEqual(['about:blank', false]);
+  await app.waitUntil(() => guest.getUrl() === 'about:blank');
+  expect(await app.evaluate(() => guest.canGoBack())).toBe(false);
   await app.evaluate(url => void (guest.src = url), `${address}/later`);
   await shows('Page /later');
-  expect(await app.evaluate(() => guest.canGoBack())).toBe(true);
+  await app.waitUntil(() => guest.canGoBack());
 });
 
 test('an inert guest gets neither mouse nor keys', async () => {

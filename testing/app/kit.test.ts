@@ -350,8 +350,8 @@ describe('the transcript', () => {
     await app.evaluate(() => {
       const buttons = [...document.querySelectorAll('button')];
       const add = buttons.find(({ textContent }) => textContent === 'Add message')!;
-      const streaming = setInterval(() => add.click(), 30);
-      setTimeout(clearInterval, 1500, streaming);
+      let left = 50;
+      const streaming = setInterval(() => (left-- ? add.click() : clearInterval(streaming)), 30);
     });
     if (way === 'PageUp') {
       await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
@@ -363,7 +363,7 @@ describe('the transcript', () => {
       for (let y = 50; y < 150; y += 10) await mouse('mouseMoved', right - 5, bottom - y);
       await mouse('mouseReleased', right - 5, bottom - 150);
     }
-    await app.waitUntil(() => document.querySelectorAll('article').length > 80);
+    await app.waitUntil(() => document.querySelectorAll('article').length === 90);
     expect(await distance()).toBeGreaterThan(1000);
     await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
     await app.press('End');

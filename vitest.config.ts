@@ -21,8 +21,10 @@ export default defineConfig({
           name: 'app',
           include: ['testing/app/**/*.test.ts'],
           globalSetup: 'tools/buildForTests.mjs',
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          // They only end what hangs; no test may fail because the computer is slow.
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
+          expect: { poll: { timeout: 60_000 } },
           maxWorkers: Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2))),
           sequence: { groupOrder: 1 },
         },

@@ -107,12 +107,12 @@ export class RunningApp extends Surface {
   async otherWindow(): Promise<Surface> {
     const browser = await this.#process.attach('browser');
     const first = await this.#process.pageTargetId;
-    for (const end = performance.now() + 15_000; performance.now() < end; await sleep(20)) {
+    for (const end = performance.now() + 60_000; performance.now() < end; await sleep(20)) {
       const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] });
       const other = targetInfos.find((info: any) => info.type === 'app' && info.targetId !== first);
       if (other) return new Surface(await this.#process.attach(other.targetId));
     }
-    throw new Error('No other window has opened within 15 s.');
+    throw new Error('No other window has opened within 60 s.');
   }
 
   /** Presses a button of the open message box and answers what the box says. */

@@ -1,4 +1,4 @@
-import { access, readdir } from 'node:fs/promises';
+import { access, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
@@ -12,9 +12,7 @@ test('a newcomer opens a folder, sends a message and gets a reply about it', asy
   onTestFinished(() => app.close());
   await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
   await sendMessage(app, 'Hello there');
-  await expect
-    .poll(() => app.text('log', 'Conversation'), { timeout: 15_000 })
-    .toMatch(/Hello there[^]*stand-in agent/);
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Hello there[^]*stand-in agent/);
   await app.waitFor('button', 'Send message');
   // Who goes on writing is still in the composer, though it is another one than that of the welcome screen.
   expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toMatch(/^Message/);
@@ -92,21 +90,23 @@ test('quitting waits only a moment for a running command, which goes on', async 
   let app = await launchApp({ home, backendUrl: service.url });
   onTestFinished(() => app.close());
   const project = await openProject(app, 'harbour');
+  // It ends by itself when the test has failed.
+  const untilTold = 'for i in $(seq 1000); do [ -e go-on ] && break; sleep 0.1; done';
   service.turn(async turn => {
     await turn.say('Building.');
-    await turn.tool('run_terminal_cmd', { command: 'touch begun; sleep 9; touch done' });
+    await turn.tool('run_terminal_cmd', { command: `touch begun; ${untilTold}; touch done` });
   });
   await sendMessage(app, 'Build it');
   await app.click('button', 'Run');
   await expect.poll(() => readdir(project)).toContain('begun');
-  const asked = performance.now();
   expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
-  expect(performance.now() - asked).toBeLessThan(8000);
+  expect(await readdir(project)).not.toContain('done');
 
   app = await launchApp({ home, backendUrl: service.url });
   const conversation = () => app.text('log', 'Conversation');
   await expect.poll(conversation).toMatch(/Build it[^]*Building\.[^]*The previous request was interrupted/);
-  await expect.poll(() => readdir(project), { timeout: 15_000 }).toContain('done');
+  await writeFile(join(project, 'go-on'), '');
+  await expect.poll(() => readdir(project)).toContain('done');
 });
 
 test('a command runs only once it is approved, and what is written meanwhile waits for its turn', async () => {

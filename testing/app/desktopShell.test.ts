@@ -62,7 +62,7 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
     await turn.tool('run_terminal_cmd', { command: 'touch begun && sleep 7' });
   });
   sessionIds.push(await begin('Build it'));
-  await expect.poll(() => readdir(workspaceRoot), { timeout: 15_000 }).toContain('begun');
+  await expect.poll(() => readdir(workspaceRoot)).toContain('begun');
   service.turn(async turn => {
     await turn.tool('run_terminal_cmd', { command: 'rm README.md' });
   });

@@ -92,7 +92,7 @@ async function launchWithGuest(path = '/start', partition?: string) {
       events.push(...(await app.evaluate(() => orvanteelDesktop.invoke('events'))));
       return events;
     },
-    hears: (text: string) => expect.poll(result.events, { timeout: 10_000 }).toContain(text),
+    hears: (text: string) => expect.poll(result.events).toContain(text),
     call: (method: string, ...args: unknown[]) =>
       app.evaluate((...all) => orvanteelDesktop.invoke('guest', guest.guestId(), ...all), method, ...args),
     told: (start: string) => app.waitUntil(text => told.some(one => one.startsWith(text)), start),

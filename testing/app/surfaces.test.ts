@@ -41,7 +41,7 @@ test('a refused title stays in its dialog, and the dialog is worked by keyboard'
   await press('ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter');
   await app.waitFor('dialog', 'Rename conversation');
   await press('R', 'e', 'f', 'u', 's', 'e', 'd', 'Enter');
-  await app.waitFor('button', 'Rename', { timeout: 5000 });
+  await app.waitFor('button', 'Rename');
   await app.waitUntil(() => !document.querySelector('[aria-busy]'));
   expect(await app.findAll('textbox', 'Conversation title')).toMatchObject([{ value: 'Refused' }]);
 

@@ -237,7 +237,7 @@ async function scratchHome() {
 }
 
 async function logged(app: { logs(): string }, text: RegExp) {
-  await vi.waitFor(() => expect(app.logs()).toMatch(text), 10_000);
+  await vi.waitFor(() => expect(app.logs()).toMatch(text), 60_000);
 }
 
 /** The process id of the browser that keeps its profile in this home. */

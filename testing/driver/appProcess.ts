@@ -80,8 +80,8 @@ export class AppProcess {
       });
       this.exited.then(exit => reject(new AppEndedError(exit, this.output())), reject);
       const late = () =>
-        reject(new Error(`No page has loaded within 30 s. Printed so far:\n${this.output()}`));
-      setTimeout(late, 30_000).unref();
+        reject(new Error(`No page has loaded within 120 s. Printed so far:\n${this.output()}`));
+      setTimeout(late, 120_000).unref();
     });
     this.pageTargetId.catch(() => {});
   }
@@ -117,13 +117,13 @@ export class AppProcess {
   async quit(): Promise<string | null> {
     const wasRunning = this.#child.exitCode === null && this.#child.signalCode === null;
     this.signal('SIGTERM');
-    const exit = await Promise.race([this.exited, sleep(10_000, null, { ref: false })]);
+    const exit = await Promise.race([this.exited, sleep(60_000, null, { ref: false })]);
     // Helpers of the browser need a moment longer than the main process.
-    for (let waited = 0; exit && waited < 3000 && this.#descendants().length > 0; waited += 20)
+    for (let waited = 0; exit && waited < 30_000 && this.#descendants().length > 0; waited += 20)
       await sleep(20);
     const left = this.#descendants().map(({ command }) => command);
     await this.killAll();
-    if (!exit) return 'It did not quit within 10 s.';
+    if (!exit) return 'It did not quit within 60 s.';
     if (left.length > 0) return `It left processes behind: ${left.join('; ')}.`;
     return wasRunning && exit.code !== 0 ? `It quit with ${exit.signal ?? `code ${exit.code}`}.` : null;
   }

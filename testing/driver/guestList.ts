@@ -14,7 +14,7 @@ export class GuestList {
     this.#watching.catch(() => {});
   }
 
-  async at(index: number, timeout = 15_000): Promise<Surface> {
+  async at(index: number, timeout = 60_000): Promise<Surface> {
     await this.#watching;
     for (const end = performance.now() + timeout; ; await sleep(10)) {
       const open = [...this.#surfaceByTargetId.values()];

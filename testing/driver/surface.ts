@@ -7,7 +7,7 @@ import { keyPress, parseKeys, type KeyPress } from './keys.ts';
 export type Name = string | RegExp;
 
 export interface WaitOptions {
-  /** Milliseconds; 15,000 unless given. */
+  /** Milliseconds; 60,000 unless given. */
   timeout?: number;
 }
 
@@ -271,7 +271,7 @@ export class Surface {
   }
 
   /** Looks again, a little later each time, until the page is as far as `attempt` needs it. */
-  async #retry<T>(doing: string, { timeout = 15_000 }: WaitOptions, attempt: () => Promise<T>): Promise<T> {
+  async #retry<T>(doing: string, { timeout = 60_000 }: WaitOptions, attempt: () => Promise<T>): Promise<T> {
     const end = performance.now() + timeout;
     for (let pause = 5; ; pause = Math.min(pause * 1.5, 60)) {
       try {

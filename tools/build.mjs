@@ -129,7 +129,11 @@ async function writeSearchLauncher() {
 # Written by tools/build.mjs.
 node='${node}'
 [ -x "$node" ] || node=node
-exec "$node" "\${0%/*}/../dist/search/ovsearch.cjs" "$@"
+script="\${0%/*}/../dist/search/ovsearch.cjs"
+# Where Node.js can't load all it is told to, it ends with code 1, which would say that nothing was found.
+unset NODE_OPTIONS
+[ -r "$script" ] || exit 2
+exec "$node" "$script" "$@"
 `,
   );
   await chmod(unfinished, 0o755);

@@ -16,7 +16,7 @@ export async function askServer(request: Request, path = SOCKET): Promise<Answer
   return JSON.parse(await text(socket));
 }
 
-export function connectToServer(path = SOCKET): Promise<Socket | null> {
+function connectToServer(path: string): Promise<Socket | null> {
   return new Promise(resolve => {
     const socket = connect(path);
     socket.once('connect', () => resolve(socket)).once('error', () => resolve(null));

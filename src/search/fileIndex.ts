@@ -183,8 +183,8 @@ export class FileIndex {
 
   async #load() {
     const names = readdirSync('.');
-    // Left by an indexer whose work nobody waited for.
-    for (const name of names) if (name.endsWith('.new')) rmSync(name, { force: true });
+    // Left by processes that were killed, or whose work nobody waited for.
+    for (const name of names) if (/\.(new|proof)$/.test(name)) rmSync(name, { force: true });
     await this.#refresh();
     const numbers = names.map(name => Number(SEGMENT_NAME.exec(name)?.[1])).filter(Boolean);
     // The newest last, so that it counts.
@@ -377,7 +377,11 @@ export class FileIndex {
       indexer.once('error', reject).once('close', resolve);
     });
     this.#indexers.delete(indexer);
-    if (code !== 0) throw new Error(`Files could not be indexed: ${errors.trim() || code}`);
+    if (code !== 0) {
+      // The disk may be full.
+      rmSync(unfinished, { force: true });
+      throw new Error(`Files could not be indexed: ${errors.trim() || code}`);
+    }
     const name = `${number}.segment`;
     renameSync(unfinished, name);
     return new Segment(name);

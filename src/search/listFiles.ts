@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
 import { buildRipgrepArgs } from '../core/tools/ripgrepSearch.ts';
 import { startRipgrep } from '../core/programs.ts';
@@ -28,16 +29,19 @@ export async function listFiles(
   );
   const list: FileList = { paths: [], hasOddNames: false, isIncomplete: false };
   const start = root.endsWith('/') ? root.length : root.length + 1;
+  const add = (bytes: string) => {
+    // Most names need no decoding.
+    const name = /[\x80-\xff]/.test(bytes) ? Buffer.from(bytes, 'latin1') : null;
+    if (name && !isUtf8(name)) list.hasOddNames = true;
+    else list.paths.push((name?.toString() ?? bytes).slice(start));
+  };
   let rest = '';
   let errors = '';
   child.stderr.setEncoding('utf8').on('data', (text: string) => (errors += text));
-  child.stdout.setEncoding('utf8').on('data', (text: string) => {
+  child.stdout.setEncoding('latin1').on('data', (text: string) => {
     const paths = (rest + text).split('\0');
     rest = paths.pop()!;
-    for (const path of paths) {
-      if (path.includes('\ufffd')) list.hasOddNames = true;
-      else list.paths.push(path.slice(start));
-    }
+    for (const path of paths) add(path);
     if (list.paths.length >= enough) child.kill();
   });
   const code = await new Promise<number | null>((resolve, reject) => {

@@ -8,6 +8,12 @@ const PATH_COMMANDS = ['filter-paths', 'snapshot-changed-paths', 'snapshot-dirty
 
 const [command, rootOption, givenRoot, ...options] = process.argv.slice(2);
 
+// Node would end with code 1, and that says that nothing was found.
+process.on('uncaughtException', error => {
+  process.stderr.write(`OVSEARCH_FALLBACK: ${error.message}\n`);
+  process.exit(2);
+});
+
 // The other parts are loaded only where they are needed: most runs are short, and many.
 void run().catch(error => print(notReady(error.message)));
 

@@ -1,8 +1,9 @@
 import { closeSync, fstatSync, openSync, readSync, type Stats } from 'node:fs';
+import { crc32 } from 'node:zlib';
 import type { Needed } from './patternTrigrams.ts';
 
 /** Its end is the version of the format. */
-const MAGIC = 0x6f767301;
+const MAGIC = 0x6f767302;
 const HEADER_BYTES = 24;
 /** The numbers of files take two bytes at most. */
 export const MAX_SEGMENT_FILES = 4000;
@@ -89,12 +90,16 @@ export class SegmentWriter {
       }
     }
     const paths = Buffer.from(this.#paths.join('\0'));
-    const header = Uint32Array.of(MAGIC, count, trigrams.length, paths.length, lists.length, 0);
     const fingerprints = Float64Array.from(this.#fingerprints);
-    return [header, fingerprints, trigrams, ends, Uint8Array.from(this.#kinds), paths, lists].map(
-      ({ buffer, byteOffset, byteLength }) => new Uint8Array(buffer, byteOffset, byteLength),
-    );
+    const parts = [fingerprints, trigrams, ends, Uint8Array.from(this.#kinds), paths, lists].map(bytesOf);
+    const checksum = parts.reduce((sum, part) => crc32(part, sum), 0);
+    const header = Uint32Array.of(MAGIC, count, trigrams.length, paths.length, lists.length, checksum);
+    return [bytesOf(header), ...parts];
   }
+}
+
+function bytesOf({ buffer, byteOffset, byteLength }: ArrayBufferView): Uint8Array {
+  return new Uint8Array(buffer, byteOffset, byteLength);
 }
 
 /** From this length on a list takes more room than a bit for each file, and is written as such. */
@@ -123,7 +128,7 @@ export class Segment {
     this.#file = openSync(name, 'r');
     try {
       const header = new Uint32Array(this.#read(0, HEADER_BYTES));
-      const [magic, count, trigramCount, pathBytes, listBytes] = header;
+      const [magic, count, trigramCount, pathBytes, listBytes, checksum] = header;
       const kindsStart = HEADER_BYTES + count * 24 + trigramCount * 8;
       const pathsStart = kindsStart + count;
       this.#listsStart = pathsStart + pathBytes;
@@ -131,6 +136,10 @@ export class Segment {
         throw new Error(`${name} is damaged.`);
       }
       const tables = this.#read(HEADER_BYTES, this.#listsStart - HEADER_BYTES);
+      const lists = this.#read(this.#listsStart, listBytes);
+      if (crc32(new Uint8Array(lists), crc32(new Uint8Array(tables))) !== checksum) {
+        throw new Error(`${name} is damaged.`);
+      }
       this.#fingerprints = new Float64Array(tables, 0, count * 3);
       this.#trigrams = new Uint32Array(tables, count * 24, trigramCount);
       this.#ends = new Uint32Array(tables, count * 24 + trigramCount * 4, trigramCount);

@@ -2,39 +2,51 @@ import { rmSync, statSync, watch } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { inspectRipgrepBinary } from '../core/programs.ts';
 import { createFolder } from '../core/storage/atomicWrites.ts';
+import { hashText } from '../core/storage/identity.ts';
 import { notReady, type Answer, type Request } from './answer.ts';
-import { connectToServer, SOCKET } from './client.ts';
+import { SOCKET } from './client.ts';
 import { DoubtError } from './doubt.ts';
 import { FileIndex } from './fileIndex.ts';
 import { statusOf } from './fileStatus.ts';
 import { findIndexFolder } from './indexFolder.ts';
 import { changedPaths, pathsAnswer, searchablePaths, splitPaths } from './pathCommands.ts';
 import { readSearchOptions, search } from './search.ts';
+import { stateOfOurProgram } from './selfCommand.ts';
 import { rememberReason } from './withoutServer.ts';
 
 const IDLE_LIMIT_MS = 10 * 60_000;
 const CHECK_INTERVAL_MS = 60_000;
+/** Longer than anybody waits for an answer. */
+const CONNECTION_LIMIT_MS = 2 * 60_000;
 
-/** Keeps the index of a folder at hand for others. Does nothing when another server does so already. */
+/** Keeps the index of a folder at hand for others. Fails when another server does so already. */
 export async function startServer(root: string): Promise<void> {
   const { indexFolder, realRoot } = await findIndexFolder(root);
   await createFolder(indexFolder);
   process.chdir(indexFolder);
-  const other = await connectToServer();
-  if (other) return void other.destroy();
+  // Several searches may start a server at once. This name is no file: the system frees it when its process ends.
+  await listen(
+    createServer(socket => socket.destroy()),
+    `\0ovsearch-${hashText(process.cwd())}`,
+  );
   // Left by one that was killed.
   rmSync(SOCKET, { force: true });
   const server = createServer({ allowHalfOpen: true });
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject).listen(SOCKET, resolve);
-  });
+  await listen(server, SOCKET);
   await new SearchServer(realRoot, server).open();
+}
+
+function listen(server: Server, path: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject).listen(path, resolve);
+  });
 }
 
 /** Its working folder is that of the index. It ends when nobody searches any more, and whenever it can't be sure. */
 class SearchServer {
   readonly #root: string;
   readonly #server: Server;
+  readonly #program = stateOfOurProgram();
   #index: FileIndex | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
   #lastCheck = performance.now();
@@ -62,6 +74,11 @@ class SearchServer {
   async #onConnection(socket: Socket) {
     this.#openRequests++;
     this.#endWhenIdle();
+    // One that was stopped must not keep us running.
+    const limit = setTimeout(
+      () => socket.destroy(new Error('Nobody takes the answer.')),
+      CONNECTION_LIMIT_MS,
+    );
     try {
       const answer = JSON.stringify(await this.#answer(JSON.parse(await readAll(socket))));
       await new Promise<void>((resolve, reject) => socket.once('error', reject).end(answer, resolve));
@@ -69,6 +86,7 @@ class SearchServer {
       // Whoever asked has gone.
       socket.destroy();
     }
+    clearTimeout(limit);
     this.#openRequests--;
     this.#exitWhenDone();
   }
@@ -78,6 +96,7 @@ class SearchServer {
     const index = this.#index;
     const isSearch = request.command === 'search';
     try {
+      if (stateOfOurProgram() !== this.#program) throw new DoubtError('The program was replaced.');
       if (index && !this.#endReason) {
         if (isSearch) return await this.#search(index, request.options);
         if (index.isReady) return await answerAboutPaths(index, request);

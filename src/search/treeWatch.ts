@@ -66,7 +66,8 @@ export class TreeWatch {
 
   /** Resolves once all changes before the call are known. */
   async prove(): Promise<void> {
-    const name = `proof-${++this.#proofCount}`;
+    // Another process may be about to end here, and its files must prove nothing to us.
+    const name = `${process.pid}-${++this.#proofCount}.proof`;
     const path = join(this.#proofFolder, name);
     let timer: NodeJS.Timeout | undefined;
     try {

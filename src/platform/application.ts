@@ -131,7 +131,7 @@ export class Application implements App {
 
   /** Nothing can be shown any more: the application saves what it has and ends. */
   #onBrowserDied() {
-    setTimeout(() => process.exit(1), 4500);
+    setTimeout(() => process.exit(1), 15_000);
     if (this.#quitting) return;
     console.error('The browser that shows the window has ended; quitting.');
     this.quit();

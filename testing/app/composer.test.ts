@@ -63,7 +63,7 @@ test('a refused message stays, with its chips', async () => {
   const before = await fieldText();
   await app.click('button', 'Send message');
   await expect.poll(events).toHaveLength(1);
-  expect(await fieldText()).toBe(before);
+  await expect.poll(fieldText).toBe(before);
   await app.waitFor('button', 'Remove /fix');
 });
 
@@ -97,7 +97,7 @@ test('what an input method composes is not sent with the Enter that ends it', as
     windowsVirtualKeyCode: 229,
   });
   await app.session.send('Input.insertText', { text: '日本' });
-  expect(await fieldText()).toBe('日本');
+  await expect.poll(fieldText).toBe('日本');
   expect(await events()).toEqual([]);
   await app.press('Enter');
   await expect.poll(events).toMatchObject([{ sent: '日本' }]);

@@ -89,9 +89,9 @@ test('message boxes come one after the other, hold the keyboard and give it back
   await ask(app, 'message', { type: 'info', message: 'Second.' });
 
   await app.waitFor('alertdialog', 'First?');
-  expect(await app.findAll('alertdialog')).toHaveLength(1);
-  expect(await app.findAll('button', 'Behind')).toEqual([]);
-  expect(await app.findAll('button', 'Yes')).toMatchObject([{ focused: true }]);
+  await expect.poll(() => app.findAll('alertdialog')).toHaveLength(1);
+  await expect.poll(() => app.findAll('button', 'Behind')).toEqual([]);
+  await expect.poll(() => app.findAll('button', 'Yes')).toMatchObject([{ focused: true }]);
   // Typing, shortcuts and Tab stay inside.
   for (const keys of ['x', 'Control+n', 'Tab', 'Tab', 'Tab', 'Tab']) await app.press(keys);
   await app.click('button', 'Later');
@@ -99,11 +99,11 @@ test('message boxes come one after the other, hold the keyboard and give it back
   await app.waitFor('alertdialog', 'Second.');
   await app.press('Enter');
   expect(await answers(app, 2)).toEqual([1, 0]);
-  expect(await app.evaluate('keys')).toEqual([]);
+  await expect.poll(() => app.evaluate('keys')).toEqual([]);
   expect(await chosen(app)).toEqual([]);
   await app.press('End');
   await app.press('!');
-  expect(await app.evaluate("document.querySelector('textarea').value")).toBe('hello!');
+  await expect.poll(() => app.evaluate("document.querySelector('textarea').value")).toBe('hello!');
 });
 
 test('Escape is the way out, and a reloaded page asks again', async () => {
@@ -161,7 +161,7 @@ test('the menu opens by keyboard, goes everywhere and gives the focus back', asy
   await app.press('Enter');
   await app.waitForGone('menubar');
   expect(await chosen(app)).toEqual(['Settings…']);
-  expect(await app.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
+  await expect.poll(() => app.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
 
   // Replaced while it is open.
   await app.press('Alt');
@@ -176,7 +176,7 @@ test('the menu opens by keyboard, goes everywhere and gives the focus back', asy
   await app.press('ArrowRight');
   await app.click('menuitem', 'Select All');
   await app.waitUntil("document.querySelector('textarea').selectionEnd === 5");
-  expect(await app.evaluate('[...keys]')).toEqual([]);
+  await expect.poll(() => app.evaluate('[...keys]')).toEqual([]);
 });
 
 test('a menu popped up near the edge stays in the window', async () => {
@@ -199,9 +199,11 @@ test('a key acts once: for the page, else for the menu, never for the browser', 
   await app.evaluate('void (document.activeElement.blur(), globalThis.takesKeys = true)');
   expect(await press('Control+n', 'Control+p')).toEqual([]);
   await press('Control+r', 'F5', 'Control+Shift+r', 'Control+p', 'Control+f', 'F12', 'Control+j');
-  expect(await app.evaluate("leftToBrowser.filter(key => key !== 'Control' && key !== 'Shift')")).toEqual([]);
+  await expect
+    .poll(() => app.evaluate("leftToBrowser.filter(key => key !== 'Control' && key !== 'Shift')"))
+    .toEqual([]);
   await press('Control+c', 'a');
-  expect(await app.evaluate('leftToBrowser.slice(-2)')).toEqual(['c', 'a']);
+  await expect.poll(() => app.evaluate('leftToBrowser.slice(-2)')).toEqual(['c', 'a']);
 });
 
 test('a folder is found by typing, by path and in a long list, and a new one can be made', async () => {
@@ -214,7 +216,7 @@ test('a folder is found by typing, by path and in a long list, and a new one can
   await app.fill('textbox', 'Path', folder);
   await app.press('Enter');
   await app.waitFor('option', 'project 0');
-  expect(await app.findAll('option', '.hidden')).toEqual([]);
+  await expect.poll(() => app.findAll('option', '.hidden')).toEqual([]);
   await app.press('End');
   expect(await app.waitFor('option', 'project 2999')).toMatchObject({ selected: true });
 
@@ -245,5 +247,5 @@ test('a typed path can be opened at once, a missing one cannot', async () => {
 
 test('text is copied through the page', async () => {
   await app.evaluate(() => orvanteelDesktop.do('copyText', 'a link "with" signs €'));
-  expect(await app.evaluate('navigator.clipboard.readText()')).toBe('a link "with" signs €');
+  await expect.poll(() => app.evaluate('navigator.clipboard.readText()')).toBe('a link "with" signs €');
 });

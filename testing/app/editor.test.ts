@@ -72,33 +72,33 @@ test('a mentioned file with blanks in its name stays mentioned, whatever is writ
   await type('');
   await mentionAtCaret(releaseNotes);
   await type('ok');
-  expect(await text()).toBe('@release notes.md ok');
+  await expect.poll(text).toBe('@release notes.md ok');
   await press('Control+ArrowLeft', 'Backspace');
   await app.session.send('Input.insertText', { text: ', ' });
-  expect(await text()).toBe('@release notes.md, ok');
-  expect(await app.evaluate(() => seen.editor.mentions)).toEqual([releaseNotes]);
+  await expect.poll(text).toBe('@release notes.md, ok');
+  await expect.poll(() => app.evaluate(() => seen.editor.mentions)).toEqual([releaseNotes]);
   expect(
     await app.waitUntil(() => document.querySelector<HTMLImageElement>('.file-chip img')!.naturalWidth),
   ).toBeGreaterThan(0);
 
   await fill({ text: await text(), mentions: [releaseNotes] });
-  expect(await text()).toBe('@release notes.md, ok');
-  expect(await app.findAll('group', 'File release notes.md')).toHaveLength(1);
+  await expect.poll(text).toBe('@release notes.md, ok');
+  await expect.poll(() => app.findAll('group', 'File release notes.md')).toHaveLength(1);
 });
 
 test('Backspace removes first the blank behind a chip, then the chip; undo and redo go through every step', async () => {
   await type('run /f');
   await press('Enter');
   await type('now');
-  expect(await text()).toBe('run /fix now');
+  await expect.poll(text).toBe('run /fix now');
   await press('Control+Z', 'Backspace');
-  expect(await text()).toBe('run /fix');
+  await expect.poll(text).toBe('run /fix');
   await press('Backspace');
-  expect(await text()).toBe('run ');
+  await expect.poll(text).toBe('run ');
   await press('Control+Z');
-  expect(await app.evaluate(() => seen.editor.references)).toEqual([{ ...fix, occurrence: 0 }]);
+  await expect.poll(() => app.evaluate(() => seen.editor.references)).toEqual([{ ...fix, occurrence: 0 }]);
   await press('Control+Shift+Z');
-  expect(await text()).toBe('run ');
+  await expect.poll(text).toBe('run ');
 });
 
 test('a chip opens what it stands for, and goes with its blank when its button is pressed', async () => {
@@ -108,22 +108,24 @@ test('a chip opens what it stands for, and goes with its blank when its button i
   });
   await app.click('group', 'Command /fix');
   await app.click('group', 'Skill review');
-  expect(await app.evaluate(() => seen.posted)).toEqual([
-    { type: 'openCommand', slug: 'fix' },
-    { type: 'openSkill', id: 's1' },
-  ]);
+  await expect
+    .poll(() => app.evaluate(() => seen.posted))
+    .toEqual([
+      { type: 'openCommand', slug: 'fix' },
+      { type: 'openSkill', id: 's1' },
+    ]);
   await app.click('button', 'Remove /fix');
-  expect(await text()).toBe('first then /review ');
+  await expect.poll(text).toBe('first then /review ');
   expect(await app.evaluate(() => seen.editor.markUnavailable(['fix'], ['other']))).toEqual(['review']);
 });
 
 test('chips are copied as their text, and pasted text stays text without formatting', async () => {
   await fill({ text: 'a /fix\nb', references: [fix] });
   await press('Control+A', 'Control+X');
-  expect(await text()).toBe('');
+  await expect.poll(text).toBe('');
   await press('Control+V');
-  expect(await text()).toBe('a /fix\nb');
-  expect(await app.evaluate(() => seen.editor.references)).toEqual([]);
+  await expect.poll(text).toBe('a /fix\nb');
+  await expect.poll(() => app.evaluate(() => seen.editor.references)).toEqual([]);
 
   await app.evaluate(() =>
     navigator.clipboard.write([
@@ -135,10 +137,10 @@ test('chips are copied as their text, and pasted text stays text without formatt
   );
   await press('Control+V', 'Control+B');
   await type('!');
-  expect(await text()).toBe('a /fix\nbbold!');
-  expect(await app.evaluate(() => seen.editor.element.querySelector('b, img, span'))).toBeNull();
+  await expect.poll(text).toBe('a /fix\nbbold!');
+  await expect.poll(() => app.evaluate(() => seen.editor.element.querySelector('b, img, span'))).toBeNull();
   await press('Control+Z', 'Control+Z', 'Control+Z', 'Control+Z');
-  expect(await app.evaluate(() => seen.editor.references)).toEqual([{ ...fix, occurrence: 0 }]);
+  await expect.poll(() => app.evaluate(() => seen.editor.references)).toEqual([{ ...fix, occurrence: 0 }]);
 });
 
 test('pasted and dropped pictures go to the message, in their order', async () => {
@@ -169,8 +171,8 @@ test('pasted and dropped pictures go to the message, in their order', async () =
     });
   }
   await app.waitFor('button', 'Preview git.svg');
-  expect(await app.findAll('button', /^Preview /)).toHaveLength(2);
-  expect(await text()).toBe('see ');
+  await expect.poll(() => app.findAll('button', /^Preview /)).toHaveLength(2);
+  await expect.poll(text).toBe('see ');
 });
 
 test("while an input method composes, the editor's keys belong to it", async () => {
@@ -184,26 +186,26 @@ test("while an input method composes, the editor's keys belong to it", async () 
     code: 'Enter',
     windowsVirtualKeyCode: 13,
   });
-  expect(await app.evaluate(() => seen.keys)).toEqual([]);
+  await expect.poll(() => app.evaluate(() => seen.keys)).toEqual([]);
   await app.session.send('Input.insertText', { text: '日本' });
-  expect(await text()).toBe('/日本');
+  await expect.poll(text).toBe('/日本');
   await press('Enter');
-  expect(await app.evaluate(() => seen.keys)).toEqual(['Enter']);
+  await expect.poll(() => app.evaluate(() => seen.keys)).toEqual(['Enter']);
 });
 
 test('lines are kept however they come, and an emptied editor is empty', async () => {
   await app.click('textbox', 'Message');
   await app.session.send('Input.insertText', { text: 'one\n\nthree' });
   await press('Shift+Enter');
-  expect(await text()).toBe('one\n\nthree\n');
+  await expect.poll(text).toBe('one\n\nthree\n');
   await fill({ text: await text() });
   await type('x');
-  expect(await text()).toBe('one\n\nthree\nx');
+  await expect.poll(text).toBe('one\n\nthree\nx');
   await press('Control+A', 'Delete', 'Shift+Enter', 'Shift+Enter', 'Backspace');
-  expect(await text()).toBe('');
-  expect(await app.evaluate(() => getComputedStyle(seen.editor.element, '::before').content)).toBe(
-    '"Message"',
-  );
+  await expect.poll(text).toBe('');
+  await expect
+    .poll(() => app.evaluate(() => getComputedStyle(seen.editor.element, '::before').content))
+    .toBe('"Message"');
 });
 
 test('after the content was replaced, undo leaves the new one alone', async () => {
@@ -211,7 +213,7 @@ test('after the content was replaced, undo leaves the new one alone', async () =
   await app.evaluate(() => seen.editor.clear());
   await type('new');
   await press('Control+Z', 'Control+Z', 'Control+Z', 'Control+Y', 'Control+Y');
-  expect(await text()).toBe('new');
+  await expect.poll(text).toBe('new');
 });
 
 test('a quote goes to the end with what was written about it', async () => {
@@ -224,8 +226,8 @@ test('a quote goes to the end with what was written about it', async () => {
     quote: { text: 'Some text' },
   } as const;
   await app.evaluate(quote => seen.editor.append(quote, ' why\nis this?\n'), quote);
-  expect(await text()).toBe('Look /quote why\nis this?');
-  expect(await app.evaluate(() => seen.editor.references)).toEqual([{ ...quote, occurrence: 0 }]);
+  await expect.poll(text).toBe('Look /quote why\nis this?');
+  await expect.poll(() => app.evaluate(() => seen.editor.references)).toEqual([{ ...quote, occurrence: 0 }]);
 
   // Behind a pane that fills the window, while the user writes elsewhere.
   await app.evaluate(quote => {
@@ -236,15 +238,15 @@ test('a quote goes to the end with what was written about it', async () => {
     seen.editor.append(quote, 'and\nthis');
   }, quote);
   await app.session.send('Input.insertText', { text: 'mine' });
-  expect(await text()).toBe('Look\n/quote and\nthis');
-  expect(await app.evaluate(() => document.querySelector('textarea')!.value)).toBe('mine');
+  await expect.poll(text).toBe('Look\n/quote and\nthis');
+  await expect.poll(() => app.evaluate(() => document.querySelector('textarea')!.value)).toBe('mine');
 });
 
 test('the slash menu runs actions, and offers none in the middle of a message', async () => {
   await type('/sum');
   await app.waitFor('option', /^Summarize conversation/);
   await press('Enter');
-  expect(await app.evaluate(() => seen.actions)).toEqual(['summarize']);
+  await expect.poll(() => app.evaluate(() => seen.actions)).toEqual(['summarize']);
   await app.fill('textbox', 'Message', 'please /');
   expect((await app.findAll('option')).map(({ name }) => name.split(' ')[0])).toEqual([
     '/fix',
@@ -252,7 +254,9 @@ test('the slash menu runs actions, and offers none in the middle of a message', 
     'review',
   ]);
   await press('ArrowUp', 'Enter');
-  expect(await app.evaluate(() => seen.editor.references.map(({ id }) => id))).toEqual(['skill-b']);
+  await expect
+    .poll(() => app.evaluate(() => seen.editor.references.map(({ id }) => id)))
+    .toEqual(['skill-b']);
 });
 
 test.each([

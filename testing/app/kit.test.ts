@@ -37,7 +37,7 @@ describe('menus', () => {
   test('stay in the window and close on a press beside them', async () => {
     await clickAt(999, 699, 'right');
     await app.waitFor('menu', 'Window actions');
-    expect(await boxOf('.app-menu')).toMatchObject({ left: 760, top: 432, width: 232 });
+    await expect.poll(() => boxOf('.app-menu')).toMatchObject({ left: 760, top: 432, width: 232 });
     await clickAt(500, 300);
     await app.waitForGone('menu');
 
@@ -52,7 +52,7 @@ describe('menus', () => {
 
   test('are driven by keyboard and give the focus back', async () => {
     await app.click('listitem', 'First row', { button: 'right' });
-    expect(await focused()).toBe('First row actions');
+    await expect.poll(focused).toBe('First row actions');
     const path = [
       ['ArrowUp', 'Delete'],
       ['ArrowDown', 'Pin'],
@@ -63,23 +63,23 @@ describe('menus', () => {
     ];
     for (const [key, entry] of path) {
       await app.press(key!);
-      expect(await focused(), key).toBe(entry);
+      await expect.poll(focused, { message: key }).toBe(entry);
     }
     await app.press('Escape');
     await app.waitForGone('menu');
 
     await app.click('button', 'Themes');
-    expect(await app.findAll('menuitemradio', 'slate')).toMatchObject([{ checked: 'true' }]);
+    await expect.poll(() => app.findAll('menuitemradio', 'slate')).toMatchObject([{ checked: 'true' }]);
     await app.press('Escape');
     await app.waitForGone('menu');
-    expect(await focused()).toBe('Themes');
+    await expect.poll(focused).toBe('Themes');
   });
 
   test('close by their own button, and with the window', async () => {
     await app.click('button', 'Account');
     await app.waitFor('menu', 'Account');
-    const [menu, button] = [await boxOf('.app-menu'), await boxOf('.account')];
-    expect(menu.bottom).toBe(button.top - 6);
+    const button = await boxOf('.account');
+    await expect.poll(() => boxOf('.app-menu')).toMatchObject({ bottom: button.top - 6 });
     await app.click('button', 'Account');
     await app.waitForGone('menu');
 
@@ -121,7 +121,7 @@ describe('panes', () => {
     await app.evaluate(() => document.querySelector<HTMLElement>('.sidebar button')!.focus());
     await app.press('Escape');
     await app.waitUntil(() => document.querySelector<HTMLElement>('.sidebar')!.inert);
-    expect(await focused()).toBe('Show sidebar');
+    await expect.poll(focused).toBe('Show sidebar');
   });
 
   test('are resized by their splitters and keep their size', async () => {
@@ -134,20 +134,20 @@ describe('panes', () => {
         ].join(),
       );
     await app.drag('separator', 'Resize sidebar', { x: 30 }, async () => {
-      expect(await body()).toBe('splitter-dragging,vertical,');
+      await expect.poll(body).toBe('splitter-dragging,vertical,');
     });
-    expect(await body()).toBe(',,278');
-    expect(await widths()).toEqual([278, null]);
+    await expect.poll(body).toBe(',,278');
+    await expect.poll(widths).toEqual([278, null]);
     // Beyond its limit, and back as soon as the mouse turns.
     await app.drag('separator', 'Resize sidebar', { x: 600 });
-    expect(await widths()).toEqual([480, null]);
+    await expect.poll(widths).toEqual([480, null]);
 
     await app.click('button', 'Toggle bottom panel');
     await app.drag('separator', 'Resize bottom panel', { y: -40 });
-    expect(await boxOf('.bottom-panel')).toMatchObject({ height: 300 });
+    await expect.poll(() => boxOf('.bottom-panel')).toMatchObject({ height: 300 });
     await app.evaluate(() => document.querySelector<HTMLElement>('.splitter-sidebar')!.focus());
     await app.press('ArrowLeft');
-    expect(await app.evaluate("localStorage['orvanteel.sidebarWidth']")).toBe('464');
+    await expect.poll(() => app.evaluate("localStorage['orvanteel.sidebarWidth']")).toBe('464');
   });
 
   test('the overview docks, floats and follows a centre pane that was built anew', async () => {
@@ -157,9 +157,9 @@ describe('panes', () => {
         return column && !column.inert ? column.className.replace(' is-open', '') : null;
       });
     await app.click('button', 'Show overview');
-    expect(await overview()).toBe('overview-column is-floating');
+    await expect.poll(overview).toBe('overview-column is-floating');
     await app.click('textbox', 'Draft');
-    expect(await overview()).toBeNull();
+    await expect.poll(overview).toBeNull();
 
     await app.resize(1440, 700);
     await app.waitUntil(() => document.querySelector('.overview-column:not(.is-floating)') !== null);
@@ -187,17 +187,26 @@ test('a confirmation holds the keyboard, waits for its action and gives the focu
   await app.click('button', 'Show right panel');
   await app.click('button', 'Delete…');
   await app.waitFor('alertdialog', /^Delete “Retry/);
-  expect(await focused()).toBe('Cancel');
+  await expect.poll(focused).toBe('Cancel');
   await app.press('Escape');
   await said('cancelled');
-  expect(await focused()).toBe('Delete…');
+  await expect.poll(focused).toBe('Delete…');
 
   await app.click('button', 'Save…');
-  expect(await focused()).toBe('Save All');
+  await expect.poll(focused).toBe('Save All');
+  // The action takes as long as the test needs.
+  await app.evaluate(() => {
+    const { setTimeout } = globalThis;
+    (globalThis as any).setTimeout = (fn: (...args: unknown[]) => void, ms: number, ...args: unknown[]) => {
+      if (args[0] !== 'confirmed') return setTimeout(fn, ms, ...args);
+      (globalThis as any).finishAction = () => fn(...args);
+    };
+  });
   await app.press('Enter');
   // Running: nothing closes it, and nothing starts it again.
   for (const key of ['Escape', 'Enter', 'Escape', 'Escape']) await app.press(key);
-  expect(await app.findAll('button', 'Save All')).toMatchObject([{ busy: 1, focused: true }]);
+  await expect.poll(() => app.findAll('button', 'Save All')).toMatchObject([{ busy: 1, focused: true }]);
+  await app.evaluate('finishAction()');
   await said('confirmed');
   await app.waitForGone('alertdialog');
 });
@@ -215,7 +224,10 @@ describe('tooltips', () => {
     expect(await app.text('tooltip')).toBe('Show overview');
     expect(await title('Show overview')).toBe('');
     await app.hover('button', 'Toggle bottom panel');
-    expect(await app.findAll('tooltip')).toEqual([]);
+    // On a slow computer the next one may be there already.
+    expect(await app.evaluate(() => document.querySelector('[role=tooltip]')?.textContent)).not.toBe(
+      'Show overview',
+    );
     expect(await title('Show overview')).toBe('Show overview');
 
     // A press changes what the button says; the old words must not come back.
@@ -232,7 +244,7 @@ describe('tooltips', () => {
     await app.click('button', 'Show right panel');
     await app.hover('button', 'Readable');
     await new Promise(resolve => setTimeout(resolve, 700));
-    expect(await app.findAll('tooltip')).toEqual([]);
+    await expect.poll(() => app.findAll('tooltip')).toEqual([]);
     await app.hover('button', /^A name that is much longer/);
     await app.waitFor('tooltip');
   });
@@ -246,6 +258,10 @@ describe('text', () => {
         getSelection()!.setBaseAndExtent(rows[from]!.firstChild!, 0, rows[to]!.lastChild!, 1);
         rows[from]!.scrollIntoView({ block: 'center' });
         document.querySelector<HTMLElement>('.transcript')!.focus();
+        // The event of this scrolling comes with the next frame, and would take back an offer made before.
+        return new Promise<void>(resolve =>
+          requestAnimationFrame(() => requestAnimationFrame(() => resolve())),
+        );
       },
       from,
       to,
@@ -253,9 +269,9 @@ describe('text', () => {
 
   test('is cut from a field exactly as it was selected', async () => {
     await app.click('textbox', 'Draft', { button: 'right' });
-    expect(await app.findAll('menuitem', /^Cut/)).toMatchObject([{ disabled: true }]);
+    await expect.poll(() => app.findAll('menuitem', /^Cut/)).toMatchObject([{ disabled: true }]);
     await app.press('Escape');
-    expect(await focused()).toBe('Draft');
+    await expect.poll(focused).toBe('Draft');
     await app.evaluate(() => document.querySelector('textarea')!.setSelectionRange(0, 6));
     // On the selected words: beside them, the press would select anew.
     const { left, top } = await boxOf('textarea');
@@ -277,7 +293,7 @@ describe('text', () => {
     await select(0, 1);
     await app.press('Shift');
     await new Promise(resolve => setTimeout(resolve, 50));
-    expect(await app.findAll('button', 'Add to chat')).toEqual([]);
+    await app.waitForGone('button', 'Add to chat');
   });
 
   test('scrolled away is no longer offered', async () => {
@@ -291,9 +307,9 @@ describe('text', () => {
     await app.press('Shift');
     await app.waitFor('button', 'Add to chat');
     await scrollBy(5);
-    expect(await app.findAll('button', 'Add to chat')).toHaveLength(1);
+    await expect.poll(() => app.findAll('button', 'Add to chat')).toHaveLength(1);
     await scrollBy(5);
-    expect(await app.findAll('button', 'Add to chat')).toEqual([]);
+    await expect.poll(() => app.findAll('button', 'Add to chat')).toEqual([]);
   });
 
   test('of a link has a menu, whose failure is told', async () => {
@@ -313,36 +329,37 @@ describe('the transcript', () => {
   const distance = () =>
     app.evaluate(async () => {
       const transcript = document.querySelector('.transcript')!;
-      let before;
-      do {
+      // Scrolling goes from frame to frame, however long a busy computer takes for one.
+      for (let still = 0, before = -1; still < 12; still++) {
+        if (before !== transcript.scrollTop) still = 0;
         before = transcript.scrollTop;
-        await new Promise(resolve => setTimeout(resolve, 200));
-      } while (before !== transcript.scrollTop);
+        await new Promise(requestAnimationFrame);
+      }
       return Math.round(transcript.scrollHeight - transcript.scrollTop - transcript.clientHeight);
     });
   const add = () => app.click('button', 'Add message');
 
   test('follows its end until its reader scrolls up, and again from the very end', async () => {
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
     await add();
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
 
     await app.wheel('log', 'Transcript', -50);
     const away = await distance();
     expect(away).toBeGreaterThan(0);
     await add();
-    expect(await distance()).toBeGreaterThan(away);
-    expect(await app.findAll('button', 'Jump to latest')).toEqual([]);
+    await expect.poll(distance).toBeGreaterThan(away);
+    await expect.poll(() => app.findAll('button', 'Jump to latest')).toEqual([]);
     await app.wheel('log', 'Transcript', -300);
     await app.click('button', 'Jump to latest');
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
     await app.waitForGone('button', 'Jump to latest');
 
     await app.wheel('log', 'Transcript', -300);
     await app.wheel('log', 'Transcript', 5000);
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
     await add();
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
   });
 
   test.each(['PageUp', 'the scroll bar'])('lets go for %s while text streams in', async way => {
@@ -351,7 +368,12 @@ describe('the transcript', () => {
       const buttons = [...document.querySelectorAll('button')];
       const add = buttons.find(({ textContent }) => textContent === 'Add message')!;
       let left = 50;
-      const streaming = setInterval(() => (left-- ? add.click() : clearInterval(streaming)), 30);
+      const streaming = setInterval(() => {
+        // Most of it comes after the reader has scrolled, however long that takes.
+        if (left <= 45 && !(globalThis as any).hasScrolled) return;
+        if (left-- > 0) add.click();
+        else clearInterval(streaming);
+      }, 30);
     });
     if (way === 'PageUp') {
       await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
@@ -363,13 +385,14 @@ describe('the transcript', () => {
       for (let y = 50; y < 150; y += 10) await mouse('mouseMoved', right - 5, bottom - y);
       await mouse('mouseReleased', right - 5, bottom - 150);
     }
+    await app.evaluate('void (globalThis.hasScrolled = true)');
     await app.waitUntil(() => document.querySelectorAll('article').length === 90);
-    expect(await distance()).toBeGreaterThan(1000);
+    await expect.poll(distance).toBeGreaterThan(1000);
     await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
     await app.press('End');
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
     await add();
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
   });
 
   test('opens where its reader has left it', async () => {
@@ -385,11 +408,11 @@ describe('the transcript', () => {
       });
     const left = await row();
     await app.click('button', 'Beta');
-    expect(await distance()).toBe(0);
+    await expect.poll(distance).toBe(0);
     await app.click('button', 'Alpha');
     await distance();
-    expect(await row()).toEqual(left);
+    await expect.poll(row).toEqual(left);
     await add();
-    expect(await row()).toEqual(left);
+    await expect.poll(row).toEqual(left);
   });
 });

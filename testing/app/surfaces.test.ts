@@ -43,10 +43,10 @@ test('a refused title stays in its dialog, and the dialog is worked by keyboard'
   await press('R', 'e', 'f', 'u', 's', 'e', 'd', 'Enter');
   await app.waitFor('button', 'Rename');
   await app.waitUntil(() => !document.querySelector('[aria-busy]'));
-  expect(await app.findAll('textbox', 'Conversation title')).toMatchObject([{ value: 'Refused' }]);
+  await expect.poll(() => app.findAll('textbox', 'Conversation title')).toMatchObject([{ value: 'Refused' }]);
 
   await app.fill('textbox', 'Conversation title', '  ');
-  expect(await app.findAll('button', 'Rename')).toMatchObject([{ disabled: true }]);
+  await expect.poll(() => app.findAll('button', 'Rename')).toMatchObject([{ disabled: true }]);
   await app.fill('textbox', 'Conversation title', ' Mine ');
   await press('Enter');
   await app.waitForGone('dialog');
@@ -54,48 +54,54 @@ test('a refused title stays in its dialog, and the dialog is worked by keyboard'
 });
 
 test('searches all conversations without pages, and Escape leads back', async () => {
-  expect(await app.findAll('button', 'Look into report 9')).toEqual([]);
+  await expect.poll(() => app.findAll('button', 'Look into report 9')).toEqual([]);
   await app.click('button', 'Search');
   await press('R', 'E', 'P', 'O');
   await app.waitFor('button', 'Look into report 9');
-  expect(await rows()).toHaveLength(1 + 12);
+  await expect.poll(rows).toHaveLength(1 + 12);
   await press('Escape');
-  expect(await focused()).toBe('Search');
+  await expect.poll(focused).toBe('Search');
   await app.click('button', 'Show 7 more');
   await app.waitFor('button', 'Show 3 more');
 });
 
 test('projects are dragged to another place, or moved by keyboard, and stay there', async () => {
-  expect(await projects()).toEqual([
-    'harbour',
-    'field-notes',
-    'notes',
-    'a-project-with-quite-a-long-name-for-a-folder',
-  ]);
+  await expect
+    .poll(projects)
+    .toEqual(['harbour', 'field-notes', 'notes', 'a-project-with-quite-a-long-name-for-a-folder']);
   await drag('field-notes', 'a-project-with-quite-a-long-name-for-a-folder', 0.8);
   const moved = ['harbour', 'notes', 'a-project-with-quite-a-long-name-for-a-folder', 'field-notes'];
-  expect(await projects()).toEqual(moved);
+  await expect.poll(projects).toEqual(moved);
 
   await drag('field-notes', 'harbour', 0.2);
-  expect((await projects())[0]).toBe('field-notes');
+  await expect.poll(async () => (await projects())[0]).toBe('field-notes');
   await app.evaluate(() => {
     const buttons = document.querySelectorAll<HTMLElement>('.project-row .sidebar-row-main');
     buttons[0]!.focus();
   });
   await press('Alt+ArrowDown', 'Alt+ArrowDown', 'Alt+ArrowDown', 'Alt+ArrowDown');
-  expect(await focused()).toBe('field-notes');
+  await expect.poll(focused).toBe('field-notes');
   await app.evaluate('void (globalThis.isOld = true, location.reload())');
   await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
   await app.waitFor('button', 'New Agent');
-  expect(await projects()).toEqual(moved);
+  await expect.poll(projects).toEqual(moved);
 });
 
 test('a failed branch switch is explained in the menu, which stays until the switch has ended', async () => {
   await app.click('button', /^Branch: /);
   await press('F', 'E', 'A', 'T');
-  expect((await app.findAll('option')).map(({ name }) => name)).toEqual(['feature/x', 'my-FEATURE']);
-  await app.click('option', 'feature/x');
-  await press('Escape');
+  await expect
+    .poll(async () => (await app.findAll('option')).map(({ name }) => name))
+    .toEqual(['feature/x', 'my-FEATURE']);
+  await app.waitFor('option', 'feature/x');
+  // At once, so that the switch can't have ended between the two.
+  await app.evaluate(async () => {
+    const options = [...document.querySelectorAll<HTMLElement>('[role=option]')];
+    options.find(({ textContent }) => textContent!.includes('feature/x'))!.click();
+    await new Promise(resolve => setTimeout(resolve));
+    const escape = { key: 'Escape', code: 'Escape', bubbles: true, cancelable: true };
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', escape));
+  });
   await app.waitFor('alert');
   expect(await app.text('alert')).toBe('The branch is being rebased');
 
@@ -106,15 +112,16 @@ test('a failed branch switch is explained in the menu, which stays until the swi
 
   // Where another worktree has a branch, it can't be had here.
   await app.click('button', 'Branch: my-FEATURE');
-  expect(await app.findAll('option', /^nightly-import/)).toMatchObject([
-    { name: 'nightly-import In use by import', disabled: true },
-  ]);
+  await expect
+    .poll(() => app.findAll('option', /^nightly-import/))
+    .toMatchObject([{ name: 'nightly-import In use by import', disabled: true }]);
 });
 
 test('a stopped task moves to the finished ones', async () => {
   await app.click('button', 'Stop Development server');
   await app.click('button', '9 finished');
   const finished = app.within('list', 'Finished background tasks');
+  await finished.waitFor('button', 'Show output of Development server');
   expect(await finished.findAll('button')).toHaveLength(5);
   expect((await finished.findAll('button'))[0]!.name).toBe('Show output of Development server');
 });
@@ -124,13 +131,13 @@ test('the menu bar is reached by keyboard and gives the focus back', async () =>
   await app.click('button', 'Search');
   await press('Alt+Shift+E');
   await expect.poll(menusAsked).toEqual(['menu 1']);
-  expect(await focused()).toBe('Search conversations');
+  await expect.poll(focused).toBe('Search conversations');
   await app.waitUntil(() => !document.querySelector('.title-bar [aria-expanded=true]'));
 
   await press('F10', 'ArrowLeft', 'ArrowRight', 'ArrowRight');
-  expect(await focused()).toBe('Edit');
+  await expect.poll(focused).toBe('Edit');
   await press('Escape');
-  expect(await focused()).toBe('Search conversations');
+  await expect.poll(focused).toBe('Search conversations');
   await press('Escape');
 
   // While a dialog is open, the keys are its own.

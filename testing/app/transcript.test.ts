@@ -25,12 +25,12 @@ const answered = 'Which ones?: A, B, x';
 
 test('a long list draws only the rows near the view', async () => {
   await show('many/39');
-  expect(await rowCount()).toBe(39);
+  await expect.poll(rowCount).toBe(39);
   await show('many/200');
   await app.waitUntil(() => document.querySelectorAll('[data-message-key]').length === 9);
   const spacer = () =>
     app.evaluate("document.querySelector('.transcript-rows').lastElementChild.style.height");
-  expect(await spacer()).toBe('35144px');
+  await expect.poll(spacer).toBe('35144px');
 
   await scrollTo(1e6);
   await app.waitFor('button', 'file-199.ts');

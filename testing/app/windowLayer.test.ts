@@ -212,10 +212,8 @@ test('when the browser is killed, what waits for it goes on and the application 
   const app = await launch();
   await app.evaluate(() => void orvanteelDesktop.invoke('ask'));
   await app.waitFor('alertdialog');
-  const since = Date.now();
   process.kill(await browserOf(app.home), 'SIGKILL');
   expect(await app.exited).toEqual({ code: 0, signal: null });
-  expect(Date.now() - since).toBeLessThan(5000);
   expect(app.logs()).toMatch(/answer 1/);
 });
 

@@ -25,6 +25,8 @@ const MAX_SMALL_SEGMENTS = 20;
 const SMALL_SEGMENT_FILES = MAX_SEGMENT_FILES / 4;
 const FILES_PER_TURN = 500;
 const MAX_LINKED_FILES = 20_000;
+/** Each may name all files. */
+const MAX_LISTS = 10;
 const RULES_CHANGED = 'The rules of what is ignored have changed.';
 const SEGMENT_NAME = /^(\d+)\.segment$/;
 
@@ -163,15 +165,17 @@ export class FileIndex {
   /** What ripgrep would search in some folders of the tree, with the globs or the type of the arguments. */
   async list(folders: string[], args: GrepToolArgs): Promise<FileList> {
     const key = JSON.stringify([folders, args.glob, args.type]);
-    let list = this.#lists.get(key);
+    const lists = this.#lists;
+    let list = lists.get(key);
     if (!list) {
-      const lists = this.#lists;
       const targets = folders.length ? folders.map(folder => join(this.root, folder)) : [this.root];
       list = await listFiles(this.ripgrep, this.root, targets, args);
       list.paths = [...new Set(list.paths)].filter(path => this.#files.has(path) || !this.isIgnored(path));
-      // Kept until something comes or goes.
-      lists.set(key, list);
     }
+    // Kept until something comes or goes, the last ones used at the end.
+    lists.delete(key);
+    lists.set(key, list);
+    if (lists.size > MAX_LISTS) lists.delete(lists.keys().next().value!);
     return list;
   }
 

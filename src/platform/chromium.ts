@@ -113,7 +113,7 @@ export class Chromium {
   /** Resolves when no process is left. */
   async close() {
     const asked = this.connection.browser.send('Browser.close').catch(() => {});
-    const tooLong = setTimeout(() => this.kill(), 5000);
+    const tooLong = setTimeout(() => this.kill(), 15_000);
     await asked;
     await this.exited;
     clearTimeout(tooLong);

@@ -115,9 +115,10 @@ export class WindowHost {
     const closeUnasked = () => unlessGone(browser.send('Target.closeTarget', { targetId: this.#targetId }));
     // Fails while the page is still coming up, and has nothing to save.
     this.#session.send('Page.close').catch(closeUnasked);
-    // A page that hangs is closed without being asked, and in the end with the browser.
-    const insist = setTimeout(closeUnasked, 2000);
-    const giveUp = setTimeout(() => this.#end(), 3000);
+    // A page that hangs is closed without being asked, and in the end with the browser. One that is only slow, on a
+    // busy computer, still has to save its drafts.
+    const insist = setTimeout(closeUnasked, 5000);
+    const giveUp = setTimeout(() => this.#end(), 10_000);
     await gone;
     clearTimeout(insist);
     clearTimeout(giveUp);

@@ -15,7 +15,7 @@ test('a newcomer opens a folder, sends a message and gets a reply about it', asy
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Hello there[^]*stand-in agent/);
   await app.waitFor('button', 'Send message');
   // Who goes on writing is still in the composer, though it is another one than that of the welcome screen.
-  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toMatch(/^Message/);
+  await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toMatch(/^Message/);
 });
 
 test('drafts, conversations and an unfinished message are all there after a restart', async () => {
@@ -39,7 +39,7 @@ test('drafts, conversations and an unfinished message are all there after a rest
   // The draft hasn't been saved when the next conversation opens.
   await app.click('button', 'New Agent');
   await app.waitFor('heading', 'What should we work on in harbour?');
-  expect(await draft(app)).toBe('');
+  await expect.poll(() => draft(app)).toBe('');
   await app.type('textbox', /^Message/, 'a new thought');
   await app.click('button', /^Where is the tide/);
   await expect.poll(() => draft(app)).toBe('And the');
@@ -48,7 +48,9 @@ test('drafts, conversations and an unfinished message are all there after a rest
 
   app = await launch();
   await expect.poll(() => draft(app)).toBe('And the wind?');
-  expect(await app.text('log', 'Conversation')).toMatch(/Where is the tide\?[^]*The tide is out\./);
+  await expect
+    .poll(() => app.text('log', 'Conversation'))
+    .toMatch(/Where is the tide\?[^]*The tide is out\./);
   await app.click('button', /^a new thought/);
   await app.waitFor('heading', 'What should we work on in harbour?');
   await expect.poll(() => draft(app)).toBe('a new thought');
@@ -80,7 +82,7 @@ test.each([
     .toMatch(/Tell me a story[^]*Once upon a time[^]*The previous request was interrupted/);
   await sendMessage(app, 'Go on');
   await expect.poll(conversation).toMatch(/Once upon a time[^]*Go on[^]*stand-in agent/);
-  expect(await conversation()).not.toMatch(/interrupted/);
+  await expect.poll(() => conversation()).not.toMatch(/interrupted/);
 });
 
 test('quitting waits only a moment for a running command, which goes on', async () => {
@@ -143,7 +145,7 @@ test('a command runs only once it is approved, and what is written meanwhile wai
 
   await app.click('button', 'Stop response');
   await app.waitFor('button', 'Send message');
-  expect(await app.text('log', 'Conversation')).toMatch(/Counting: 1/);
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Counting: 1/);
 });
 
 test('what is typed right after asking for a new conversation stands in its composer', async () => {

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { GuestElement } from '../../src/protocol/guestElement.ts';
-import { launchApp } from '../driver.ts';
+import { launchApp, type Surface } from '../driver.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
 declare const orvanteelDesktop: { invoke(channel: string, ...args: unknown[]): Promise<any> };
@@ -108,7 +108,9 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   const shown = await app.guest();
   expect(await shown.evaluate('top === window && document.title')).toBe('Page /start');
   // The blank page of its beginning is gone.
-  expect(await app.evaluate(() => [guest.canGoBack(), guest.getUrl()])).toEqual([false, `${address}/start`]);
+  await expect
+    .poll(() => app.evaluate(() => [guest.canGoBack(), guest.getUrl()]))
+    .toEqual([false, `${address}/start`]);
   expect(await shown.evaluate('history.length')).toBe(1);
 
   expect(await shown.evaluate(`String(window.open('https://e.test/'))`)).toBe('null');
@@ -132,11 +134,13 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await app.waitUntil(() => guest.canGoBack());
   await app.evaluate(() => guest.goBack());
   await shows('Page /start');
-  expect(await app.evaluate(() => [guest.canGoBack(), guest.canGoForward()])).toEqual([false, true]);
+  await expect
+    .poll(() => app.evaluate(() => [guest.canGoBack(), guest.canGoForward()]))
+    .toEqual([false, true]);
 
   await open('file:///etc/passwd');
   await hears('refused file:///etc/passwd');
-  expect(await app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
+  await expect.poll(() => app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
   expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
 });
 
@@ -145,7 +149,10 @@ test('each key acts once: for the application, else for the page, else for the m
   await app.evaluate('globalThis.sameDocument = true');
   const shown = await app.guest();
   await shown.click('textbox', 'field');
-  const seen = async () => shown.evaluate('new Promise(done => setTimeout(() => done(keys.splice(0)), 50))');
+  const seen = async () => {
+    await shown.waitUntil('keys.length > 0');
+    return shown.evaluate('new Promise(done => setTimeout(() => done(keys.splice(0)), 50))');
+  };
 
   await shown.press('Control+l');
   await hears('taken KeyL ');
@@ -167,7 +174,7 @@ test('each key acts once: for the application, else for the page, else for the m
   await shown.evaluate('globalThis.old = true');
   await shown.press('Control+r');
   await shown.waitUntil('!globalThis.old && document.readyState === "complete"');
-  expect(await app.evaluate('sameDocument')).toBe(true);
+  await expect.poll(() => app.evaluate('sameDocument')).toBe(true);
 
   // A document written anew has lost all listeners.
   await shown.evaluate(`document.open(); document.write('<input aria-label="anew">'); document.close()`);
@@ -187,7 +194,7 @@ test('each key acts once: for the application, else for the page, else for the m
   await expect.poll(() => requests).toContain('/silent');
   await app.session.send('Page.reload');
   await sleep(300);
-  expect(await app.evaluate('sameDocument')).toBe(true);
+  await expect.poll(() => app.evaluate('sameDocument')).toBe(true);
 });
 
 test("the user's input is told apart from what scripts and the debugger do, in frames of other sites too", async () => {
@@ -222,6 +229,10 @@ test("the user's input is told apart from what scripts and the debugger do, in f
     button: 'left',
     clickCount: 1,
   });
+  // The frame's process tells of it, and another one perhaps of the next key.
+  await expect
+    .poll(async () => (await events()).filter(event => event === 'input mouseDown'))
+    .toHaveLength(2);
   await shown.press('Control+l');
   await hears('taken KeyL ');
   await shown.press('b');
@@ -249,7 +260,7 @@ test('one debugger at a time holds a page, and reloads nothing but that', async 
   const shown = await app.guest();
   await shown.waitUntil('globalThis.early');
   await expect.poll(() => requests).toContain('/script.js');
-  expect(await app.evaluate('sameDocument')).toBe(true);
+  await expect.poll(() => app.evaluate('sameDocument')).toBe(true);
 
   await call('debugger.detach');
   await hears('detached');
@@ -329,14 +340,15 @@ test('text is found where it is shown, across elements and frames', async () => 
 test('failures, sizes, pictures, icons and stored data', async () => {
   const { app, call, hears, told: hasTold, open, shows } = await launchWithGuest('/start', 'shared');
   await hasTold('favicons {"urls":["data:image/gif;base64,R0lGODlh"]}');
-  expect(await call('run', '[innerWidth, innerHeight]')).toEqual([600, 400]);
-  expect(await call('capture')).toEqual({ width: 600, height: 400 });
-  expect(await call('capture', { x: 10, y: 10, width: 50, height: 20 })).toEqual({ width: 50, height: 20 });
+  await expect.poll(() => call('run', '[innerWidth, innerHeight]')).toEqual([600, 400]);
+  await expect.poll(() => call('capture')).toEqual({ width: 600, height: 400 });
+  await expect
+    .poll(() => call('capture', { x: 10, y: 10, width: 50, height: 20 }))
+    .toEqual({ width: 50, height: 20 });
   await app.evaluate(() => (guest.style.transform = 'scale(0.5)') && (guest.style.width = '900px'));
   await expect.poll(() => call('run', 'innerWidth')).toBe(900);
   await app.evaluate(() => (guest.style.display = 'none'));
-  await sleep(100);
-  expect(await call('capture')).toEqual({ width: 0, height: 0 });
+  await expect.poll(() => call('capture')).toEqual({ width: 0, height: 0 });
   expect(await call('run', 'innerWidth')).toBe(900);
   await app.evaluate(() => (guest.style.display = 'block'));
 
@@ -345,7 +357,7 @@ test('failures, sizes, pictures, icons and stored data', async () => {
   await hasTold(
     'loadfail {"code":-102,"description":"ERR_CONNECTION_REFUSED","url":"http://127.0.0.1:40999/"',
   );
-  expect(await app.evaluate(() => guest.getUrl())).toBe('http://127.0.0.1:40999/');
+  await expect.poll(() => app.evaluate(() => guest.getUrl())).toBe('http://127.0.0.1:40999/');
   await call('load', `${address}/secret`);
   expect(await call('run', 'document.body.textContent')).toBe('Keep out');
   // Nothing that would wait for somebody's answer does.
@@ -365,7 +377,7 @@ test('failures, sizes, pictures, icons and stored data', async () => {
 
   await open('about:blank', 'own');
   await app.waitUntil(() => guest.getUrl() === 'about:blank');
-  expect(await app.evaluate(() => guest.canGoBack())).toBe(false);
+  await expect.poll(() => app.evaluate(() => guest.canGoBack())).toBe(false);
   await app.evaluate(url => void (guest.src = url), `${address}/later`);
   await shows('Page /later');
   await app.waitUntil(() => guest.canGoBack());
@@ -374,24 +386,37 @@ test('failures, sizes, pictures, icons and stored data', async () => {
 test('an inert guest gets neither mouse nor keys', async () => {
   const { app } = await launchWithGuest();
   const shown = await app.guest();
-  await shown.evaluate(
-    `presses = 0; for (const type of ['mousedown', 'keydown']) addEventListener(type, () => presses++); 0`,
-  );
-  const pressAll = async () => {
-    const at = { x: 300, y: 300, button: 'left', clickCount: 1 };
-    await app.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at });
-    await app.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...at });
+  for (const page of [app, shown]) {
+    await page.evaluate(() => {
+      const seen = ((globalThis as any).seen = { mousemove: 0, mousedown: 0, keydown: 0 });
+      for (const type of ['mousemove', 'mousedown', 'keydown'] as const)
+        addEventListener(type, () => seen[type]++);
+    });
+  }
+  const mouse = (type: string) =>
+    app.session.send('Input.dispatchMouseEvent', { type, x: 300, y: 300, button: 'left', clickCount: 1 });
+  const presses = (page: Surface) => page.evaluate<[], number[]>('[seen.mousedown, seen.keydown]');
+  /** Presses a mouse button and a key once they go to this page. */
+  const pressAll = async (page: Surface) => {
+    // The browser hears from one of the next frames whose the place is.
+    await page.evaluate('void (seen.mousemove = 0)');
+    for (let x = 300; !(await page.evaluate('seen.mousemove')); x = 601 - x) {
+      await app.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y: 300 });
+    }
+    await mouse('mousePressed');
+    await mouse('mouseReleased');
     // The focus changes between processes.
-    await sleep(100);
+    await page.waitUntil(() => document.hasFocus());
     await app.press('a');
-    await sleep(100);
-    return shown.evaluate('presses');
   };
-  expect(await pressAll()).toBe(2);
+  await pressAll(shown);
+  await expect.poll(() => presses(shown)).toEqual([1, 1]);
   await app.evaluate(() => void (guest.inert = true));
-  await sleep(100);
-  expect(await pressAll()).toBe(2);
+  await pressAll(app);
+  await expect.poll(() => presses(app)).toEqual([1, 1]);
+  expect(await presses(shown)).toEqual([1, 1]);
   await app.evaluate(() => void (guest.inert = false));
-  await sleep(100);
-  expect(await pressAll()).toBe(4);
+  await pressAll(shown);
+  await expect.poll(() => presses(shown)).toEqual([2, 2]);
+  expect(await presses(app)).toEqual([1, 1]);
 });

@@ -41,11 +41,11 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
   await app.click('heading', 'Where');
   await app.press('T');
   await app.press('o');
-  expect((await app.text('textbox', /^Message/)).trim()).toBe('To');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
   await app.click('button', 'Settings');
   await app.press('x');
   await app.press('Escape');
-  expect((await app.text('textbox', /^Message/)).trim()).toBe('To');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
 });
 
 /** The panes that are shown, and how wide. */

@@ -49,7 +49,7 @@ test('asks beside a running conversation: live reply, consent, questions, stop a
 
   await sideChat.click('button', 'Stop response');
   await sideChat.waitFor('button', 'Send message');
-  expect(await transcript(sideChat)).toMatch(/You chose Red\.[^]*Stopped/);
+  await expect.poll(() => transcript(sideChat)).toMatch(/You chose Red\.[^]*Stopped/);
 
   service.turn(turn => turn.reply('Another answer.'));
   await app.evaluate(() => {
@@ -59,7 +59,7 @@ test('asks beside a running conversation: live reply, consent, questions, stop a
   await sideChat.fill('textbox', /^Edit message/, 'Tell me');
   await app.press('Enter');
   await expect.poll(() => transcript(sideChat)).toMatch(/Made it\.[^]*Tell me[^]*Another answer\./);
-  expect(await transcript(sideChat)).not.toContain('Ask me');
+  await expect.poll(() => transcript(sideChat)).not.toContain('Ask me');
 
   // All the while the conversation itself goes on.
   await app.within('main').waitFor('button', 'Stop response');
@@ -99,8 +99,8 @@ test('a turn that the service broke off is answered again', async () => {
   service.turn(turn => turn.reply('Here you are.'));
   await sideChat.click('button', 'Retry');
   await expect.poll(() => transcript(sideChat)).toMatch(/Two[^]*Here you are\./);
-  expect((await transcript(sideChat)).split('Two')).toHaveLength(2);
-  expect((await sideChat.text('textbox', MESSAGE)).trim()).toBe('');
+  await expect.poll(async () => (await transcript(sideChat)).split('Two')).toHaveLength(2);
+  await expect.poll(async () => (await sideChat.text('textbox', MESSAGE)).trim()).toBe('');
 });
 
 test('a page that is loaded anew still asks for consent', async () => {

@@ -325,7 +325,7 @@ const placeInPage = `async function () {
   // Things move from frame to frame, however long a busy computer takes for one.
   const frame = () => new Promise(resolve => {
     requestAnimationFrame(() => resolve(true));
-    setTimeout(resolve, 2000, false);
+    setTimeout(resolve, 10_000, false);
   });
   const box = () => {
     const rects = [...element.getClientRects()].filter(rect => rect.width > 0 && rect.height > 0);

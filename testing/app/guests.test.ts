@@ -111,7 +111,7 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await expect
     .poll(() => app.evaluate(() => [guest.canGoBack(), guest.getUrl()]))
     .toEqual([false, `${address}/start`]);
-  expect(await shown.evaluate('history.length')).toBe(1);
+  await expect.poll(() => shown.evaluate('history.length')).toBe(1);
 
   expect(await shown.evaluate(`String(window.open('https://e.test/'))`)).toBe('null');
   await hears('window https://e.test/');
@@ -375,8 +375,11 @@ test('failures, sizes, pictures, icons and stored data', async () => {
     expect(await call('run', 'document.cookie')).toBe(cookie);
   }
 
+  await app.evaluate('told.length = 0');
   await open('about:blank', 'own');
-  await app.waitUntil(() => guest.getUrl() === 'about:blank');
+  // Only a page that has loaded is sure to have its place in the history.
+  await hasTold('loadstop');
+  expect(await app.evaluate(() => guest.getUrl())).toBe('about:blank');
   await expect.poll(() => app.evaluate(() => guest.canGoBack())).toBe(false);
   await app.evaluate(url => void (guest.src = url), `${address}/later`);
   await shows('Page /later');

@@ -375,11 +375,13 @@ test('failures, sizes, pictures, icons and stored data', async () => {
     expect(await call('run', 'document.cookie')).toBe(cookie);
   }
 
-  await app.evaluate('told.length = 0');
-  await open('about:blank', 'own');
   // Only a page that has loaded is sure to have its place in the history.
-  await hasTold('loadstop');
-  expect(await app.evaluate(() => guest.getUrl())).toBe('about:blank');
+  await app.evaluate(() => {
+    openGuest('about:blank', 'own');
+    return new Promise<void>(resolve =>
+      guest.addEventListener('loadstop', () => guest.getUrl() === 'about:blank' && resolve()),
+    );
+  });
   await expect.poll(() => app.evaluate(() => guest.canGoBack())).toBe(false);
   await app.evaluate(url => void (guest.src = url), `${address}/later`);
   await shows('Page /later');

@@ -149,7 +149,9 @@ class SearchServer {
   }
 
   async #end(reason: string, lastStep?: Promise<void> | null) {
-    this.#endReason ??= reason;
+    // Closing the server looks as if it had been replaced.
+    if (this.#endReason) return;
+    this.#endReason = reason;
     this.#index?.dispose();
     this.#server.close();
     await lastStep;

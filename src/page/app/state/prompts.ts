@@ -1,3 +1,4 @@
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
 import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from '../../../protocol/prompts.ts';
 import { sideRunId, type SideChatUpdate } from '../../../protocol/sideChats.ts';
 import { applyPlanDecision } from '../../chat/rows/liveTranscript.ts';
@@ -21,8 +22,6 @@ export interface ApprovalAnswer {
   /** The same may be done for the rest of the conversation without asking. */
   approvedForSession?: boolean;
 }
-
-const APPROVED_PLAN_MESSAGE = 'The plan is approved. Implement it now.';
 
 /** What the agent asks the user while it works: for consent, for answers, and what they think of its plan. */
 export class Prompts {
@@ -121,7 +120,7 @@ export class Prompts {
     if (!id || isCurrentRunning(state)) return;
     if (decision === 'implement') {
       // Where it can't be sent now, the plan stays open.
-      if (!this.#app.runs.sendBesideDraft(APPROVED_PLAN_MESSAGE, 'agent')) return;
+      if (!this.#app.runs.sendBesideDraft(PLAN_APPROVED_MESSAGE, 'agent')) return;
       this.#app.preferences.mergeModelMode(id, { mode: 'agent' });
       this.#app.changeConversation(id, () => ({ mode: 'agent' }));
       this.markPlanDecision(id, planId, decision);

@@ -244,10 +244,19 @@ export class SideChat {
 
   // ------------------------------------------------------------ asking
 
-  /** False when nothing can be sent now. */
-  readonly send = (text: string, { references }: { references: MessageReference[] }): boolean => {
+  /** False when it can't be sent. `imageProblem` says why the model doesn't take the pictures. */
+  readonly send = (
+    text: string,
+    { references }: { references: MessageReference[] },
+    imageProblem = '',
+  ): boolean => {
     const { mentions: tabs, images, mode } = this.#state;
-    if (!text.trim() || this.#isBusy) return false;
+    if (this.#isBusy || (!text.trim() && images.length === 0)) return false;
+    const problem = imageProblem || (text.trim() ? '' : 'Write something to go with the picture.');
+    if (problem) {
+      this.#set({ error: problem });
+      return false;
+    }
     const question = { text, tabs, images, references };
     this.#set({ mentions: [], images: [] });
     void this.#ask(question, mode, null, () => this.#giveBack(question));

@@ -7,6 +7,7 @@ import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { imageLimitMessage } from '../editor/imageAttachment.ts';
 import { findModelEntry } from '../modelValues.ts';
 import { applyPlanDecision } from '../rows/liveTranscript.ts';
 import { ChatPane, type ShownError } from '../transcript/ChatPane.tsx';
@@ -105,7 +106,8 @@ function OpenSideChat(props: SideChatViewProps) {
         chatBoxKey={sideChat.key}
         chatBoxProps={{
           onSend(text, message) {
-            const isSent = sideChat.send(text, message);
+            const imageProblem = imageLimitMessage(state.images.length, imageSupport, maxImages);
+            const isSent = sideChat.send(text, message, imageProblem);
             if (isSent) scrollToBottom();
             return isSent;
           },
@@ -197,7 +199,10 @@ function transcriptHandlers(
     onSaveEditAsk(rowId, edit) {
       if (sideChat.saveEdit(rowId, edit)) scrollToBottom();
     },
-    onPlanApprovalDecision: sideChat.decidePlan,
+    onPlanApprovalDecision(planId, decision) {
+      sideChat.decidePlan(planId, decision);
+      if (decision === 'implement') scrollToBottom();
+    },
   } satisfies Partial<TranscriptListProps>;
 }
 

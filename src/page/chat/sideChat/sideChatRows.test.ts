@@ -36,6 +36,25 @@ test('a question shows before its turn is in the transcript, and a stopped one s
   ]);
 });
 
+test('what a failed turn had begun to say stays in view', () => {
+  const call = { id: 'c1', type: 'function', function: { name: 'read_file', arguments: '{}' } } as const;
+  const turn: CanonicalMessage[] = [
+    user('One'),
+    { role: 'assistant', text: 'Let me look.', toolCalls: [call] },
+    { role: 'tool', toolName: 'read_file', toolCallId: 'c1', text: '{}' },
+  ];
+  const texts = (transcript: CanonicalMessage[], messages: SideMessage[]) =>
+    rowsOf(transcript, messages).flatMap(row => (row.type === 'llm_message' ? [row.text] : []));
+  const broken = [user('One'), assistant('Let me look. I see')];
+  expect(texts(turn, broken)).toEqual(['Let me look.', 'I see']);
+  expect(texts([user('One')], broken)).toEqual(['Let me look. I see']);
+  // The last of several messages is all that is kept of a reply that ended well.
+  expect(texts([...turn, assistant('Done.')], [user('One'), assistant('Done.')])).toEqual([
+    'Let me look.',
+    'Done.',
+  ]);
+});
+
 test('a plan is approved once the next question says so, even while that is on its way', () => {
   const call = { id: 'c1', type: 'function', function: { name: 'CreatePlan', arguments: '{}' } } as const;
   const planned: CanonicalMessage[] = [

@@ -28,7 +28,12 @@ export function sideChatRows(
     if (index === undefined) return group;
     const reply = messages[index + 1];
     let rows: TranscriptRow[] = [{ ...group[0], sideIndex: index }, ...group.slice(1)];
-    if (!running || place < groups.length - 1) rows = withFooter(rows, reply);
+    if (!running || place < groups.length - 1) {
+      const rest = unsavedEnd(rows, reply);
+      if (rest)
+        rows.push({ id: `${sideKey}:rest:${index}`, type: 'llm_message', text: rest, streaming: false });
+      rows = withFooter(rows, reply);
+    }
     if (isApproval(groups[place + 1])) rows = withApprovedPlans(rows);
     if (reply?.role === 'assistant' && reply.stopped) {
       rows.push({ id: `${sideKey}:stopped:${index}`, type: 'status', text: 'Stopped', streaming: false });
@@ -63,6 +68,19 @@ const pendingAsk = (id: string, text: string): AskRow => ({
   mentions: [],
   images: [],
 });
+
+/** What a turn that failed had begun to say. The transcript has only whole messages. */
+function unsavedEnd(rows: TranscriptRow[], reply: SideMessage | undefined): string {
+  if (reply?.role !== 'assistant' || reply.completedAt) return '';
+  let end = 0;
+  for (const row of rows) {
+    if (row.type !== 'llm_message') continue;
+    const start = reply.text.indexOf(row.text, end);
+    if (start === -1) return '';
+    end = start + row.text.length;
+  }
+  return reply.text.slice(end).trim();
+}
 
 function withFooter(rows: TranscriptRow[], reply: SideMessage | undefined): TranscriptRow[] {
   const index = rows.findLastIndex(row => row.type === 'llm_message' && row.text.trim() !== '');

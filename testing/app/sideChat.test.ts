@@ -112,8 +112,8 @@ test('a page that is loaded anew still asks for consent', async () => {
   await ask(sideChat, 'Make a file');
   await sideChat.waitFor('button', 'Run');
   await app.evaluate(() => location.reload());
-  // It opens once the conversation is there, and takes the room of the overview.
-  await app.waitFor('heading', 'Workspace');
+  // The panel opens once the conversation is there, and a moment later it has taken the room of the overview.
+  await app.waitFor('button', 'Show overview');
   await openFromOverview(app);
   await sideChat.click('button', 'Skip');
   await expect.poll(() => transcript(sideChat)).toMatch(/Make a file[^]*As you wish\./);

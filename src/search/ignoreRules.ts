@@ -11,20 +11,17 @@ export function decidesAboutOthers(name: string): boolean {
 }
 
 /**
- * The state of all rules of ripgrep that changes within the folder don't tell of: those of the folders above, of
- * git's own folders and of the user's settings. They are few, so that every search can look.
+ * All that tells ripgrep what to skip: the rules within the folder, those of the folders above, of git's own folders
+ * and of the user's settings. They are few, so that every search can read them.
  */
-export function stateOfOutsideRules(root: string, foldersWithin: Iterable<string>): string {
-  const files: string[] = [];
-  for (let folder = root; folder !== dirname(folder);) {
-    folder = dirname(folder);
-    files.push(...RULE_FILES.map(name => join(folder, name)), ...repositoryFiles(folder));
-  }
-  for (const folder of foldersWithin) {
-    // Links within the tree may lead to a rule file outside.
-    files.push(...RULE_FILES.map(name => join(root, folder, name)), ...repositoryFiles(join(root, folder)));
-  }
-  return [...files, ...userFiles(root)].map(stateOf).join('\n');
+export function stateOfRules(root: string, foldersWithRules: Iterable<string>): string {
+  const folders = [...foldersWithRules].map(folder => join(root, folder));
+  for (let folder = root; folder !== dirname(folder);) folders.push((folder = dirname(folder)));
+  const files = folders.flatMap(folder => [
+    ...RULE_FILES.map(name => join(folder, name)),
+    ...repositoryFiles(folder),
+  ]);
+  return [...files, ...userFiles(root)].map(stateOf).join('\0');
 }
 
 function repositoryFiles(folder: string): string[] {
@@ -48,12 +45,12 @@ function userFiles(root: string): string[] {
   return [...settings, join(settingsFolder, 'ignore'), ...named];
 }
 
+/** With the time, since a list of files may have been made between two changes that cancel each other. */
 function stateOf(path: string): string {
   try {
-    const status = statSync(path, { throwIfNoEntry: false });
+    const status = statSync(path);
     // What git does in its own folder is none of our business.
-    if (status?.isDirectory()) return 'folder';
-    return status ? `${status.ino} ${status.size} ${status.ctimeMs}` : '';
+    return status.isFile() ? `${status.ctimeMs} ${readFileSync(path, 'utf8')}` : 'other';
   } catch (error) {
     return String((error as NodeJS.ErrnoException).code);
   }

@@ -4,7 +4,15 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { lowerCase } from './patternTrigrams.ts';
 import { statusOf } from './fileStatus.ts';
-import { ALWAYS_SEARCHED, INDEXED, LEFT_OUT, SegmentWriter, settledFingerprint } from './segment.ts';
+import {
+  ALWAYS_SEARCHED,
+  fingerprintOf,
+  FRESH_MS,
+  INDEXED,
+  LEFT_OUT,
+  SegmentWriter,
+  UNSETTLED,
+} from './segment.ts';
 
 const CHUNK_BYTES = 1024 * 1024;
 /** Reading larger ones, mostly logs and data, would keep the others waiting. */
@@ -13,13 +21,14 @@ const MAX_INDEXED_BYTES = 32 * 1024 * 1024;
 const BINARY_CHECK_BYTES = 64 * 1024;
 
 /** A program of its own: reads the files named on its standard input, and writes a segment about them. Those that
- *  are gone or change meanwhile aren't in it. */
-export async function indexFiles(root: string, segmentPath: string): Promise<void> {
+ *  are gone or change meanwhile aren't in it. What had been written to the files by the given time must have reached
+ *  the disk. */
+export async function indexFiles(root: string, segmentPath: string, writtenBackAt: number): Promise<void> {
   setPriority(os.priority.PRIORITY_LOW);
   const paths = (await text(process.stdin)).split('\0').filter(Boolean);
   const segment = new SegmentWriter();
   const reader = new TrigramReader();
-  for (const path of paths) addFile(segment, reader, root, path);
+  for (const path of paths) addFile(segment, reader, root, path, writtenBackAt);
   const file = openSync(segmentPath, 'wx', 0o600);
   for (const part of segment.encode()) {
     for (let done = 0; done < part.length;) done += writeSync(file, part, done);
@@ -28,9 +37,14 @@ export async function indexFiles(root: string, segmentPath: string): Promise<voi
   closeSync(file);
 }
 
-function addFile(segment: SegmentWriter, reader: TrigramReader, root: string, path: string) {
+function addFile(
+  segment: SegmentWriter,
+  reader: TrigramReader,
+  root: string,
+  path: string,
+  writtenBackAt: number,
+) {
   const fullPath = join(root, path);
-  const readAt = Date.now();
   let file;
   try {
     // A pipe that took the file's place would keep us waiting, and a link would lead elsewhere.
@@ -38,17 +52,21 @@ function addFile(segment: SegmentWriter, reader: TrigramReader, root: string, pa
   } catch {
     const status = statusOf(fullPath);
     // ripgrep tells of those that can't be read, so it has to see them.
-    if (status?.isFile()) segment.add(path, settledFingerprint(status, readAt), ALWAYS_SEARCHED);
+    if (status?.isFile()) segment.add(path, fingerprintOf(status), ALWAYS_SEARCHED);
     return;
   }
   try {
     const status = fstatSync(file);
     if (!status.isFile()) return;
+    if (status.ctimeMs > writtenBackAt - FRESH_MS) {
+      segment.add(path, fingerprintOf(status), UNSETTLED);
+      return;
+    }
     const content =
       status.size > MAX_INDEXED_BYTES ? { kind: ALWAYS_SEARCHED, trigrams: undefined } : reader.read(file);
     const { ctimeMs, size } = fstatSync(file);
     if (ctimeMs !== status.ctimeMs || size !== status.size) return;
-    segment.add(path, settledFingerprint(status, readAt), content.kind, content.trigrams);
+    segment.add(path, fingerprintOf(status), content.kind, content.trigrams);
   } finally {
     closeSync(file);
   }

@@ -1,4 +1,4 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import {
   appendFileSync,
@@ -34,6 +34,9 @@ const program = join(
   `ovsearch-${process.pid}.cjs`,
 );
 
+/** The other folder for temporary files may be in memory only, and there is never an index there. */
+const DISK = process.platform === 'linux' ? '/var/tmp' : tmpdir();
+
 beforeAll(async () => {
   await build({
     entryPoints: [join(import.meta.dirname, 'main.ts')],
@@ -43,9 +46,14 @@ beforeAll(async () => {
     format: 'cjs',
     packages: 'external',
     logLevel: 'error',
+    // Eight seconds ahead, so that files count as settled two seconds after they were written.
+    banner: { js: 'const { now } = Date; Date.now = () => now() + 8000;' },
   });
 });
 afterAll(() => rmSync(program, { force: true }));
+
+/** With the clock that the program is given here. */
+const SETTLED_MS = 2500;
 
 const ok = (...paths: string[]) => ({ code: 0, output: paths.join('\0'), errors: '' });
 
@@ -94,6 +102,41 @@ test('tells which paths differ from the index, until it is brought up to date', 
   expect(await run('snapshot-changed-paths', [], asked)).toEqual(ok());
 });
 
+test('finds what was written by a name that lies elsewhere, or through mapped memory', async ({ skip }) => {
+  const { root, search, isServing } = await workspace();
+  const write = (name: string) => writeFileSync(join(root, name), 'nothing here\n');
+  write('linked.ts');
+  write('mapped.ts');
+  write('other.ts');
+  const outside = join(root, '..', 'outside.ts');
+  linkSync(join(root, 'linked.ts'), outside);
+  const writeMapped = await mapped(join(root, 'mapped.ts'));
+  // From now on the system lets the program write without a look at the file's times.
+  await writeMapped?.('Nothing');
+  await delay(SETTLED_MS);
+  await isServing();
+  const find = () => search({ pattern: 'needles', output_mode: 'files_with_matches' });
+  expect(await find()).toEqual([]);
+
+  writeFileSync(outside, 'two needles\n', { flag: 'r+' });
+  expect(await find()).toEqual(['linked.ts']);
+  if (!writeMapped) skip('Nothing here can write through mapped memory.');
+  await writeMapped!('needles');
+  expect(await find()).toEqual(['linked.ts', 'mapped.ts']);
+});
+
+test('waits for a server that hangs for seconds only, and only once', async () => {
+  const { root, run, isServing, signal } = await workspace();
+  writeFileSync(join(root, 'a.ts'), 'some text');
+  await isServing();
+  signal('SIGSTOP');
+  onTestFinished(() => void signal('SIGCONT'));
+  expect(await run('search', ['-e', 'some text'])).toMatchObject({ code: 2 });
+  const start = performance.now();
+  expect(await run('search', ['-e', 'some text'])).toMatchObject({ code: 10 });
+  expect(performance.now() - start).toBeLessThan(3000);
+}, 20_000);
+
 test.each([
   ['ab?cde', 'acde'],
   ['abc{0,2}def', 'abdef'],
@@ -125,6 +168,7 @@ test('finds what ripgrep finds, whatever happens to the files', async () => {
   mkdirSync(join(root, '.git'));
   const randomWorkspace = new RandomWorkspace(root, pick, random);
   for (let i = 0; i < 150; i++) randomWorkspace.change();
+  await delay(SETTLED_MS);
   await isServing();
 
   const SEARCHES = 60;
@@ -229,7 +273,6 @@ class RandomWorkspace {
       );
     else if (kind < 0.96 && !exists(next)) symlinkSync(some, next);
     else if (lstatSync(some).isFile()) {
-      // Where it is noticed; what is written by a name that lies elsewhere is found only later.
       const link = join(this.#root, this.#pick(NAMES));
       if (!exists(link)) linkSync(some, link);
     }
@@ -285,8 +328,30 @@ function randomNumbers(seed: number): () => number {
   };
 }
 
+/**
+ * Maps a file into the memory of another program, and answers how to have that write to the file's beginning. Null
+ * where it can't be done: only Perl, which every Debian has, can make such system calls without any module.
+ */
+async function mapped(path: string): Promise<((text: string) => Promise<void>) | null> {
+  const calls = { x64: { mmap: 9, read: 0 }, arm64: { mmap: 222, read: 63 } }[process.arch as string];
+  if (process.platform !== 'linux' || !calls || spawnSync('perl', ['-v']).error) return null;
+  const script = `
+    $| = 1;
+    open(my $file, '+<', $ARGV[0]) or die;
+    my $memory = syscall(${calls.mmap}, 0, 4096, 3, 1, fileno($file), 0);
+    print "ready\\n";
+    print "written\\n" while syscall(${calls.read}, 0, $memory, 4096) > 0;`;
+  const perl = spawn('perl', ['-e', script, path], { stdio: ['pipe', 'pipe', 'inherit'] });
+  onTestFinished(() => void perl.stdin.end());
+  await once(perl.stdout, 'data');
+  return async text => {
+    perl.stdin.write(text);
+    await once(perl.stdout, 'data');
+  };
+}
+
 async function workspace() {
-  const base = realpathSync(mkdtempSync(join(tmpdir(), 'ovsearch-')));
+  const base = realpathSync(mkdtempSync(join(DISK, 'ovsearch-')));
   const home = join(base, 'home');
   const root = join(base, 'project');
   mkdirSync(home);
@@ -316,6 +381,7 @@ async function workspace() {
       const [code] = await ended;
       return { code, output, errors };
     },
+    signal: (name: NodeJS.Signals) => server?.kill(name),
     serves: () => exists(join(index, SOCKET)),
     /** The sorted rows, or null when ripgrep has to answer. */
     async search(args: GrepToolArgs): Promise<string[] | null> {
@@ -326,7 +392,7 @@ async function workspace() {
     async isServing() {
       for (;;) {
         // The server may be about to end.
-        const answer = await ask('search', ['-e', 'some text']).catch(() => null);
+        const answer = await ask('search', ['-e', 'some text', '--rebuild']).catch(() => null);
         if (answer && answer.code !== 2) return;
         if (!isRunning()) {
           server = spawn(process.execPath, [program, 'serve', '--root', root], { stdio: 'inherit' });

@@ -3,6 +3,7 @@ import { outputModeOf, buildRipgrepArgs, runRipgrep } from '../core/tools/ripgre
 import { GrepRows, type GrepToolArgs } from '../core/tools/grepOutput.ts';
 import { leaveToRipgrep, notReady, type Answer } from './answer.ts';
 import type { FileIndex } from './fileIndex.ts';
+import type { FileList } from './listFiles.ts';
 import { statusOf } from './fileStatus.ts';
 import { trigramsNeeded, type Needed } from './patternTrigrams.ts';
 
@@ -16,8 +17,6 @@ export interface SearchRequest {
   args: GrepToolArgs & { pattern: string };
   /** Relative to the root; none for all of it. */
   paths: string[];
-  /** Paths that someone else knows to have changed. */
-  changedPaths: string[];
   /** Whether the index has to be up to date afterwards. */
   rebuild: boolean;
 }
@@ -25,7 +24,7 @@ export interface SearchRequest {
 /** Understands the options of the command line, and fails when they make no sense. */
 export function readSearchOptions(options: string[]): SearchRequest {
   const args: GrepToolArgs = {};
-  const request = { paths: [] as string[], changedPaths: [] as string[], rebuild: false };
+  const request = { paths: [] as string[], rebuild: false };
   const rest = [...options];
   const value = (option: string) => {
     const next = rest.shift();
@@ -41,7 +40,8 @@ export function readSearchOptions(options: string[]): SearchRequest {
     else if (option === '--glob') args.glob = value(option);
     else if (option === '--type') args.type = value(option);
     else if (option === '--path') request.paths.push(value(option));
-    else if (option === '--dirty') request.changedPaths.push(value(option));
+    // Every search finds out by itself what has changed.
+    else if (option === '--dirty') value(option);
     else if (option === '--rebuild') request.rebuild = true;
     else throw new Error(`There is no option ${option}.`);
   }
@@ -52,47 +52,79 @@ export function readSearchOptions(options: string[]): SearchRequest {
 
 /** Answers the rows that ripgrep would find, or that ripgrep has to find them. Fails only with the index itself. */
 export async function search(index: FileIndex, request: SearchRequest): Promise<Answer> {
-  const { args, paths, changedPaths, rebuild } = request;
+  const { args, paths, rebuild } = request;
   const needed = trigramsNeeded(args.pattern, Boolean(args['-i']));
   if (!index.isReady) return notReady('The index is not up to date yet.');
   if (!needed && !rebuild) return leaveToRipgrep('The pattern requires no certain text.');
-  await index.refresh(changedPaths);
-  if (!index.isReady) return notReady('Too many files have changed.');
+  const refreshing = index.refresh();
+  const found = needed && new Found(index, request, needed);
+  // Mostly nothing has changed, and then that is all.
+  const searching = found?.search().catch(error => error as Error);
+  await refreshing;
+  if (!index.isReady && !rebuild) return notReady('Too many files have changed.');
   if (rebuild) await index.update();
 
-  if (!needed) return leaveToRipgrep('The pattern requires no certain text.');
+  if (!found) return leaveToRipgrep('The pattern requires no certain text.');
+  const error = await searching;
+  // It says the same to the caller.
+  if (error) return leaveToRipgrep(error.message);
   if (!paths.every(path => index.isFolder(path)))
     return leaveToRipgrep('The index knows whole folders only.');
   try {
-    return await findInIndex(index, request, needed);
+    await found.search();
+    return found.answer();
   } catch (error) {
-    // It says the same to the caller.
     return leaveToRipgrep((error as Error).message);
   }
 }
 
-async function findInIndex(
-  index: FileIndex,
-  { args, paths }: SearchRequest,
-  needed: Needed,
-): Promise<Answer> {
-  const list = await index.list(paths, args);
-  let files = [...index.candidates(needed)];
-  if (paths.length || args.glob || args.type) {
-    // Globs and folders can also bring in files that are ignored otherwise, of which the index knows nothing.
-    const candidates = new Set(files);
-    files = list.paths.filter(path => candidates.has(path) || !index.has(path));
+/** What a search has found so far. */
+class Found {
+  readonly #index: FileIndex;
+  readonly #request: SearchRequest;
+  readonly #needed: Needed;
+  readonly #rowsByFile = new Map<string, string[]>();
+  readonly #searched = new Set<string>();
+  #list: FileList | undefined;
+  #files: string[] = [];
+
+  constructor(index: FileIndex, request: SearchRequest, needed: Needed) {
+    this.#index = index;
+    this.#request = request;
+    this.#needed = needed;
   }
-  if (files.length > MAX_CANDIDATES) return leaveToRipgrep('Too many files may match.');
-  const rows = await findRows(index, args, files);
-  const isList = outputModeOf(args) === 'files_with_matches';
-  if (isList && list.hasOddNames) return leaveToRipgrep('A file name is not valid text.');
-  // ripgrep tells of folders that can't be read when it finds nothing elsewhere.
-  if (rows.size === 0 && list.isIncomplete) return leaveToRipgrep('A folder could not be read.');
-  const found = [...rows].sort(([a], [b]) => (a < b ? -1 : 1));
-  const lines = found.flatMap(([file, fileRows]) => (isList ? file : fileRows));
-  if (lines.some(line => /[\r\n]/.test(line))) return leaveToRipgrep('A file name has several lines.');
-  return { code: lines.length > 0 ? 0 : 1, output: lines.map(line => `${line}\n`).join(''), reason: '' };
+
+  /** Searches the files that may match as far as the index knows by now, except for those already searched. */
+  async search() {
+    const index = this.#index;
+    const { args, paths } = this.#request;
+    const isFirst = !this.#list;
+    this.#list = await index.list(paths, args);
+    this.#files = [...index.candidates(this.#needed)];
+    if (paths.length || args.glob || args.type) {
+      // Globs and folders can also bring in files that are ignored otherwise, of which the index knows nothing.
+      const candidates = new Set(this.#files);
+      this.#files = this.#list.paths.filter(path => candidates.has(path) || !index.has(path));
+    }
+    if (this.#files.length > MAX_CANDIDATES) throw new Error('Too many files may match.');
+    const files = this.#files.filter(path => !this.#searched.has(path));
+    for (const path of files) this.#searched.add(path);
+    if (files.length === 0 && !isFirst) return;
+    for (const [path, rows] of await findRows(index, args, files)) this.#rowsByFile.set(path, rows);
+  }
+
+  answer(): Answer {
+    const isList = outputModeOf(this.#request.args) === 'files_with_matches';
+    if (isList && this.#list!.hasOddNames) return leaveToRipgrep('A file name is not valid text.');
+    const lines = this.#files.sort().flatMap(path => {
+      const rows = this.#rowsByFile.get(path) ?? [];
+      return isList && rows.length > 0 ? path : rows;
+    });
+    // ripgrep tells of folders that can't be read when it finds nothing elsewhere.
+    if (lines.length === 0 && this.#list!.isIncomplete) return leaveToRipgrep('A folder could not be read.');
+    if (lines.some(line => /[\r\n]/.test(line))) return leaveToRipgrep('A file name has several lines.');
+    return { code: lines.length > 0 ? 0 : 1, output: lines.map(line => `${line}\n`).join(''), reason: '' };
+  }
 }
 
 async function findRows(

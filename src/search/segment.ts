@@ -3,7 +3,7 @@ import { crc32 } from 'node:zlib';
 import type { Needed } from './patternTrigrams.ts';
 
 /** Its end is the version of the format. */
-const MAGIC = 0x6f767302;
+const MAGIC = 0x6f767303;
 const HEADER_BYTES = 24;
 /** The numbers of files take two bytes at most. */
 export const MAX_SEGMENT_FILES = 4000;
@@ -17,21 +17,17 @@ export const ALWAYS_SEARCHED = 1;
 /** ripgrep takes it for binary and skips it. */
 export const LEFT_OUT = 2;
 
+/** Changed so lately when it was read that the next change could look the same: looked at in every search. */
+export const UNSETTLED = 3;
+
 /** Whatever happens to a file, these don't all stay as they are. Nobody can set the time of the last change. */
 export type Fingerprint = [ctimeMs: number, size: number, inode: number];
 
-/** Stands for "unknown": a change so fresh that the next one could look the same. */
-const FRESH = 0;
-const FRESH_MS = 2000;
+/** The clocks of file systems are coarse, and a time is taken when a write begins, not when it ends. */
+export const FRESH_MS = 10_000;
 
 export function fingerprintOf({ ctimeMs, size, ino }: Stats): Fingerprint {
   return [ctimeMs, size, ino];
-}
-
-/** As it is to be remembered. A clock that was set back makes changes seem to lie ahead. */
-export function settledFingerprint(status: Stats, readAt: number): Fingerprint {
-  const [ctimeMs, ...others] = fingerprintOf(status);
-  return [ctimeMs > readAt - FRESH_MS ? FRESH : ctimeMs, ...others];
 }
 
 /** Writes down which of some files hold which trigrams. */
@@ -117,6 +113,7 @@ export class Segment {
 
   readonly #file: number;
   readonly #kinds: Uint8Array;
+  readonly #unsettled: number[];
   readonly #fingerprints: Float64Array;
   readonly #trigrams: Uint32Array;
   readonly #ends: Uint32Array;
@@ -151,6 +148,7 @@ export class Segment {
         : [];
       if (this.paths.length !== count) throw new Error(`${name} is damaged.`);
       this.isCurrent = new Uint8Array(count);
+      this.#unsettled = [...this.#kinds.keys()].filter(file => this.#kinds[file] === UNSETTLED);
     } catch (error) {
       closeSync(this.#file);
       throw error;
@@ -171,13 +169,17 @@ export class Segment {
     return fingerprint.every((value, index) => this.#fingerprints[file * 3 + index] === value);
   }
 
+  /** The files that are still described by this segment, but should be read again. */
+  unsettledPaths(): string[] {
+    return this.#unsettled.filter(file => this.isCurrent[file]).map(file => this.paths[file]);
+  }
+
   /** The files that are still described by this segment and may hold what is needed. */
   *candidates(needed: Needed): Iterable<string> {
     const mayMatch = this.#filesWith(needed);
     for (let file = 0; file < this.paths.length; file++) {
-      if (this.isCurrent[file] && (mayMatch[file] || this.#kinds[file] === ALWAYS_SEARCHED)) {
-        yield this.paths[file];
-      }
+      const isAlwaysSearched = this.#kinds[file] === ALWAYS_SEARCHED || this.#kinds[file] === UNSETTLED;
+      if (this.isCurrent[file] && (mayMatch[file] || isAlwaysSearched)) yield this.paths[file];
     }
   }
 

@@ -1,5 +1,6 @@
 import { rmSync, statSync, watch } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
 import { inspectRipgrepBinary } from '../core/programs.ts';
 import { createFolder } from '../core/storage/atomicWrites.ts';
 import { hashText } from '../core/storage/identity.ts';
@@ -15,9 +16,10 @@ import { stateOfOurProgram } from './selfCommand.ts';
 import { rememberReason } from './withoutServer.ts';
 
 const IDLE_LIMIT_MS = 10 * 60_000;
-const CHECK_INTERVAL_MS = 60_000;
+/** A search of 250,000 files takes a tenth of it. What takes longer is finished for the searches to come. */
+const ANSWER_LIMIT_MS = 2000;
 /** Longer than anybody waits for an answer. */
-const CONNECTION_LIMIT_MS = 2 * 60_000;
+const CONNECTION_LIMIT_MS = 60_000;
 
 /** Keeps the index of a folder at hand for others. Fails when another server does so already. */
 export async function startServer(root: string): Promise<void> {
@@ -49,7 +51,6 @@ class SearchServer {
   readonly #program = stateOfOurProgram();
   #index: FileIndex | undefined;
   #idleTimer: NodeJS.Timeout | undefined;
-  #lastCheck = performance.now();
   #openRequests = 0;
   #endReason: string | undefined;
   #isDone = false;
@@ -98,8 +99,11 @@ class SearchServer {
     try {
       if (stateOfOurProgram() !== this.#program) throw new DoubtError('The program was replaced.');
       if (index && !this.#endReason) {
-        if (isSearch) return await this.#search(index, request.options);
-        if (index.isReady) return await answerAboutPaths(index, request);
+        const answering = isSearch ? this.#search(index, request.options) : answerAboutPaths(index, request);
+        // Whoever waited may have gone by then.
+        answering.catch(error => this.#onFailure(error));
+        const tooLate = isSearch ? notReady('The search takes long.') : null;
+        return await Promise.race([answering, delay(ANSWER_LIMIT_MS, tooLate, { ref: false })]);
       }
     } catch (error) {
       this.#onFailure(error);
@@ -115,10 +119,7 @@ class SearchServer {
       return notReady((error as Error).message);
     }
     const answer = await search(index, request);
-    if (performance.now() - this.#lastCheck > CHECK_INTERVAL_MS) {
-      this.#lastCheck = performance.now();
-      index.checkAllFiles().catch(error => this.#onFailure(error));
-    }
+    index.updateSoon();
     return answer;
   }
 
@@ -175,7 +176,8 @@ function readAll(socket: Socket): Promise<string> {
   });
 }
 
-async function answerAboutPaths(index: FileIndex, { command, input }: Request): Promise<Answer> {
+async function answerAboutPaths(index: FileIndex, { command, input }: Request): Promise<Answer | null> {
+  if (!index.isReady) return null;
   await index.refresh();
   if (command === 'snapshot-dirty-paths') return pathsAnswer([...index.changedPaths]);
   const paths = splitPaths(input);

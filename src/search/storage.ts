@@ -1,11 +1,10 @@
 import { readFileSync } from 'node:fs';
-import { DoubtError, NoIndexError } from './doubt.ts';
+import { DoubtError } from './doubt.ts';
 import { statusOf } from './fileStatus.ts';
 
-/** Those that tell of every change, because nobody can change their files but through this system. */
-const LOCAL_FILE_SYSTEMS = new Set(
-  'ext2 ext3 ext4 xfs btrfs f2fs zfs bcachefs jfs reiserfs tmpfs overlay'.split(' '),
-);
+/** Those where every change shows in the times of a file. On others another computer may change it, or, as on tmpfs,
+ *  a program that writes through mapped memory does so without a trace. */
+const RELIABLE_FILE_SYSTEMS = new Set(['ext2', 'ext3', 'ext4', 'xfs', 'btrfs', 'f2fs', 'overlay']);
 
 /** What a folder lies on, to be asked again before each answer: something may have been mounted or put in its place. */
 export class Storage {
@@ -16,10 +15,11 @@ export class Storage {
   /** Fails where changes can go unnoticed. */
   constructor(root: string) {
     this.#root = root;
-    if (process.platform !== 'linux') throw new NoIndexError('Changes can be watched on Linux only.');
+    if (process.platform !== 'linux')
+      throw new Error('Only on Linux does every change show in the times of a file.');
     const mounts = mountsOf(root);
-    const unsafe = mounts.find(({ type }) => !LOCAL_FILE_SYSTEMS.has(type));
-    if (unsafe) throw new NoIndexError(`Changes on "${unsafe.type}" can go unnoticed.`);
+    const unsafe = mounts.find(mount => !isReliable(mount));
+    if (unsafe) throw new Error(`Changes on "${unsafe.type}" can go unnoticed.`);
     this.#mounts = JSON.stringify(mounts);
     this.#identity = this.#readIdentity();
   }
@@ -36,9 +36,28 @@ export class Storage {
   }
 }
 
+interface Mount {
+  path: string;
+  type: string;
+  options: string[];
+}
+
+function isReliable({ type, options }: Mount): boolean {
+  if (!RELIABLE_FILE_SYSTEMS.has(type)) return false;
+  // An overlay is as good as the layer that it writes to, and a volatile one never brings anything to the disk.
+  const layer = options.find(option => option.startsWith('upperdir='))?.slice('upperdir='.length);
+  if (layer && !RELIABLE_FILE_SYSTEMS.has(mountOf(layer, allMounts()).type)) return false;
+  return !options.includes('volatile');
+}
+
 /** What the folder lies on, and what is mounted within it. */
-function mountsOf(root: string): { path: string; type: string }[] {
-  const mounts = readFileSync('/proc/self/mountinfo', 'utf8')
+function mountsOf(root: string): Mount[] {
+  const mounts = allMounts();
+  return [mountOf(root, mounts), ...mounts.filter(({ path }) => path !== root && contains(root, path))];
+}
+
+function allMounts(): Mount[] {
+  return readFileSync('/proc/self/mountinfo', 'utf8')
     .trimEnd()
     .split('\n')
     .map(line => {
@@ -46,14 +65,20 @@ function mountsOf(root: string): { path: string; type: string }[] {
       const path = before
         .split(' ')[4]
         .replace(/\\(\d{3})/g, (_, code) => String.fromCharCode(parseInt(code, 8)));
-      return { path, type: after.split(' ')[0] };
+      const [type, , options] = after.split(' ');
+      return { path, type, options: options.split(',') };
     });
-  const contains = (folder: string, path: string) =>
-    path === folder || path.startsWith(folder.endsWith('/') ? folder : `${folder}/`);
-  const below = mounts.filter(({ path }) => path !== root && contains(root, path));
-  // Of several at one place the last counts.
-  const own = mounts
-    .filter(({ path }) => contains(path, root))
-    .reduce((deepest, mount) => (mount.path.length >= deepest.path.length ? mount : deepest));
-  return [own, ...below];
+}
+
+function mountOf(path: string, mounts: Mount[]): Mount {
+  return (
+    mounts
+      .filter(mount => contains(mount.path, path))
+      // Of several at one place the last counts.
+      .reduce((deepest, mount) => (mount.path.length >= deepest.path.length ? mount : deepest))
+  );
+}
+
+function contains(folder: string, path: string): boolean {
+  return path === folder || path.startsWith(folder.endsWith('/') ? folder : `${folder}/`);
 }

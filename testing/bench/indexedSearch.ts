@@ -1,5 +1,4 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { inspectRipgrepBinary } from '../../src/core/programs.ts';
@@ -62,7 +61,8 @@ function indexedProject() {
 }
 
 async function createIndexedProject() {
-  const base = await mkdtemp(join(tmpdir(), 'indexed-'));
+  // The other folder for temporary files may be in memory only, and there is never an index there.
+  const base = await mkdtemp('/var/tmp/indexed-');
   // The search program ends by itself when its data are gone.
   process.once('beforeExit', () => void rm(base, { recursive: true, force: true }));
   home = join(base, 'home');

@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { lookingGit } from '../lookingGit.ts';
 import { findProgram } from '../programs.ts';
 import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
 
@@ -212,15 +213,10 @@ async function readGitStatus(root: string, git: string): Promise<{ text: string 
   }
 }
 
-async function runGit(git: string, args: string[], root: string): Promise<string> {
-  const { stdout } = await promisify(execFile)(git, args, {
-    cwd: root,
-    maxBuffer: MAX_GIT_STATUS_BYTES,
-    windowsHide: true,
-    // Its messages in English, and no lock that the user's own git could run into.
-    env: { ...process.env, LC_ALL: 'C', GIT_OPTIONAL_LOCKS: '0' },
-  });
-  return stdout;
+async function runGit(git: string, gitArgs: string[], root: string): Promise<string> {
+  const { args, env } = await lookingGit(git, root, gitArgs);
+  const options = { cwd: root, env, maxBuffer: MAX_GIT_STATUS_BYTES, windowsHide: true };
+  return (await promisify(execFile)(git, args, options)).stdout;
 }
 
 /** git names paths from the repository's top; the answer, from the workspace. */

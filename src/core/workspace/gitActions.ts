@@ -12,11 +12,11 @@ import {
   NO_GIT,
   normalizeRelativePath,
 } from './gitRepository.ts';
-import { runGit, runGitOnManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
+import { runGit, changeManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 export async function initializeGitRepository(workspaceRoot: string): Promise<GitChangesSnapshot> {
-  const result = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['init', '--quiet']);
+  const result = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['init', '--quiet'], 'change');
   if (result.missing) throw new Error(NO_GIT);
   throwIfFailed(result, 'Failed to initialize Git repository.');
   return getGitChanges(workspaceRoot);
@@ -32,7 +32,7 @@ export async function switchGitBranch(workspaceRoot: string, branch: string): Pr
     throw new Error('Commit or stash your workspace changes before switching branches. Nothing was changed.');
   }
   // Ignored files don't count as changes, but a local one must not give way to one of the branch.
-  const result = await runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch]);
+  const result = await runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change');
   throwIfFailed(result, `Failed to switch to ${branch}.`);
   return getGitChanges(workspaceRoot);
 }
@@ -49,11 +49,11 @@ export async function updateGitIndex(
     .map(path => joinGitPath(prefix, normalizeRelativePath(workspaceRoot, path)));
   if (paths.length > 0) {
     if (action === 'stage') {
-      const result = await runGitOnManyPaths(root, ['add'], paths);
+      const result = await changeManyPaths(root, ['add'], paths);
       throwIfFailed(result, 'Failed to stage the selected files.');
     } else {
       const unstage = (await hasCommit(root)) ? ['reset', '--quiet', 'HEAD'] : REMOVE_FROM_INDEX;
-      const result = await runGitOnManyPaths(root, unstage, paths);
+      const result = await changeManyPaths(root, unstage, paths);
       throwIfFailed(result, 'Failed to unstage the selected files.');
     }
   }
@@ -75,10 +75,10 @@ export async function commitGitChanges(
   const root = await findRepositoryRoot(workspaceRoot);
   if (stageAll) {
     const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
-    const added = await runGitOnPaths(root, ['add', '--all'], [workspace]);
+    const added = await runGitOnPaths(root, ['add', '--all'], [workspace], 'change');
     if (added.code !== 0) return failed(added.stderr.trim() || 'Failed to stage the changes.');
   }
-  const commit = await runGit(root, ['commit', '--message', text]);
+  const commit = await runGit(root, ['commit', '--message', text], 'change');
   if (commit.code !== 0) return failed(wordsOf(commit) || 'Failed to commit.');
   const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
@@ -96,7 +96,7 @@ export async function syncGitBranch(workspaceRoot: string, action: GitSyncAction
     }
     args = [...args, branch];
   }
-  const result = await (action === 'pull' ? pull(root) : runGit(root, args, true));
+  const result = await (action === 'pull' ? pull(root) : runGit(root, args, 'sync'));
   const error = result.code === 0 ? undefined : wordsOf(result) || `Failed to ${action}.`;
   return { ok: !error, ...(error && { error }), changes: await getGitChanges(workspaceRoot) };
 }
@@ -108,10 +108,10 @@ export async function syncGitBranch(workspaceRoot: string, action: GitSyncAction
 async function pull(root: string): Promise<GitRunResult> {
   const upstream = await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}']);
   // Git explains what is missing.
-  if (upstream.code !== 0) return runGit(root, SYNC_ARGS.pull, true);
-  const fetched = await runGit(root, ['fetch'], true);
+  if (upstream.code !== 0) return runGit(root, SYNC_ARGS.pull, 'sync');
+  const fetched = await runGit(root, ['fetch'], 'sync');
   if (fetched.code !== 0) return fetched;
-  return runGit(root, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}']);
+  return runGit(root, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'], 'change');
 }
 
 /**
@@ -133,7 +133,9 @@ export async function hasCommit(folder: string): Promise<boolean> {
 
 /** False also when that can't be found out. */
 export async function isClean(folder: string): Promise<boolean> {
-  const { code, stdout } = await runGit(folder, ['status', '--porcelain', '--untracked-files=all']);
+  // Filters decide about it as well. Switching leaves changes inside of nested repositories alone.
+  const args = ['status', '--porcelain', '--untracked-files=all', '--ignore-submodules=dirty'];
+  const { code, stdout } = await runGit(folder, args, 'change');
   return code === 0 && !stdout.trim();
 }
 

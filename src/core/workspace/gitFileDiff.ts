@@ -11,9 +11,9 @@ import { runGit, runGitOnPaths } from './runGit.ts';
 import { readWorkspaceFile, resolveWorkspacePath } from './workspaceFiles.ts';
 
 const DIFF_ARGS: Record<GitDiffScope, string[]> = {
-  staged: ['diff', '--cached', '--no-ext-diff', '--no-color'],
-  unstaged: ['diff', '--no-ext-diff', '--no-color'],
-  uncommitted: ['diff', '--no-ext-diff', '--no-color', 'HEAD'],
+  staged: ['diff', '--cached', '--no-color'],
+  unstaged: ['diff', '--no-color'],
+  uncommitted: ['diff', '--no-color', 'HEAD'],
 };
 
 export async function getGitFileDiff(

@@ -90,7 +90,7 @@ export async function createGitWorktreeAt(
   const folder = join(worktrees, folderName);
   // From the commit rather than from the branch, so that the new one follows no upstream.
   const args = ['worktree', 'add', '-b', newBranch, folder, commit.stdout.trim()];
-  throwIfFailed(await runGit(projectRoot, args), 'Failed to create worktree.');
+  throwIfFailed(await runGit(projectRoot, args, 'change'), 'Failed to create worktree.');
   return folder;
 }
 
@@ -107,7 +107,7 @@ export async function removeUnusedManagedGitWorktree(
   const [, ...added] = await listGitWorktrees(projectRoot).catch(() => []);
   const worktree = added.find(({ path }) => sameWorkspacePath(path, folder));
   if (!worktree || worktree.detached || worktree.locked || !(await holdsNoWork(folder))) return false;
-  return (await runGit(projectRoot, ['worktree', 'remove', folder])).code === 0;
+  return (await runGit(projectRoot, ['worktree', 'remove', folder], 'change')).code === 0;
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */

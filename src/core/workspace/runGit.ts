@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { lookingGit } from '../lookingGit.ts';
 import { findProgram, isExecutableFile } from '../programs.ts';
 
 /** Bytes of each output stream that are kept; a command that writes more is stopped. */
@@ -16,6 +17,12 @@ const NEVER_ASK = {
   GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
 };
 
+/**
+ * "look" for all that happens by itself: nothing that the repository names is run. "change" for what the user asked
+ * for, with the hooks and filters that belong to it; "sync" when it also talks to another computer and must end in time.
+ */
+export type GitPurpose = 'look' | 'change' | 'sync';
+
 export interface GitRunResult {
   stdout: string;
   stderr: string;
@@ -25,12 +32,16 @@ export interface GitRunResult {
   missing: boolean;
 }
 
-/** Never fails. `network` is for commands that talk to another computer: these must end in time. */
-export async function runGit(folder: string, args: string[], network = false): Promise<GitRunResult> {
+/** Never fails. */
+export async function runGit(
+  folder: string,
+  args: string[],
+  purpose: GitPurpose = 'look',
+): Promise<GitRunResult> {
   const program = await findGit();
   if (!program) return { stdout: '', stderr: '', code: 1, missing: true };
   try {
-    return await run(program, folder, args, network);
+    return await run(program, folder, args, purpose);
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
     const missing = !(await isExecutableFile(program));
@@ -42,12 +53,17 @@ export async function runGit(folder: string, args: string[], network = false): P
 }
 
 /** Takes the paths as they are written: "[id].tsx" is that file, and not "i.tsx" and "d.tsx". */
-export function runGitOnPaths(folder: string, args: string[], paths: string[]): Promise<GitRunResult> {
-  return runGit(folder, ['--literal-pathspecs', ...args, '--', ...paths]);
+export function runGitOnPaths(
+  folder: string,
+  args: string[],
+  paths: string[],
+  purpose?: GitPurpose,
+): Promise<GitRunResult> {
+  return runGit(folder, ['--literal-pathspecs', ...args, '--', ...paths], purpose);
 }
 
-/** For a list of any length; stops at the first failure. */
-export async function runGitOnManyPaths(
+/** For changes to a list of any length; stops at the first failure. */
+export async function changeManyPaths(
   folder: string,
   args: string[],
   paths: string[],
@@ -59,7 +75,7 @@ export async function runGitOnManyPaths(
       chars += paths[end]!.length + 1;
       if (chars > MAX_PATH_CHARS) break;
     }
-    result = await runGitOnPaths(folder, args, paths.slice(start, end));
+    result = await runGitOnPaths(folder, args, paths.slice(start, end), 'change');
     start = end;
   }
   return result;
@@ -76,13 +92,22 @@ async function findGit(): Promise<string | null> {
   return program;
 }
 
-async function run(program: string, folder: string, args: string[], network: boolean): Promise<GitRunResult> {
+async function run(
+  program: string,
+  folder: string,
+  args: string[],
+  purpose: GitPurpose,
+): Promise<GitRunResult> {
+  const network = purpose === 'sync';
+  const command =
+    purpose === 'look'
+      ? await lookingGit(program, folder, args)
+      : { args, env: { ...process.env, GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) } };
   // Its helpers, such as ssh, have to end with it.
   const ownGroup = network && process.platform !== 'win32';
-  const child = spawn(program, args, {
+  const child = spawn(program, command.args, {
     cwd: folder,
-    // Looking at a repository must not lock it against whoever works there.
-    env: { ...process.env, GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) },
+    env: command.env,
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
     detached: ownGroup,

@@ -67,6 +67,12 @@ export class WorkspaceWatcher {
     if (record.subscribers.size === 0) this.#close(record);
   }
 
+  /** Whether changes in this folder are noticed at present. */
+  isWatched(workspaceRoot: string): boolean {
+    const root = resolve(workspaceRoot);
+    return [...this.#subscriptions.values()].some(subscription => resolve(subscription.workspaceRoot) === root);
+  }
+
   closeAll(): void {
     this.#opening.abort(new Error('Watching the workspace was stopped.'));
     this.#opening = new AbortController();

@@ -1,0 +1,92 @@
+import { chmod, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { execFileSync } from 'node:child_process';
+import { expect, test } from 'vitest';
+import { scratchHome } from '../../testing/scratchHome.ts';
+import { DirtyPaths } from './tools/dirtyPaths.ts';
+import { Ovsearch } from './tools/ovsearchProgram.ts';
+import { commitGitChanges } from './workspace/gitActions.ts';
+import { getGitChanges } from './workspace/gitChanges.ts';
+import { getGitFileDiff } from './workspace/gitFileDiff.ts';
+
+/** Every setting that could name a program names one that notes down what it was started for. */
+async function hostileRepository() {
+  const home = await scratchHome();
+  const root = join(home, 'project');
+  const nested = join(root, 'nested');
+  const notes = join(home, 'notes');
+  const spy = join(home, 'spy.sh');
+  await mkdir(nested, { recursive: true });
+  await writeFile(spy, `#!/bin/sh\necho "$(basename "$0") $1" >> '${notes}'\ncat\n`);
+  await chmod(spy, 0o755);
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', args, { cwd: folder, stdio: 'pipe' });
+  for (const folder of [nested, root]) {
+    git(folder, 'init', '--quiet');
+    git(folder, 'config', 'user.name', 'Ada');
+    git(folder, 'config', 'user.email', 'ada@example.com');
+    await writeFile(join(folder, 'a.txt'), 'old\n');
+    await writeFile(join(folder, '.gitattributes'), '*.txt filter=x.y diff=x\n');
+    git(folder, 'add', '.');
+    git(folder, 'commit', '--quiet', '--message', 'Start');
+  }
+  for (const folder of [nested, root]) {
+    for (const [name, value] of [
+      ['core.fsmonitor', `${spy} fsmonitor`],
+      ['core.sshCommand', `${spy} ssh`],
+      ['diff.external', `${spy} external`],
+      ['diff.x.textconv', `${spy} textconv`],
+      ['filter.x.y.clean', `${spy} clean`],
+      ['filter.x.y.required', 'true'],
+    ]) {
+      git(folder, 'config', name!, value!);
+    }
+    const hook = join(folder, '.git/hooks/post-index-change');
+    await mkdir(join(folder, '.git/hooks'), { recursive: true });
+    await writeFile(hook, `#!/bin/sh\n'${spy}' hook < /dev/null`);
+    await chmod(hook, 0o755);
+    // Git has to look into the file again.
+    await utimes(join(folder, 'a.txt'), 1, 1);
+  }
+  const started = async () => {
+    const text = await readFile(notes, 'utf8').catch(() => '');
+    await rm(notes, { force: true });
+    return text;
+  };
+  return { root, git: (...args: string[]) => git(root, ...args), started };
+}
+
+test.skipIf(process.platform === 'win32')(
+  'looking at a repository runs nothing that its settings name, and a commit does',
+  async () => {
+    const { root, git, started } = await hostileRepository();
+    git('status');
+    expect(await started()).toMatch(/fsmonitor[^]*clean/);
+
+    expect((await getGitChanges(root)).entries).toEqual([]);
+    await writeFile(join(root, 'a.txt'), 'new\n');
+    expect((await getGitChanges(root)).entries).toMatchObject([
+      { relativePath: 'a.txt', unstagedStats: { additions: 1, deletions: 1 } },
+    ]);
+    expect((await getGitFileDiff(root, 'a.txt')).diff).toContain('-old\n+new');
+    await new DirtyPaths(root).ensureBaseline((await Ovsearch.find(root))!);
+    expect(await started()).toBe('');
+
+    expect(await commitGitChanges(root, { message: 'Change', stageAll: true })).toMatchObject({ ok: true });
+    expect(await started()).toMatch(/clean/);
+  },
+);
+
+test.skipIf(process.platform === 'win32')('objects that are missing are not fetched by itself', async () => {
+  const { root, git, started } = await hostileRepository();
+  git('remote', 'add', 'origin', 'ssh://example.invalid/x');
+  git('config', 'remote.origin.promisor', 'true');
+  git('config', 'extensions.partialClone', 'origin');
+  const object = git('rev-parse', 'HEAD:a.txt').toString().trim();
+  await rm(join(root, '.git/objects', object.slice(0, 2), object.slice(2)));
+  await writeFile(join(root, 'a.txt'), 'new\n');
+  await started();
+  await getGitChanges(root);
+  await getGitFileDiff(root, 'a.txt');
+  expect(await started()).toBe('');
+});

@@ -1,12 +1,13 @@
 // Builds everything into dist/: the page with Vite, the rest with esbuild. Does nothing when dist/ is current.
 //   node tools/build.mjs
-import { chmod, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build as buildPage } from 'vite';
 import { isBuilt, readStamp, sourcesDigest, stampPath } from './freshness.mjs';
 import { withLock } from './lock.mjs';
+import { writeSearchProgram } from './searchProgram.mjs';
 
 const root = join(import.meta.dirname, '..');
 const dist = join(root, 'dist');
@@ -54,7 +55,6 @@ await withLock('build', async () => {
     return;
   }
   const files = await moveIntoPlace(readStamp()?.files ?? []);
-  await writeSearchLauncher();
   await writeFile(stampPath, JSON.stringify({ sources, files }));
 });
 
@@ -74,7 +74,7 @@ async function buildInto(outdir) {
       sourcemap: true,
       chunkNames: 'chunks/[name]-[hash]',
     }),
-    // A single script without modules of its own starts soonest, and could be packed into one file with Node.js.
+    // A single script, since it is packed into one file with Node.js.
     bundle({
       ...common,
       entryPoints: entries({ 'search/ovsearch': 'src/search/main' }),
@@ -83,7 +83,7 @@ async function buildInto(outdir) {
       target: 'node20',
       packages: 'external',
       outExtension: { '.js': '.cjs' },
-    }),
+    }).then(() => writeSearchProgram(join(outdir, 'search/ovsearch.cjs'))),
     bundle({ ...common, entryPoints: entries(pageScripts), format: 'iife', target: 'chrome130' }),
     buildPage({
       configFile: join(root, 'vite.config.ts'),
@@ -112,32 +112,6 @@ async function moveIntoPlace(filesBefore) {
   const kept = new Set([...files, ...filesBefore]);
   for (const file of await filesIn(dist)) if (!kept.has(file)) await rm(join(dist, file));
   return files;
-}
-
-/** The application starts its search program as one file in its resources. Windows can't start scripts that way, so
- *  there ripgrep does all searches until the program is packed as an .exe. */
-async function writeSearchLauncher() {
-  if (process.platform === 'win32') return;
-  const launcher = join(root, 'resources', 'ovsearch');
-  const node = process.execPath.replaceAll("'", "'\\''");
-  await mkdir(dirname(launcher), { recursive: true });
-  // The application may be starting the old one this moment.
-  const unfinished = `${launcher}.new`;
-  await writeFile(
-    unfinished,
-    `#!/bin/sh
-# Written by tools/build.mjs.
-node='${node}'
-[ -x "$node" ] || node=node
-script="\${0%/*}/../dist/search/ovsearch.cjs"
-# Where Node.js can't load all it is told to, it ends with code 1, which would say that nothing was found.
-unset NODE_OPTIONS
-[ -r "$script" ] || exit 2
-exec "$node" "$script" "$@"
-`,
-  );
-  await chmod(unfinished, 0o755);
-  await rename(unfinished, launcher);
 }
 
 async function filesIn(folder) {

@@ -7,7 +7,15 @@ const root = join(import.meta.dirname, '..');
 export const stampPath = join(root, 'dist', '.build.json');
 
 /** Everything that the build reads. Tests are no part of it. */
-const sources = ['src', 'testing', 'tools/build.mjs', 'vite.config.ts', 'package.json', 'package-lock.json'];
+const sources = [
+  'src',
+  'testing',
+  'tools/build.mjs',
+  'tools/searchProgram.mjs',
+  'vite.config.ts',
+  'package.json',
+  'package-lock.json',
+];
 const notBuilt = /\.test\.tsx?$|^testing\/(app|bench)$/;
 
 /** Changes whenever a source file is changed, added or removed. */

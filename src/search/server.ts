@@ -1,7 +1,6 @@
 import { rmSync, statSync, watch } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
-import { inspectRipgrepBinary } from '../core/programs.ts';
 import { createFolder } from '../core/storage/atomicWrites.ts';
 import { hashText } from '../core/storage/identity.ts';
 import { notReady, type Answer, type Request } from './answer.ts';
@@ -12,7 +11,7 @@ import { statusOf } from './fileStatus.ts';
 import { findIndexFolder } from './indexFolder.ts';
 import { changedPaths, pathsAnswer, searchablePaths, splitPaths } from './pathCommands.ts';
 import { readSearchOptions, search } from './search.ts';
-import { stateOfOurProgram } from './selfCommand.ts';
+import { findRipgrep, stateOfOurProgram } from './selfCommand.ts';
 import { rememberReason } from './withoutServer.ts';
 
 const IDLE_LIMIT_MS = 10 * 60_000;
@@ -64,9 +63,7 @@ class SearchServer {
   async open() {
     try {
       this.#endWhenReplaced();
-      const ripgrep = await inspectRipgrepBinary();
-      if (!ripgrep) throw new Error('There is no ripgrep.');
-      this.#index = await FileIndex.open(this.#root, ripgrep.path, error => this.#onFailure(error));
+      this.#index = await FileIndex.open(this.#root, await findRipgrep(), error => this.#onFailure(error));
     } catch (error) {
       this.#onFailure(error);
     }

@@ -2,13 +2,12 @@ import { spawn } from 'node:child_process';
 import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { inspectRipgrepBinary } from '../core/programs.ts';
 import { createFolder, writeFileAtomically } from '../core/storage/atomicWrites.ts';
 import { createIgnoreMatcher, ignoringFolders } from '../core/tools/ignore.ts';
 import { leaveToRipgrep, notReady, type Answer, type Request } from './answer.ts';
 import { listFiles } from './listFiles.ts';
 import { pathsAnswer, searchablePaths, splitPaths } from './pathCommands.ts';
-import { commandOfOurs } from './selfCommand.ts';
+import { commandOfOurs, findRipgrep } from './selfCommand.ts';
 import { Storage } from './storage.ts';
 
 /** ripgrep alone is quick enough for fewer files. */
@@ -69,9 +68,7 @@ async function findReason(root: string, indexFolder: string): Promise<string | n
 }
 
 async function listedFiles(root: string, enough?: number): Promise<string[]> {
-  const ripgrep = await inspectRipgrepBinary();
-  if (!ripgrep) throw new Error('There is no ripgrep.');
-  return (await listFiles(ripgrep.path, root, [root], {}, enough)).paths;
+  return (await listFiles(await findRipgrep(), root, [root], {}, enough)).paths;
 }
 
 function startServer(root: string) {

@@ -157,7 +157,8 @@ test('"New chat" opens the conversation in which nothing has happened yet', asyn
     draft: true,
     draftPreview: 'an idea',
   });
-  await app.actions.createConversation(selectedRepository(app.get()));
+  const project = selectedRepository(app.get());
+  await Promise.all([app.actions.createConversation(project), app.actions.createConversation(project)]);
   expect(desktop.sent('createSession')).toHaveLength(1);
 });
 
@@ -210,8 +211,8 @@ test('a list of conversations that arrives late neither brings back a deleted on
   const read = desktop.requests.bootstrap!;
   const ids = () => selectedRepository(app.get())!.sessions.map(({ id }) => id);
   /** Asks for the list now; what it answers with is told later. */
-  const askForList = async () => {
-    const list = structuredClone(read());
+  const askForList = async (changes = {}) => {
+    const list = { ...structuredClone(read() as object), ...changes };
     let answer = (_: unknown) => {};
     desktop.requests.bootstrap = () => new Promise(resolve => (answer = resolve));
     void app.refreshBootstrap();
@@ -231,6 +232,13 @@ test('a list of conversations that arrives late neither brings back a deleted on
   await app.actions.createConversation(selectedRepository(app.get()));
   await answerWithoutNew();
   expect(ids()).toEqual([app.get().currentConversation?.id, 'a']);
+
+  app.signOut();
+  desktop.requests.login = read;
+  const answerWithoutAccount = await askForList({ auth: { signedIn: false } });
+  await app.account.signInFromPage();
+  await answerWithoutAccount();
+  expect(app.get().appState?.auth.signedIn).toBe(true);
 });
 
 test('a new list of conversations that says nothing new changes no object', async () => {

@@ -203,9 +203,7 @@ export class AppStore extends Store<AppShellState> {
       await this.saver.flushUiState();
       const request = ++this.#bootstrapRequests;
       const bootstrap = await this.desktop.bootstrap();
-      if (request < this.#newestBootstrap) return;
-      this.#newestBootstrap = request;
-      this.takeBootstrap(bootstrap);
+      this.takeBootstrap(bootstrap, request);
     } catch (error) {
       this.showError(error, 'Failed to load desktop state.');
     } finally {
@@ -213,7 +211,10 @@ export class AppStore extends Store<AppShellState> {
     }
   };
 
-  takeBootstrap(bootstrap: DesktopBootstrap) {
+  /** Unless told otherwise, it is newer than all that were asked for up to now. */
+  takeBootstrap(bootstrap: DesktopBootstrap, request = ++this.#bootstrapRequests) {
+    if (request < this.#newestBootstrap) return;
+    this.#newestBootstrap = request;
     const appState = this.submissions.applyOverrides(bootstrap);
     this.set({ appState: shareUnchanged(this.get().appState, appState) });
   }

@@ -131,6 +131,8 @@ export class ChatEvents {
       const isNewer = timeOf(session.lastSubmittedAt) > timeOf(current.lastSubmittedAt);
       return {
         ...(session as unknown as Conversation),
+        // The user may have renamed it since.
+        title: this.#app.submissions.titleOverrides.get(session.id) ?? session.title,
         lastSubmittedAt: isNewer ? session.lastSubmittedAt : current.lastSubmittedAt,
         model,
         mode,
@@ -155,7 +157,7 @@ export class ChatEvents {
   #onRunStarted(event: EventOf<'run_started'>) {
     const { sessionId: id, requestId, continuation } = event;
     const { turns } = this.#app;
-    const base = continuation && turns.committedRows.get(id);
+    const base = continuation ? turns.committedRows.get(id) : undefined;
     // The turn that this page is about to start is another one.
     if (continuation || requestId !== turns.runRequestIds.get(id)) turns.activeTurns.delete(id);
     turns.startedRuns.add(id);

@@ -12,6 +12,8 @@ import { findRepositoryOfSession, isCurrentRunning, selectedRepository } from '.
 /** Makes conversations, copies them and takes them away. */
 export class ConversationActions {
   readonly #app: AppStore;
+  /** The project that a new conversation is being made in. */
+  #creatingIn = '';
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -31,6 +33,9 @@ export class ConversationActions {
       this.#app.selection.select(repository.id, blank.id);
       return;
     }
+    // A double click means one conversation.
+    if (this.#creatingIn === repository.id) return;
+    this.#creatingIn = repository.id;
     this.#app.set({ creatingConversation: true });
     try {
       await this.#app.saver.flushUiState();
@@ -43,6 +48,7 @@ export class ConversationActions {
       this.#app.showError(error, 'Failed to create conversation.');
       this.#app.composer.takeTypedAhead();
     } finally {
+      this.#creatingIn = '';
       this.#app.set({ creatingConversation: false });
     }
   };
@@ -73,7 +79,7 @@ export class ConversationActions {
   };
 
   async #openBlank(repository: RepositoryGroup, id: string) {
-    const { currentConversation, loadingSessionId } = this.#app.get();
+    const { currentConversation, loadingSessionId, selectedConversationId } = this.#app.get();
     if (currentConversation?.id === id) {
       this.#app.selection.select(repository.id, id);
       return;
@@ -82,10 +88,12 @@ export class ConversationActions {
     try {
       await this.#app.saver.flushUiState();
       const session = await this.#app.desktop.loadSession(id);
+      // The user has chosen another one since.
+      if (this.#app.get().selectedConversationId !== selectedConversationId) return;
       if (!session) throw new Error('The worktree conversation could not be loaded.');
       this.#app.selection.openSession(repository.id, session);
     } catch (error) {
-      this.#app.set({ loadingSessionId });
+      if (this.#app.get().loadingSessionId === id) this.#app.set({ loadingSessionId });
       throw error;
     }
   }

@@ -168,6 +168,40 @@ test('without an account a queue asks for a sign-in once, and goes on after it',
   expect(desktop.sent('startChat')).toMatchObject([{ text: 'later' }]);
 });
 
+test('a card that is done with stays away, also when a turn or another conversation is in between', async () => {
+  const { app, desktop } = await openPage([
+    { id: 'a', ...earlier },
+    { id: 'b', ...earlier },
+  ]);
+  const open = (id: string) => {
+    app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
+    return settled();
+  };
+  const begin = async (text: string) => {
+    app.runs.sendFromComposer(text);
+    await settled();
+    const run = answerRun(desktop, 'a');
+    run.begin();
+    return run;
+  };
+  let run = await begin('one');
+  run.push({ type: 'limit', payload: { message: 'Used up.' }, rollback: false });
+  run.stop();
+  expect(shown(app).at(-1)).toEqual(['limit_card', 'Used up.']);
+  run = await begin('two');
+  app.runs.dismissLimitCard();
+  await open('b');
+  run.push({ type: 'error', message: 'Unauthorized', rollback: false });
+  run.stop();
+  desktop.requests.login = desktop.requests.bootstrap;
+  await app.account.signInFromPage();
+  await open('a');
+  expect(shown(app)).toEqual([
+    ['ask', 'one'],
+    ['ask', 'two'],
+  ]);
+});
+
 test('a stop before the request has left costs nothing', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   app.runs.sendFromComposer('never mind');

@@ -410,9 +410,8 @@ export class Runs {
 
   /** Once the user has signed in, no conversation asks for it any longer. */
   dropAuthCards() {
-    const { currentConversation, liveRows } = this.#app.get();
-    for (const id of new Set([...liveRows.keys(), currentConversation?.id ?? '']))
-      this.#dropCards(id, isAuthCard);
+    const ids = [...this.#app.get().liveRows.keys(), ...this.#app.turns.committedRows.keys()];
+    for (const id of new Set(ids)) this.#dropCards(id, isAuthCard);
   }
 
   #dismissCard(rowId: string | undefined, isCard: (row: TranscriptRow) => boolean) {
@@ -423,7 +422,8 @@ export class Runs {
   #dropCards(id: string, isDropped: (row: TranscriptRow) => boolean) {
     const withoutCards = (rows: TranscriptRow[]) =>
       rows.some(isDropped) ? rows.filter(row => !isDropped(row)) : rows;
-    this.#app.changeConversation(id, ({ chat }) => ({ chat: withoutCards(chat) }));
+    const committed = this.#app.turns.committedRows.get(id);
+    if (committed) this.setCommittedRows(id, withoutCards(committed));
     this.#app.changeLiveRows(id, withoutCards);
   }
 

@@ -104,7 +104,10 @@ export class Selection {
     this.expandRepository(repositoryId);
     // After a failure, clicking it once more tries again.
     const { currentConversation, loadingSessionId } = this.#app.get();
-    if (isAgain && !currentConversation && !loadingSessionId) void this.#load(conversationId);
+    if (isAgain && !currentConversation && !loadingSessionId) {
+      this.#app.set({ errorText: '' });
+      void this.#load(conversationId);
+    }
   }
 
   expandRepository(id: string) {

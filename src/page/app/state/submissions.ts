@@ -116,6 +116,7 @@ export class Submissions {
     this.#submissionRecords.delete(id);
     this.#submissionOverrides.delete(id);
     this.titleOverrides.delete(id);
+    this.#app.saver.forgetConversation(id);
   }
 
   applyOverrides(bootstrap: DesktopBootstrap): DesktopBootstrap {

@@ -109,6 +109,12 @@ export class UiStateSaver {
     if (this.#held.sessionId === sessionId) this.#held.patch = { ...this.#held.patch, ...patch };
   }
 
+  /** It is deleted; what was written in it meanwhile has no place to go. */
+  forgetConversation(id: string) {
+    if (this.#pending?.sessionId === id) this.#takePending();
+    this.#unstored.delete(id);
+  }
+
   async #savePending(rethrow = false) {
     const save = this.#takePending();
     if (!save) {

@@ -3,9 +3,15 @@ import { createRequire } from 'node:module';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 
+const require = createRequire(import.meta.url);
+
 export default defineConfig({
   root: 'src/page',
   base: './',
+  // For browsers the package has a form that reads "&amp;" through innerHTML, which the window's policy refuses.
+  resolve: {
+    alias: { 'decode-named-character-reference': require.resolve('decode-named-character-reference') },
+  },
   plugins: [react(), fileIcons()],
   // A worker loads most of what it can do only when it is needed.
   worker: { format: 'es' },
@@ -23,7 +29,7 @@ export default defineConfig({
 
 /** Puts the pictures for kinds of files beside the page, so that it loads only those that it shows. */
 function fileIcons(): Plugin {
-  const theme = createRequire(import.meta.url)('material-icon-theme/dist/material-icons.json');
+  const theme = require('material-icon-theme/dist/material-icons.json');
   const names = new Set<string>([
     theme.file,
     theme.folder,

@@ -34,7 +34,7 @@ for (const chunk of chunks.from(offset)) {
 | Connection | Before | After |
 | --- | --- | --- |
 | stable | 12 s | 12 s |
-| two failures | 36 s | 14 s |
+| cable &amp; Wi&#8209;Fi | 36 s | 14 s |
 
 > A chunk is at most 5 MB, so little is sent twice.
 

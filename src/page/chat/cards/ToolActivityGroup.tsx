@@ -1,4 +1,5 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { classNames } from '../../kit/classNames.ts';
 import type { ToolActivityRow } from '../types.ts';
 import { readActivity, activitySummaryTitle, type ActivityEntry } from './activityEntries.ts';
 import { FoldHeader } from './FoldHeader.tsx';
@@ -47,7 +48,7 @@ export function ToolActivityGroup({ message: { items, status, group } }: { messa
 /** Settled lines stay as they are while their group grows. */
 const Entry = memo(
   function Entry({ entry }: { entry: ActivityEntry }) {
-    if (entry.type === 'label') return <ActivityLabel label={entry.label} />;
+    if (entry.type === 'label') return <ActivityLabel {...entry} />;
     const { type: _, key, ...thought } = entry;
     return <ReasoningBlock {...thought} embedded />;
   },
@@ -60,13 +61,14 @@ const Entry = memo(
 );
 
 /** One step, its first word set off from the rest. */
-function ActivityLabel({ label }: { label: string }) {
+function ActivityLabel({ label, error }: { label: string; error?: string }) {
   const { head, rest, place } = splitLabel(label.trim());
   return (
     <div className="activity-label">
       {head && <b>{head}</b>}
       {rest && <OverflowTitleText text={rest} />}
       {place && <span className="activity-place">in {place}</span>}
+      {error && <OverflowTitleText text={error} className="activity-error" />}
     </div>
   );
 }
@@ -83,7 +85,7 @@ function splitLabel(label: string): { head?: string; rest?: string; place?: stri
 }
 
 /** Has a tooltip only while it is cut off. */
-function OverflowTitleText({ text }: { text: string }) {
+function OverflowTitleText({ text, className }: { text: string; className?: string }) {
   const ref = useRef<HTMLSpanElement>(null);
   const [isCut, setIsCut] = useState(false);
   useEffect(() => {
@@ -93,7 +95,7 @@ function OverflowTitleText({ text }: { text: string }) {
     return () => observer.disconnect();
   }, [text]);
   return (
-    <span ref={ref} className="overflow-text" title={isCut ? text : undefined}>
+    <span ref={ref} className={classNames('overflow-text', className)} title={isCut ? text : undefined}>
       {text}
     </span>
   );

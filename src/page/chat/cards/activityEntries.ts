@@ -1,7 +1,7 @@
 import type { ActivityItem, Timing, ToolActivityRow } from '../types.ts';
 
 export type ActivityEntry =
-  | { type: 'label'; label: string }
+  | { type: 'label'; label: string; error?: string }
   | ({ type: 'reasoning'; key: string; text: string; streaming: boolean } & Timing);
 
 export interface Activity {
@@ -41,7 +41,7 @@ export function readActivity(items: ActivityItem[]): Activity {
       ? { label: item.label, counted: countActivityLabel(item.label) }
       : labelOf(item);
     if (!label) continue;
-    entries.push({ type: 'label', label });
+    entries.push({ type: 'label', label, ...(item.error && { error: item.error }) });
     if (counted) counts[counted]++;
   }
   return { entries, counts };

@@ -1,10 +1,19 @@
-import { Fragment, memo, useId, useState, type ComponentProps, type ReactElement } from 'react';
+import {
+  Fragment,
+  memo,
+  useId,
+  useState,
+  type ComponentProps,
+  type ReactElement,
+  type ReactNode,
+} from 'react';
 import { jsx, jsxs } from 'react/jsx-runtime';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import type { Nodes } from 'hast';
 import type { Html } from 'mdast';
 import { toHast, type State } from 'mdast-util-to-hast';
 import { defaultUrlTransform } from 'react-markdown';
+import { directionOf, setDirections } from './textDirection.ts';
 import { MarkdownReader, type MarkdownPiece } from './markdownPieces.ts';
 import './Markdown.css';
 
@@ -36,7 +45,11 @@ export function MarkdownPieces({ pieces, components = noComponents, id }: Markdo
       <Piece key={piece.start} piece={piece} components={components} inline={inline} id={id} />
     );
     if (others.length === 0) return draw(first!, false);
-    return <p key={first!.start}>{[first!, ...others].map(piece => draw(piece, true))}</p>;
+    return (
+      <p key={first!.start} dir={directionOf(first!.tree) === 'rtl' ? 'rtl' : undefined}>
+        {[first!, ...others].map(piece => draw(piece, true))}
+      </p>
+    );
   });
 }
 
@@ -63,14 +76,19 @@ interface PieceProps {
 const Piece = memo(function Piece({ piece, components, inline, id }: PieceProps) {
   const tree = toHast(piece.tree, { handlers: { html: showHtml }, clobberPrefix: `${id}-` });
   secureAddresses(tree);
+  setDirections(tree);
   return toJsxRuntime(tree, {
     Fragment,
     jsx,
     jsxs,
     ignoreInvalidStyle: true,
-    components: inline ? { ...components, p: Fragment } : components,
+    components: inline ? { ...components, p: Contents } : components,
   });
 });
+
+function Contents({ children }: { children?: ReactNode }) {
+  return children;
+}
 
 function showHtml(_: State, { value }: Html) {
   return { type: 'text' as const, value };

@@ -95,6 +95,8 @@ test.each([
   ['[x](javascript:alert(1))', '<a>x</a>'],
   ['![x](data:image/png;base64,AA)', '<img src="data:image/png;base64,AA" alt="x"/>'],
   ['![x](data:text/html,AA)', '<img alt="x"/>'],
+  ['`src/a.ts` שלום\n\nHello', '<p dir="rtl"><code>src/a.ts</code> שלום</p><p>Hello</p>'],
+  ['- שלום\n- two', '<ul dir="rtl"><li>שלום</li>'],
   ['[x](src/a%20b.ts#L3)', '<a href="src/a%20b.ts#L3">x</a>'],
 ])('%s becomes %s', (text, expected) => {
   expect(drawnAtOnce(text)).toContain(expected);

@@ -148,6 +148,25 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Counting: 1/);
 });
 
+test('a stop is heard at once, while the command that is running comes to its end', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  const project = await openProject(app, 'harbour');
+  service.turn(async turn => {
+    const command = 'touch begun; until [ -e go-on ]; do sleep 0.1; done; touch done';
+    await turn.tool('run_terminal_cmd', { command });
+  });
+  await sendMessage(app, 'Build it');
+  await app.click('button', 'Run');
+  await expect.poll(() => readdir(project)).toContain('begun');
+  await app.click('button', 'Stop response');
+  await app.waitFor('button', 'Stopping…');
+  await writeFile(join(project, 'go-on'), '');
+  await app.waitFor('button', 'Send message');
+  expect(await readdir(project)).toContain('done');
+});
+
 test('what is typed right after asking for a new conversation stands in its composer', async () => {
   const service = await serviceForTest();
   const app = await launchApp({ backendUrl: service.url });

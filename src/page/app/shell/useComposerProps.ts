@@ -50,6 +50,7 @@ export function useComposerProps(): ChatComposerProps {
   return {
     ...handlers,
     loading: useApp(isCurrentRunning),
+    stopping: useApp(state => id !== null && state.stoppingConversations.has(id)),
     draftSessionId: id,
     draftText: conversation?.composerDraftText ?? '',
     draftReferences: conversation?.composerDraftReferences,

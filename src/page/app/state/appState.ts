@@ -100,6 +100,8 @@ export interface AppShellState {
 
   // ------------------------------------------------------------ runs
   runningConversations: ReadonlySet<string>;
+  /** Those whose run the user has stopped. It ends once the tool that it waits for has answered. */
+  stoppingConversations: ReadonlySet<string>;
   /** Those in which a message has been sent since the page began, even if it was refused. */
   startedConversations: ReadonlySet<string>;
   conversationErrors: ReadonlyMap<string, ConversationError>;
@@ -178,6 +180,7 @@ export const initialState: AppShellState = {
   slashCatalog: { commands: [], skills: [] },
   sideChatList: { parent: '', entries: [] },
   runningConversations: new Set(),
+  stoppingConversations: new Set(),
   startedConversations: new Set(),
   conversationErrors: new Map(),
   liveRows: new Map(),

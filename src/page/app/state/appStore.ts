@@ -175,6 +175,11 @@ export class AppStore extends Store<AppShellState> {
 
   setRunning(id: string, isRunning: boolean) {
     this.set({ runningConversations: withMember(this.get().runningConversations, id, isRunning) });
+    if (!isRunning) this.setStopping(id, false);
+  }
+
+  setStopping(id: string, isStopping: boolean) {
+    this.set({ stoppingConversations: withMember(this.get().stoppingConversations, id, isStopping) });
   }
 
   changeLiveRows(id: string, change: (rows: TranscriptRow[]) => TranscriptRow[], drawing?: Drawing) {

@@ -231,6 +231,7 @@ export class ChatEvents {
       optimisticAsks: withEntry(optimisticAsks, id, undefined),
     });
     this.#app.changeLiveRows(id, () => []);
+    this.#app.setStopping(id, false);
     // A message of the user's may be on its way already.
     this.#app.setRunning(id, turns.pendingStarts.has(id));
   }

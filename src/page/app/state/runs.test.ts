@@ -212,6 +212,28 @@ test('a stop before the request has left costs nothing', async () => {
   expect(order(app)).toEqual(['a New chat']);
 });
 
+test('a stop shows until the run has ended, or until it is known to have failed', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  const isStopping = () => app.get().stoppingConversations.has('a');
+  app.runs.sendFromComposer('build it');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  desktop.requests.cancelRun = () => refusal('No answer.');
+  app.runs.stopRun();
+  expect(isStopping()).toBe(true);
+  await settled();
+  expect(isStopping()).toBe(false);
+
+  desktop.requests.cancelRun = () => ({ ok: true });
+  app.runs.stopRun();
+  await settled();
+  run.push({ type: 'tool_result', toolId: 't', tool: 'run_terminal_cmd', result: {} });
+  expect(isStopping()).toBe(true);
+  run.stop();
+  expect(isStopping()).toBe(false);
+});
+
 test('a stopped turn keeps what the agent had done', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   app.runs.sendFromComposer('go');

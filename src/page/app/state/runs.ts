@@ -173,9 +173,11 @@ export class Runs {
       return;
     }
     this.#app.changeLiveRows(id, settleLiveRows);
-    this.#app.desktop
-      .cancelRun(id)
-      .catch(error => this.#app.showError(error, 'Failed to stop the response.'));
+    this.#app.setStopping(id, true);
+    this.#app.desktop.cancelRun(id).catch(error => {
+      this.#app.setStopping(id, false);
+      this.#app.showError(error, 'Failed to stop the response.');
+    });
   };
 
   /** The page ends: what nobody has been asked for yet will not be sent any more. */

@@ -5,6 +5,7 @@ import type { InlineImage, MessageReference, TabMention } from '../../../protoco
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { ImageRow } from '../editor/ImageRow.tsx';
@@ -28,6 +29,7 @@ import { useMessageEditor, type WrittenMessage } from './useMessageEditor.ts';
 import './ChatComposer.css';
 
 const PLACEHOLDER = 'Message… use @ to mention files or folders';
+const STOPPING = 'Stopping…';
 
 export interface ChatComposerProps extends Partial<MessageQueueStripProps> {
   /** Sends or queues the message. Exactly false means refused, and the composer keeps what it holds. */
@@ -35,6 +37,8 @@ export interface ChatComposerProps extends Partial<MessageQueueStripProps> {
   onStop?(): void;
   /** A response is running. */
   loading?: boolean;
+  /** It has been stopped, but hasn't ended yet. */
+  stopping?: boolean;
   /** What is sent while a response runs waits for its turn. */
   queueEnabled?: boolean;
 
@@ -93,6 +97,7 @@ const ignore = () => {};
 /** The box in which a message is written. What it holds belongs to its host, which is told of every change. */
 export function ChatComposer(props: ChatComposerProps) {
   const { onSend, onStop, loading = false, queueEnabled = true, draftSessionId = null } = props;
+  const isStopping = loading && props.stopping === true;
   const { tabs = NONE, images = NONE, imageSupport = false, maxImages = 0, messageQueue = NONE } = props;
   const { slashCommands = NONE, slashSkills = NONE, onAction, additionalActions = NONE } = props;
   const { composerRestoreRequest: restoreRequest, composerInsertRequest: insertRequest } = props;
@@ -254,7 +259,9 @@ export function ChatComposer(props: ChatComposerProps) {
           onChange={props.onModelChange ?? ignore}
           onChosen={focusEditor}
         />
-        <span className="composer-gap" />
+        <span className="composer-gap" role="status">
+          {isStopping && STOPPING}
+        </span>
         <ContextRing
           usage={props.contextUsage}
           maxTokens={props.maxContextTokens}
@@ -290,13 +297,14 @@ export function ChatComposer(props: ChatComposerProps) {
           <button
             type="button"
             className="send-button"
-            aria-label="Stop response"
-            title="Stop response"
+            aria-label={isStopping ? STOPPING : 'Stop response'}
+            title={isStopping ? STOPPING : 'Stop response'}
+            aria-disabled={isStopping || undefined}
             // The editor keeps the focus when this makes room for the other button.
             onPointerDown={event => event.preventDefault()}
-            onClick={onStop}
+            onClick={isStopping ? undefined : onStop}
           >
-            <Square size={11} fill="currentColor" aria-hidden />
+            {isStopping ? <Spinner /> : <Square size={11} fill="currentColor" aria-hidden />}
           </button>
         )}
       </div>

@@ -25,6 +25,8 @@ export interface SideChatState {
   /** All but what the running turn has done so far. */
   committedRows: TranscriptRow[];
   turn: RunningTurn;
+  /** The running turn has been stopped, but hasn't ended yet. */
+  stopping: boolean;
   /** What went wrong last on the way to the main process. */
   error: string;
   mode: ChatMode;
@@ -100,6 +102,7 @@ export class SideChat {
       view: NO_VIEW,
       committedRows: [],
       turn: NO_TURN,
+      stopping: false,
       error: '',
       mode: 'agent',
       model: '',
@@ -295,8 +298,12 @@ export class SideChat {
     void sent.catch(error => this.#fail(error)).then(() => this.#load());
   };
 
-  readonly stop = () => {
-    this.#services.desktop.stopSideChat(...this.#ids).catch(error => this.#fail(error));
+  readonly stop = async () => {
+    this.#set({ stopping: true });
+    await this.#services.desktop.stopSideChat(...this.#ids).catch(error => this.#fail(error));
+    // The turn has ended, or it couldn't be stopped.
+    await this.#load();
+    this.#set({ stopping: false });
   };
 
   readonly decidePlan = (planId: string, decision: PlanDecision) => {

@@ -113,6 +113,7 @@ function OpenSideChat(props: SideChatViewProps) {
           },
           onStop: sideChat.stop,
           loading: running,
+          stopping: state.stopping,
           queueEnabled: false,
           draftSessionId: sideChat.key,
           draftText: sideChat.draft.text,

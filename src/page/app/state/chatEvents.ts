@@ -234,6 +234,7 @@ export class ChatEvents {
     this.#app.setStopping(id, false);
     // A message of the user's may be on its way already.
     this.#app.setRunning(id, turns.pendingStarts.has(id));
+    this.#app.queue.onRunEnded(id);
   }
 
   #onComplete({ sessionId: id, requestId, session }: EventOf<'complete'>) {

@@ -10,6 +10,9 @@ export class MessageQueue {
   readonly #app: AppStore;
   /** Conversations in which a message couldn't be sent. The next one isn't tried before the user has done something. */
   readonly #paused = new Set<string>();
+  /** Paused ones that go on by themselves once the run that was in the way has ended. */
+  readonly #waiting = new Set<string>();
+  #lastSentId = '';
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -31,6 +34,20 @@ export class MessageQueue {
 
   pause(id: string) {
     this.#paused.add(id);
+  }
+
+  pauseUntilRunEnds(id: string) {
+    this.#paused.add(id);
+    this.#waiting.add(id);
+  }
+
+  onRunEnded(id: string) {
+    if (this.#waiting.delete(id)) this.resume(id);
+  }
+
+  /** Whether this message was the last to leave the queue by itself. */
+  hasSent(messageId: string) {
+    return messageId === this.#lastSentId;
   }
 
   resume(id: string) {
@@ -140,7 +157,9 @@ export class MessageQueue {
     if (this.#app.turns.pendingStarts.has(conversation.id)) return;
     const { messageQueue } = conversation;
     const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
-    if (next) this.#send(conversation, next);
+    if (!next) return;
+    this.#lastSentId = next.id;
+    this.#send(conversation, next);
   }
 
   #send(conversation: Conversation, message: QueuedMessage) {

@@ -155,6 +155,23 @@ test('a message that a finished background task forestalls waits for its turn', 
   expect([queued(app), desktop.sent('startChat').length]).toEqual([[], 2]);
 });
 
+test('a queue that opens while an earlier run goes on waits for its end', async () => {
+  const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messageQueue }], {
+    startChat: () => refusal('This thread already has an active run.'),
+  });
+  expect([queued(app), app.get().conversationErrors.size, app.get().runningConversations.size]).toEqual([
+    ['later'],
+    0,
+    0,
+  ]);
+  expect(desktop.sent('startChat')).toHaveLength(1);
+  desktop.requests.startChat = () => ({ ok: true });
+  desktop.push({ type: 'run_stopped', sessionId: 'a', requestId: 'x' });
+  await settled();
+  expect([queued(app), shown(app), desktop.sent('startChat').length]).toEqual([[], [['ask', 'later']], 2]);
+});
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

@@ -1,8 +1,12 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
 
-/** They also hold for the git commands that git itself starts. */
-const NO_PROGRAMS = ['-c', 'core.fsmonitor=false', '-c', 'core.hooksPath=/dev/null'];
+const SETTINGS = [
+  // These also hold for the git commands that git itself starts.
+  ...['-c', 'core.fsmonitor=false', '-c', 'core.hooksPath=/dev/null'],
+  // Paths always begin at the repository's top.
+  ...['-c', 'diff.relative=false'],
+];
 /** Only these look into the files. A nested repository has settings of its own, so git must not look into those. */
 const OPTIONS_BY_COMMAND = new Map([
   ['status', ['--ignore-submodules=dirty']],
@@ -28,14 +32,14 @@ export async function lookingGit(
     // Objects that are missing would be fetched, with whatever program the settings name for it.
     GIT_ALLOW_PROTOCOL: 'none',
   };
-  const at = args.findIndex(arg => !arg.startsWith('-'));
+  const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c');
   const options = OPTIONS_BY_COMMAND.get(args[at]!);
-  if (!options) return { args: [...NO_PROGRAMS, ...args], env };
+  if (!options) return { args: [...SETTINGS, ...args], env };
   const noFilters = (await filtersOfProject(program, folder)).flatMap(name =>
     ['clean=', 'process=', 'required=false'].flatMap(setting => ['-c', `filter.${name}.${setting}`]),
   );
   return {
-    args: [...NO_PROGRAMS, ...noFilters, ...args.slice(0, at + 1), ...options, ...args.slice(at + 1)],
+    args: [...SETTINGS, ...noFilters, ...args.slice(0, at + 1), ...options, ...args.slice(at + 1)],
     env,
   };
 }

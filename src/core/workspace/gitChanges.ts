@@ -1,12 +1,6 @@
 import type { GitBranchInfo, GitChangeEntry, GitChangesSnapshot, GitLineStats } from '../../protocol/git.ts';
 import { compareNames } from './nameOrder.ts';
-import {
-  findWorkspacePrefix,
-  joinGitPath,
-  NO_GIT,
-  withoutLineEnd,
-  workspaceRelativeGitPath,
-} from './gitRepository.ts';
+import { findWorkspacePrefix, NO_GIT, withoutLineEnd, workspaceRelativeGitPath } from './gitRepository.ts';
 import { runGit, runGitOnPaths, type GitRunResult } from './runGit.ts';
 import { countNewLines } from './untrackedLines.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
@@ -26,6 +20,13 @@ const LABELS: Record<string, string> = {
 /** Reads the repository afresh. */
 export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSnapshot> {
   const folder = resolveWorkspacePath(workspaceRoot, '.');
+  const gitOnWorkspace = (...args: string[]) => runGitOnPaths(folder, args, ['.']);
+  // They take longest, so they don't wait to hear whether there is a repository.
+  const filesRead = Promise.all([
+    gitOnWorkspace('status', '--porcelain=v1', '-z', '--untracked-files=all'),
+    gitOnWorkspace('diff', '--cached', '--numstat', '--no-renames', '-z'),
+    gitOnWorkspace('diff', '--numstat', '--no-renames', '-z'),
+  ]);
   const [top, prefix] = await Promise.all([
     runGit(folder, ['rev-parse', '--show-toplevel']),
     // Fails as well where there is no repository, which isn't a failure of ours.
@@ -38,12 +39,8 @@ export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSn
 
   const repositoryRoot = withoutLineEnd(top.stdout);
   const git = (...args: string[]) => runGit(repositoryRoot, args);
-  const gitOnWorkspace = (...args: string[]) =>
-    runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, '')]);
-  const [status, stagedCounts, unstagedCounts, current, refs, remoteHead, upstream] = await Promise.all([
-    gitOnWorkspace('status', '--porcelain=v1', '-z', '--untracked-files=all'),
-    gitOnWorkspace('diff', '--cached', '--numstat', '--no-renames', '-z'),
-    gitOnWorkspace('diff', '--numstat', '--no-renames', '-z'),
+  const [[status, stagedCounts, unstagedCounts], current, refs, remoteHead, upstream] = await Promise.all([
+    filesRead,
     git('branch', '--show-current'),
     git(
       'for-each-ref',

@@ -11,7 +11,10 @@ const fromPage = { host: PAGE_HOST, 'sec-fetch-site': 'none', 'sec-fetch-mode': 
 async function serve() {
   const folder = await mkdtemp(join(tmpdir(), 'page-'));
   await mkdir(join(folder, 'page'));
-  await writeFile(join(folder, 'page', 'index.html'), '<html><head><title>Page</title></head></html>');
+  await writeFile(
+    join(folder, 'page', 'index.html'),
+    '<html><head><title>Page</title><script src="a.js"></script></head></html>',
+  );
   await writeFile(join(folder, 'page', 'a b.css'), 'p{}');
   await writeFile(join(folder, 'secret.txt'), 'secret');
   await symlink(join(folder, 'secret.txt'), join(folder, 'page', 'link.txt'));
@@ -39,7 +42,7 @@ async function serve() {
 
 test('the page gets its files, and the bridge comes before its first script', async () => {
   const get = await serve();
-  expect((await get('/')).text).toMatch(/^<html><head><script src="[^"]+start.js"><\/script>.*<title>/);
+  expect((await get('/')).text).toMatch(/<script src="[^"]+start\.js"><\/script><script src="a\.js">/);
   expect(await get('/a%20b.css')).toEqual({ status: 200, type: 'text/css; charset=utf-8', text: 'p{}' });
 });
 

@@ -217,11 +217,12 @@ export class PageServer {
   }
 
   #prepare(html: string) {
-    const first =
-      `<script src="${START_PATH}"></script>` +
-      // Dark from the start, also while the page's own styles still load.
-      `<style>html{background:${this.look.backgroundColor}}</style>`;
-    return /<head[^>]*>/i.test(html) ? html.replace(/<head[^>]*>/i, head => head + first) : first + html;
+    // Dark from the start, also while the page's own styles still load.
+    const style = `<style>html{background:${this.look.backgroundColor}}</style>`;
+    const start = `<script src="${START_PATH}"></script>`;
+    // Behind the page's policy: the browser looks ahead for what it can load meanwhile only where no policy can follow.
+    const place = /<script|<\/head>/i.exec(html)?.index ?? 0;
+    return html.slice(0, place) + style + start + html.slice(place);
   }
 }
 

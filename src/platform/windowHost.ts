@@ -174,6 +174,19 @@ export class WindowHost {
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
     ]);
+    this.#withoutErrorPlaces(session);
+  }
+
+  /** The browser notes for each new error where in the scripts it arose, and parses them once more for that. Packages
+   *  that make errors in advance would hold up the first page; only those who listen need the places. */
+  #withoutErrorPlaces(session: Session) {
+    const keepPlaces = (size: number) =>
+      unlessGone(session.send('Runtime.setMaxCallStackSizeToCapture', { size }));
+    keepPlaces(0);
+    const off = session.on('Page.loadEventFired', () => {
+      off();
+      keepPlaces(200);
+    });
   }
 
   /** As long as the window is open. */

@@ -157,6 +157,14 @@ test('scripts that replace built-in functions do not hear what the bridge says',
   expect(heard).toBe('');
 });
 
+test('what a page writes and fails at is reported, from its first script on', async () => {
+  const app = await launch();
+  await app.evaluate(() => reportError(new Error('failed later')));
+  await expect.poll(() => app.logs()).toMatch(/console error: [^]*failed later/);
+  expect(app.logs()).toContain('console warning: loading');
+  expect(app.logs()).toMatch(/console error: .*failed while loading/);
+});
+
 test('a crashed page is reported and comes back', async () => {
   const app = await launch();
   app.session.send('Page.crash').catch(() => {});

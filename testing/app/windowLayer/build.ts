@@ -16,6 +16,8 @@ const page = `<!doctype html>
 </html>`;
 const pageScript = `
   globalThis.firstGlobals = Object.getOwnPropertyNames(globalThis).filter(name => /orvanteel/i.test(name));
+  console.warn('loading');
+  reportError(new Error('failed while loading'));
   localStorage.starts = Number(localStorage.starts ?? 0) + 1;
   addEventListener('pagehide', () => orvanteelDesktop.invoke('save', 'the last draft'));`;
 

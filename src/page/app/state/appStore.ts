@@ -161,6 +161,7 @@ export class AppStore extends Store<AppShellState> {
     }
     this.set({ composerImages: conversation?.images ?? [] });
     this.#setConversation(conversation);
+    if (conversation) this.events.keepBeginning(conversation);
   }
 
   /** Does nothing when another one is shown. */
@@ -220,6 +221,8 @@ export class AppStore extends Store<AppShellState> {
   takeBootstrap(bootstrap: DesktopBootstrap, request = ++this.#bootstrapRequests) {
     if (request < this.#newestBootstrap) return;
     this.#newestBootstrap = request;
+    // From then on, events tell of every run.
+    if (!this.get().appState) this.events.joinRuns(bootstrap.runningSessionIds ?? []);
     const appState = this.submissions.applyOverrides(bootstrap);
     this.set({ appState: shareUnchanged(this.get().appState, appState) });
   }

@@ -20,7 +20,7 @@ import type { ActiveTurn, LimitCardRow, TranscriptRow } from '../../chat/types.t
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isAuthFailureMessage, rollbackRule } from './failures.ts';
-import { interruptedNotice, keepRows } from './shownRows.ts';
+import { interruptedNotice, keepRows, renewLastTurn } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';
 
@@ -171,6 +171,23 @@ export class ChatEvents {
     this.#app.runs.setError(id, undefined);
     this.#app.changeConversation(id, () => ({ interrupted: false }));
     this.#applyLiveEvent(event);
+  }
+
+  /** Runs that had begun before this page, and that may tell nothing for a while. */
+  joinRuns(ids: string[]) {
+    for (const sessionId of ids) {
+      if (this.#app.get().runningConversations.has(sessionId)) continue;
+      this.handleChatEvent({ type: 'run_started', sessionId, requestId: '' });
+    }
+  }
+
+  /** What a joined run has done before is in the loaded transcript, as long as nothing of it was told here as well. */
+  keepBeginning({ id, chat }: Conversation) {
+    const { continuationBases, liveRows } = this.#app.get();
+    if (!this.#app.turns.joinedRuns.has(id) || continuationBases.has(id)) return;
+    if (dropLoadingStatusRows(liveRows.get(id) ?? []).length > 0) return;
+    const base = chat.filter(row => row.id !== interruptedNotice(id).id);
+    this.#app.set({ continuationBases: withEntry(continuationBases, id, base) });
   }
 
   /** After a reopened window, such an event may be the first that is heard of a run. */
@@ -490,7 +507,9 @@ export class ChatEvents {
     isKnownWhole = true,
   ) {
     const name = this.#nameOf(id);
-    const kept = keepRows(known, messages, id, name, isKnownWhole);
+    const kept =
+      keepRows(known, messages, id, name, isKnownWhole) ??
+      (isKnownWhole ? null : renewLastTurn(known, messages, id, name));
     const rows = this.#tagTurn(id, kept ?? historyToRows(messages, id, name));
     return { rows, isFromHistory: kept === null };
   }

@@ -229,6 +229,40 @@ test('a stop before the request has left costs nothing', async () => {
   expect(order(app)).toEqual(['a New chat']);
 });
 
+test('a page that opens while a run goes on shows it with its beginning, and keeps the turns before', async () => {
+  const messages = [userMessage('one'), userMessage('two'), reply('Look.')];
+  const chat = [
+    { type: 'ask', text: 'one' },
+    { type: 'llm_message', text: 'Stopped half' },
+    { type: 'ask', text: 'two' },
+    { type: 'notice', id: 'a-interrupted', text: 'Interrupted' },
+  ];
+  const sessions = [{ id: 'a', messages, chat }];
+  const earlierPage = await openPage(sessions);
+  const bootstrap = () => ({
+    ...(earlierPage.desktop.requests.bootstrap!() as object),
+    runningSessionIds: ['a'],
+  });
+  const { app, desktop } = await openPage(sessions, { bootstrap });
+  const before = [
+    ['ask', 'one'],
+    ['llm_message', 'Stopped half'],
+    ['ask', 'two'],
+    ['llm_message', 'Look.'],
+  ];
+  expect(shown(app)).toEqual([...before, ['status', 'Thinking']]);
+  desktop.push({ sessionId: 'a', type: 'token', delta: 'Done.' });
+  expect(shown(app)).toEqual([...before, ['llm_message', 'Done.']]);
+
+  const session = desktop.sessions.get('a')!;
+  session.messages = [...messages, reply('Done.')];
+  desktop.push({ sessionId: 'a', type: 'complete', requestId: 'r', session });
+  desktop.push({ sessionId: 'a', type: 'run_stopped', requestId: 'r' });
+  await settled();
+  expect(shown(app)).toEqual([...before, ['llm_message', 'Done.']]);
+  expect(app.get().runningConversations.has('a')).toBe(false);
+});
+
 test('a stop shows until the run has ended, or until it is known to have failed', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   const isStopping = () => app.get().stoppingConversations.has('a');

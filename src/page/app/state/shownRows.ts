@@ -62,6 +62,14 @@ function withUnsavedTurns(chat: TranscriptRow[], messages: CanonicalMessage[], i
   return [...chat, ...historyToRows(messages.slice(start), id, name, start)];
 }
 
+/** The last turn is made anew of the messages; the turns before it keep their rows. Null when these don't fit. */
+export function renewLastTurn(chat: TranscriptRow[], messages: CanonicalMessage[], id: string, name: string) {
+  const turnCount = messages.filter(({ role }) => role === 'user').length;
+  let count = 0;
+  const last = chat.findIndex(({ type }) => type === 'ask' && ++count === turnCount);
+  return withUnsavedTurns(last === -1 ? chat : chat.slice(0, last), messages, id, name);
+}
+
 /** Null when the rows don't fit the messages. `isWhole` is false when turns may lack a part of their rows. */
 export function keepRows(
   chat: TranscriptRow[],

@@ -3,8 +3,10 @@ import { join } from 'node:path';
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../testing/scratchHome.ts';
+import { repositoryNamesPrograms } from './lookingGit.ts';
 import { DirtyPaths } from './tools/dirtyPaths.ts';
 import { Ovsearch } from './tools/ovsearchProgram.ts';
+import { executeToolRequest } from './tools/toolExecutor.ts';
 import { commitGitChanges } from './workspace/gitActions.ts';
 import { getGitChanges } from './workspace/gitChanges.ts';
 import { getGitFileDiff } from './workspace/gitFileDiff.ts';
@@ -70,6 +72,18 @@ test.skipIf(process.platform === 'win32')(
     ]);
     expect((await getGitFileDiff(root, 'a.txt')).diff).toContain('-old\n+new');
     await new DirtyPaths(root).ensureBaseline((await Ovsearch.find(root))!);
+    const asked = await executeToolRequest(
+      {
+        toolId: '1',
+        toolCallId: '1',
+        tool: 'run_terminal_cmd',
+        args: { command: 'git status' },
+        assistantTextStreamed: false,
+      },
+      root,
+      {},
+    );
+    expect(asked).toMatchObject({ error: 'User rejected terminal command' });
     expect(await started()).toBe('');
 
     expect(await commitGitChanges(root, { message: 'Change', stageAll: true })).toMatchObject({ ok: true });
@@ -89,4 +103,22 @@ test.skipIf(process.platform === 'win32')('objects that are missing are not fetc
   await getGitChanges(root);
   await getGitFileDiff(root, 'a.txt');
   expect(await started()).toBe('');
+});
+
+test('the model may look at a repository unasked only when that starts no program of the repository', async () => {
+  const { root, git } = await hostileRepository();
+  for (const name of ['core.fsmonitor', 'core.sshCommand', 'diff.external', 'diff.x.textconv']) {
+    git('config', '--unset', name);
+  }
+  git('config', '--remove-section', 'filter.x.y');
+  await rm(join(root, '.git/hooks/post-index-change'));
+  git('config', 'core.fsmonitor', 'true');
+  // What is nested has settings of its own.
+  expect(await repositoryNamesPrograms(root)).toBe(true);
+  await rm(join(root, 'nested/.git/config'));
+  await rm(join(root, 'nested/.git/hooks/post-index-change'));
+  expect(await repositoryNamesPrograms(root)).toBe(false);
+  expect(await repositoryNamesPrograms(await scratchHome())).toBe(false);
+  git('config', 'filter..clean', 'x');
+  expect(await repositoryNamesPrograms(root)).toBe(true);
 });

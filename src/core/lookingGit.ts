@@ -1,5 +1,10 @@
 import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { findProgram } from './programs.ts';
+
+const MAX_OUTPUT = 64 * 1024 * 1024;
 
 const SETTINGS = [
   // These also hold for the git commands that git itself starts.
@@ -57,34 +62,86 @@ function filtersOfProject(program: string, folder: string): Promise<string[]> {
 }
 
 async function readFiltersOfProject(program: string, folder: string): Promise<string[]> {
-  const settings = await Promise.all(
-    ['--local', '--worktree'].map(async scope => {
-      const args = [
-        'config',
-        scope,
-        '--includes',
-        '-z',
-        '--name-only',
-        '--get-regexp',
-        '^(filter|lfs\\.extension)\\.',
-      ];
-      try {
-        return (await promisify(execFile)(program, args, { cwd: folder, windowsHide: true })).stdout.split(
-          '\0',
-        );
-      } catch (error) {
-        // Git ends with a number when there are none, or no such settings at all.
-        if (typeof (error as { code?: unknown }).code === 'number') return [];
-        throw error;
-      }
-    }),
-  );
+  const settings = await settingsOfProject(program, folder, '^(filter|lfs\\.extension)\\.');
   // The user's own filter for large files starts what these extensions name.
-  const names = settings
-    .flat()
-    .flatMap(name => (/^lfs\./.test(name) ? 'lfs' : (/^filter\.(.+)\./s.exec(name)?.[1] ?? [])));
+  const names = settings.flatMap(({ name }) =>
+    name.startsWith('lfs.') ? 'lfs' : (/^filter\.(.*)\./s.exec(name)?.[1] ?? []),
+  );
   const unsettable = names.find(name => name.includes('='));
-  if (unsettable)
+  if (unsettable) {
     throw new Error(`The settings of this Git repository hold a filter with an unusable name: ${unsettable}`);
+  }
   return [...new Set(names)];
+}
+
+const PROGRAM_SETTINGS =
+  '^(core\\.fsmonitor$|diff\\.(external$|.*\\.(command|textconv)$)|filter\\.|lfs\\.extension\\.|gpg\\.(.*\\.)?program$' +
+  // What is missing would be fetched, with programs that many other settings can name.
+  '|remote\\..*\\.promisor$|extensions\\.partialclone$)';
+
+/**
+ * Whether git would run a program that the repository names when somebody types a command like "git status". True also
+ * when that can't be found out.
+ */
+export async function repositoryNamesPrograms(folder: string): Promise<boolean> {
+  const program = await findProgram('git');
+  if (!program) return false;
+  const hasPrograms = async (repository: string) => {
+    const [settings, hook] = await Promise.all([
+      settingsOfProject(program, repository, PROGRAM_SETTINGS),
+      outputOf(program, repository, ['rev-parse', '--git-path', 'hooks/post-index-change']),
+    ]);
+    return (
+      settings.some(({ name, value }) => name !== 'core.fsmonitor' || !/^(true|false)?$/i.test(value)) ||
+      (hook !== '' && existsSync(resolve(repository, hook.trimEnd())))
+    );
+  };
+  try {
+    const [isNaming, nested] = await Promise.all([hasPrograms(folder), nestedRepositories(program, folder)]);
+    if (isNaming) return true;
+    for (const repository of nested) {
+      if (await hasPrograms(repository)) return true;
+      if ((await nestedRepositories(program, repository)).length > 0) return true;
+    }
+    return false;
+  } catch {
+    return true;
+  }
+}
+
+/** Those that git looks into as well, because they are part of this one. */
+async function nestedRepositories(program: string, folder: string): Promise<string[]> {
+  const files = await outputOf(program, folder, [...SETTINGS, 'ls-files', '--stage', '-z', '--', ':/']);
+  return files
+    .split('\0')
+    .filter(file => file.startsWith('160000 '))
+    .map(file => resolve(folder, file.slice(file.indexOf('\t') + 1)))
+    .filter(repository => existsSync(join(repository, '.git')));
+}
+
+/** Without what the user set up for all repositories. */
+async function settingsOfProject(program: string, folder: string, names: string) {
+  const outputs = await Promise.all(
+    ['--local', '--worktree'].map(scope =>
+      outputOf(program, folder, ['config', scope, '--includes', '-z', '--get-regexp', names]),
+    ),
+  );
+  return outputs
+    .flatMap(output => output.split('\0'))
+    .filter(Boolean)
+    .map(setting => {
+      const [name = '', ...value] = setting.split('\n');
+      return { name, value: value.join('\n') };
+    });
+}
+
+/** Empty when git has nothing to say, as where there is no repository. */
+async function outputOf(program: string, folder: string, args: string[]): Promise<string> {
+  try {
+    const options = { cwd: folder, windowsHide: true, maxBuffer: MAX_OUTPUT };
+    return (await promisify(execFile)(program, args, options)).stdout;
+  } catch (error) {
+    if (typeof (error as { code?: unknown }).code === 'number') return '';
+    throw error;
+  }
 }

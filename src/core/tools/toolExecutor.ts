@@ -2,6 +2,7 @@ import type { ApprovalRequest } from '../../protocol/prompts.ts';
 import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { ToolExecutionOptions } from '../chat/chatHost.ts';
+import { repositoryNamesPrograms } from '../lookingGit.ts';
 import { validateAskQuestionsArgs } from './askQuestions.ts';
 import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
 import { createPlanFile } from './createPlanFile.ts';
@@ -86,7 +87,10 @@ export async function confirmIfNeeded(
 ): Promise<boolean> {
   const { kind, body } = request;
   if (autoApprove) return true;
-  if (kind === 'run_terminal_cmd' && isSafeReadOnlyCommand(body, workspaceRoot)) return true;
+  if (kind === 'run_terminal_cmd' && isSafeReadOnlyCommand(body, workspaceRoot)) {
+    const isGit = /^git\b/.test(body.replace(/["'\\]/g, ''));
+    if (!isGit || !(await repositoryNamesPrograms(workspaceRoot))) return true;
+  }
   if ((kind === 'mcp_tool' || kind === 'mcp_resource') && confirmMcp === false) return true;
   return (await onConfirm?.(request, toolId)) ?? false;
 }

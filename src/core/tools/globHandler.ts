@@ -13,7 +13,7 @@ export async function globFileSearchHandler(
   workspaceRoot: string,
 ): Promise<{ files: string[]; truncated?: boolean }> {
   const { glob_pattern, target_directory } = Object(args);
-  const pattern = trimmedText(glob_pattern);
+  const pattern = trimmedText(glob_pattern).replace(/^(\.\/)+/, '');
   if (!pattern) return { files: [] };
   const folder = resolve(workspaceRoot, trimmedText(target_directory));
   const isIgnored = ignoringFolders(await createIgnoreMatcher(workspaceRoot));

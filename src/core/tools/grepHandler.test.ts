@@ -34,6 +34,17 @@ test('rows are limited, and the answer says how', async () => {
   expect((await grep({ head_limit: 2, offset: 1 })).output).toBe('a.txt:2:hit 2\na.txt:3:hit 3');
 });
 
+test('one page of rows goes on where the page before it ended', async () => {
+  const names = Array.from({ length: 60 }, (_, index) => `${index}/a.txt`);
+  const root = await folderWith(Object.fromEntries(names.map(name => [name, numbered(10)])));
+  const pages = await Promise.all(
+    [0, 250, 500].map(async offset =>
+      (await grepHandler({ pattern: 'hit', offset }, root)).output.split('\n'),
+    ),
+  );
+  expect(new Set(pages.flat()).size).toBe(600);
+});
+
 test('long lines and long answers are cut', async () => {
   const root = await folderWith({ 'a.txt': `hit${'x'.repeat(600)}\n`, 'b.txt': numbered(3000, 'many') });
   const row = await grepHandler({ pattern: 'hit' }, root);
@@ -67,7 +78,7 @@ test.each<[GrepToolArgs, string[]]>([
   [{ output_mode: 'files_with_matches', paths: ['src', 'src/a.c'] }, ['src/a.c']],
   [{ pattern: 'one.two', multiline: true, path: 'src' }, ['src/a.c:1:one', 'src/a.c:2:two foo foo']],
   [{ '-i': true, glob: '*.{h,x}' }, ['src/b.h:1:Foo']],
-  [{ '-i': true, path: 'src', glob: '*.h, *.x' }, ['src/b.h:1:Foo']],
+  [{ '-i': true, path: 'src', glob: '*.{h,y}, *.x' }, ['src/b.h:1:Foo']],
 ])('%j finds %j with and without ripgrep', async (args, rows) => {
   const root = await folderWith(project);
   const result = await grepHandler({ pattern: 'foo', ...args }, root);

@@ -109,7 +109,7 @@ function parseEvent(line: string): { type?: string; data?: any } {
 
 /** Makes rows of what ripgrep prints: paths when it lists files, else events, those of a file always together. */
 export class GrepRows {
-  /** By the file's path as shown, in the order of their arrival. */
+  /** By the file's path as shown. */
   readonly rowsByFile = new Map<string, string[]>();
   count = 0;
 
@@ -126,8 +126,9 @@ export class GrepRows {
     this.#isIgnored = isIgnored;
   }
 
+  /** Sorted by file, so that the same search gives the same rows again. */
   all(): string[] {
-    return [...this.rowsByFile.values()].flat();
+    return [...this.rowsByFile.keys()].sort().flatMap(file => this.rowsByFile.get(file)!);
   }
 
   readLine(line: string): void {

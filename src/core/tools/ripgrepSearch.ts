@@ -14,6 +14,9 @@ import {
 import { ignoringFolders } from './ignore.ts';
 import { isOutsideWorkspace } from './toolPaths.ts';
 
+/** ripgrep finds files in any order. Only when all are known can a later call go on where this one ends. */
+const MIN_ROWS_TO_STOP_AT = 20_000;
+
 /** ripgrep itself could not be started. */
 export class RipgrepStartError extends Error {}
 
@@ -47,7 +50,8 @@ export async function executeRipgrepSearch(
   const rows = new GrepRows(outputModeOf(args), workspaceRoot, ignoringFolders(ignore));
   try {
     const rgArgs = buildRipgrepArgs(args, [...targets], hasFolder);
-    await runRipgrep(rgPath, rgArgs, workspaceRoot, rows, countOfRowsThatMatter(args));
+    const enoughRows = Math.max(countOfRowsThatMatter(args), MIN_ROWS_TO_STOP_AT);
+    await runRipgrep(rgPath, rgArgs, workspaceRoot, rows, enoughRows);
   } catch (error) {
     if (error instanceof RipgrepStartError) throw error;
     return fail((error as Error).message);
@@ -101,12 +105,15 @@ export function buildRipgrepArgs(args: GrepToolArgs, targets: string[], hasFolde
   return [...rgArgs, '-e', args.pattern as string, ...targets];
 }
 
-/** Between blanks or commas, but not within braces. */
+/** They stand between blanks or commas. Commas within braces belong to the pattern. */
 function parseGlobPatterns(globs: string): string[] {
-  return globs
-    .split(/\s+/)
-    .flatMap(chunk => (chunk.includes('{') && chunk.includes('}') ? chunk : chunk.split(',')))
-    .filter(Boolean);
+  let depth = 0;
+  const separated = globs.replace(/[{},]/g, sign => {
+    if (sign === ',') return depth > 0 ? sign : ' ';
+    depth = Math.max(depth + (sign === '{' ? 1 : -1), 0);
+    return sign;
+  });
+  return separated.split(/\s+/).filter(Boolean);
 }
 
 /** Adds what ripgrep finds to the rows, and stops it once there are enough of them. */

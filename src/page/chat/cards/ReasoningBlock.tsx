@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { codeBlockOf, Markdown } from '../markdown/Markdown.tsx';
+import { withWholeMarkup } from '../markdown/streamingText.ts';
 import type { Timing } from '../types.ts';
 import { FoldHeader } from './FoldHeader.tsx';
 import { reasoningTitle } from './reasoningTitle.ts';
@@ -38,7 +39,11 @@ export function ReasoningBlock({ text, streaming, embedded, ...timing }: Reasoni
       {open && (
         <div className="reasoning-body">
           <div className="reasoning-text prose" ref={scroller} tabIndex={0}>
-            <Markdown text={shown} streaming={streaming} components={components} />
+            <Markdown
+              text={streaming ? withWholeMarkup(shown) : shown}
+              streaming={streaming}
+              components={components}
+            />
           </div>
         </div>
       )}

@@ -16,6 +16,12 @@ const highlighter = createHighlighterCore({
   themes: [githubLight, materialThemeDarker],
 });
 
+const preparedLanguages = new Set<string>();
+
+/** The first code of some languages takes seconds, which what is ready soon doesn't wait for. */
+const needsPreparation = ({ options: { lang } }: HighlightRequest) =>
+  lang in bundledLanguages && !preparedLanguages.has(lang);
+
 onmessage = async ({ data }: MessageEvent<HighlightRequest[]>) => {
   let answers: HighlightAnswer[] = [];
   let sentAt = performance.now();
@@ -24,7 +30,9 @@ onmessage = async ({ data }: MessageEvent<HighlightRequest[]>) => {
     answers = [];
     sentAt = performance.now();
   };
-  for (const request of data) {
+  const soonestFirst = data.toSorted((a, b) => Number(needsPreparation(a)) - Number(needsPreparation(b)));
+  for (const request of soonestFirst) {
+    if (needsPreparation(request)) send();
     answers.push(await answer(request));
     if (performance.now() - sentAt > ANSWER_EVERY_MS) send();
   }
@@ -40,7 +48,9 @@ async function answer({ id, code, options }: HighlightRequest): Promise<Highligh
       if (!language) throw new Error(`There are no colours for the language "${lang}".`);
       await loadLanguage(language);
     }
-    return { id, html: codeToHtml(code, { ...options, tokenizeTimeLimit: LINE_LIMIT_MS }) };
+    const html = codeToHtml(code, { ...options, tokenizeTimeLimit: LINE_LIMIT_MS });
+    preparedLanguages.add(lang);
+    return { id, html };
   } catch (error) {
     return { id, error: error instanceof Error ? error.message : String(error) };
   }

@@ -4,6 +4,7 @@ import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
 import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
 import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
 import { codeBlockOf, Markdown } from './Markdown.tsx';
+import { readableText } from './streamingText.ts';
 
 interface RichTextProps {
   text: string;
@@ -18,7 +19,7 @@ export function RichText({ text, streaming = false, fileList }: RichTextProps) {
     <FileList value={fileList}>
       <IsStreaming value={streaming}>
         <Markdown
-          text={streaming ? withoutOpenFence(text) : text}
+          text={streaming ? readableText(text) : text}
           streaming={streaming}
           components={components}
         />
@@ -73,15 +74,4 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
       {path.split('/').at(-1)}
     </button>
   );
-}
-
-/** A code block shows once it is complete. */
-function withoutOpenFence(text: string): string {
-  let fences = 0;
-  let last = -1;
-  for (let at = text.indexOf('```'); at >= 0; at = text.indexOf('```', at + 3)) {
-    fences++;
-    last = at;
-  }
-  return fences % 2 === 1 ? text.slice(0, last).trimEnd() : text;
 }

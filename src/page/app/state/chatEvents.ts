@@ -258,7 +258,10 @@ export class ChatEvents {
     const { turns, preferences } = this.#app;
     const state = this.#app.get();
     const { messages } = session;
-    if (requestId) turns.completedRuns.add(id);
+    if (requestId) {
+      turns.completedRuns.add(id);
+      this.#app.queue.onReplyComplete(id);
+    }
     this.#forgetPayload(id);
     turns.liveCheckpoints.delete(id);
     this.#app.set({
@@ -425,6 +428,7 @@ export class ChatEvents {
     const { pendingPayloads, liveCheckpoints } = this.#app.turns;
     const pendingPayload = pendingPayloads.get(id);
     const { restore } = rollbackRule({ retryable: false, rollback, pendingPayload });
+    this.#app.queue.pause(id);
     this.#giveBack(id, restore, rollback);
     this.#app.runs.setError(id, undefined);
     const card: LimitCardRow = {
@@ -443,6 +447,7 @@ export class ChatEvents {
   #onError({ sessionId: id, message, retryable, statusCode, rollback }: EventOf<'error'>) {
     const { pendingPayloads, liveCheckpoints } = this.#app.turns;
     this.#app.submissions.rollbackSubmission(id);
+    this.#app.queue.pause(id);
     const pendingPayload = pendingPayloads.get(id);
     const { restore, retry } = rollbackRule({ retryable: retryable === true, rollback, pendingPayload });
     this.#giveBack(id, restore, rollback);

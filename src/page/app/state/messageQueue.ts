@@ -8,7 +8,7 @@ import { isCurrentRunning } from './selectors.ts';
 /** The messages that wait for the running reply to end. Each end of a run sends the next one. */
 export class MessageQueue {
   readonly #app: AppStore;
-  /** Conversations in which a message couldn't be sent. The next one isn't tried before the user has done something. */
+  /** Conversations in which a message has failed. The next one isn't tried before the user has done something. */
   readonly #paused = new Set<string>();
   /** Paused ones that go on by themselves once the run that was in the way has ended. */
   readonly #waiting = new Set<string>();
@@ -39,6 +39,11 @@ export class MessageQueue {
   pauseUntilRunEnds(id: string) {
     this.#paused.add(id);
     this.#waiting.add(id);
+  }
+
+  /** Whatever was in the way is gone, so the end of the run sends the next one. */
+  onReplyComplete(id: string) {
+    this.#paused.delete(id);
   }
 
   onRunEnded(id: string) {

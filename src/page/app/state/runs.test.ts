@@ -172,6 +172,44 @@ test('a queue that opens while an earlier run goes on waits for its end', async 
   expect([queued(app), shown(app), desktop.sent('startChat').length]).toEqual([[], [['ask', 'later']], 2]);
 });
 
+test('a failed turn holds back what waits behind it until the user has dealt with it', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, model: 'big' }]);
+  app.runs.sendFromComposer('one');
+  await settled();
+  for (const text of ['two', 'three']) app.runs.sendFromComposer(text);
+  let run = answerRun(desktop, 'a');
+  run.begin();
+  run.push({ type: 'error', message: 'Overloaded.', retryable: true, rollback: false });
+  run.stop();
+  await settled();
+  expect([queued(app), app.get().conversationErrors.get('a')?.message]).toEqual([
+    ['two', 'three'],
+    'Overloaded.',
+  ]);
+  app.runs.retryTurn();
+  await settled();
+  const [{ requestId }] = desktop.sent('retryChat');
+  run.push({ type: 'run_started', requestId });
+  run.push({ type: 'complete', requestId, session: desktop.sessions.get('a')! });
+  run.push({ type: 'run_stopped', requestId });
+  await settled();
+  expect(queued(app)).toEqual(['three']);
+
+  run = answerRun(desktop, 'a');
+  run.begin();
+  run.push({ type: 'limit', payload: { message: 'Used up.' }, rollback: false });
+  run.stop();
+  await settled();
+  expect(queued(app)).toEqual(['three']);
+  app.runs.switchToAuto();
+  await settled();
+  expect(desktop.sent('startChat').map(({ text, model }) => [text, model])).toEqual([
+    ['one', 'big'],
+    ['two', 'big'],
+    ['three', 'auto'],
+  ]);
+});
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

@@ -404,9 +404,16 @@ export class Runs {
   }
 
   readonly dismissAuthCard = (rowId?: string) => this.#dismissCard(rowId, isAuthCard);
-  readonly dismissLimitCard = (rowId?: string) => this.#dismissCard(rowId, row => row.type === 'limit_card');
+  readonly dismissLimitCard = (rowId?: string) => {
+    this.#dismissCard(rowId, row => row.type === 'limit_card');
+    this.#app.queue.resume(this.#app.get().currentConversation?.id ?? '');
+  };
 
   readonly switchToAuto = (rowId?: string) => {
+    // The messages that wait would only meet the same limit with the model that they were written for.
+    this.#app.changeConversation(this.#app.get().currentConversation?.id ?? '', ({ messageQueue }) => ({
+      messageQueue: messageQueue.map(message => ({ ...message, model: 'auto' })),
+    }));
     this.dismissLimitCard(rowId);
     void this.#app.preferences.switchToAuto();
   };

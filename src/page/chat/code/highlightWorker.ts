@@ -30,9 +30,11 @@ onmessage = async ({ data }: MessageEvent<HighlightRequest[]>) => {
     answers = [];
     sentAt = performance.now();
   };
-  const soonestFirst = data.toSorted((a, b) => Number(needsPreparation(a)) - Number(needsPreparation(b)));
-  for (const request of soonestFirst) {
-    if (needsPreparation(request)) send();
+  const waiting = [...data];
+  while (waiting.length > 0) {
+    const ready = waiting.findIndex(request => !needsPreparation(request));
+    if (ready === -1) send();
+    const [request] = waiting.splice(Math.max(ready, 0), 1) as [HighlightRequest];
     answers.push(await answer(request));
     if (performance.now() - sentAt > ANSWER_EVERY_MS) send();
   }

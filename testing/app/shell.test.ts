@@ -70,3 +70,38 @@ test('a project whose last conversation has been archived offers a new one', asy
   await sendMessage(app, 'And the wind?');
   await app.waitFor('button', 'Copy reply');
 });
+
+test('a conversation opens beside the panel that it was left with, and a hidden panel gives the focus back', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await app.resize(1440, 800);
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Show right panel');
+  // Turning to another window has it saved.
+  await app.evaluate(() => void dispatchEvent(new FocusEvent('blur')));
+
+  // Notes how wide the text is in each frame.
+  await app.session.send('Page.enable');
+  await app.session.send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `globalThis.textWidths = new Set();
+      const note = () => {
+        const row = document.querySelector('[data-message-key]');
+        if (row) textWidths.add(row.offsetWidth);
+        requestAnimationFrame(note);
+      };
+      note();`,
+  });
+  await app.evaluate('void (globalThis.isOld = true, location.reload())');
+  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.waitFor('button', 'Copy reply');
+  // The panel has its place from the first frame, so the text is never laid out anew.
+  await app.waitFor('button', 'Hide right panel');
+  expect(await app.evaluate('[...textWidths]')).toEqual([456]);
+
+  await app.click('button', 'Hide right panel');
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Show right panel');
+  expect(app.logs()).not.toContain('Blocked aria-hidden');
+});

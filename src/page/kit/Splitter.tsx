@@ -83,6 +83,8 @@ export function Splitter({
       aria-orientation={orientation}
       aria-label={label}
       aria-valuenow={value === undefined ? undefined : Math.round(value)}
+      // Otherwise it would be read out as a percentage.
+      aria-valuetext={value === undefined ? undefined : `${Math.round(value)} pixels`}
       className={classNames('splitter', `splitter-${orientation}`, className)}
       onMouseDown={startDrag}
       onKeyDown={onKeyDown}

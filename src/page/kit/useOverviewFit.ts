@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { overviewFits } from '../app/overviewFit.ts';
 
 /** Presses here don't end a peek. The overview's toggle button carries `data-overview-toggle`. */
@@ -10,7 +10,8 @@ export function useOverviewFit(centrePane: HTMLElement | null, active: boolean) 
   const [peek, setPeek] = useState(false);
   if (peek && (fits || !active)) setPeek(false);
 
-  useEffect(() => {
+  // Before anything is painted, or the chat would be seen without the overview first.
+  useLayoutEffect(() => {
     if (!centrePane) return;
     const measure = (width: number) => setFits(didFit => overviewFits(width, didFit));
     measure(centrePane.clientWidth);

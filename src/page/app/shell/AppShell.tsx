@@ -1,4 +1,5 @@
-import { useEffect, useMemo, type CSSProperties } from 'react';
+import { useEffect, useMemo, useRef, type CSSProperties } from 'react';
+import { flushSync } from 'react-dom';
 import { Files, PanelRightClose, Settings, SquareTerminal, X } from 'lucide-react';
 import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
@@ -9,6 +10,7 @@ import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
 import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
+import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { useOverlayPane } from '../../kit/useOverlayPane.ts';
 import { usePaneLayout, type PaneLayout } from '../../kit/usePaneLayout.ts';
 import { currentSideChats, selectedConversation } from '../state/selectors.ts';
@@ -29,10 +31,19 @@ export function AppShell() {
   const layout = usePaneLayout({ sessionId: useApp(state => selectedConversation(state)?.id) });
   const { rightShown, openPane, closePane, setRightWanted, bottomVisible, setBottomVisible } = layout;
   const isMaximized = useApp(state => state.rightMaximized) && rightShown;
+  const shellRef = useRef<HTMLDivElement>(null);
+  const hasOpenedConversation = useRef(false);
   useShellView(
     useMemo(
       () => ({
-        setRightPaneWanted: setRightWanted,
+        setRightPaneWanted: wanted => {
+          // Drawn by itself, it would come after the conversation, whose text would then be laid out twice.
+          flushSync(() => setRightWanted(wanted));
+          // The window starts as it was left; later the panes glide.
+          if (!hasOpenedConversation.current)
+            shellRef.current?.getAnimations().forEach(glide => glide.finish());
+          hasOpenedConversation.current = true;
+        },
         setRightPaneOpen: open => (open ? openPane : closePane)('right'),
       }),
       [setRightWanted, openPane, closePane],
@@ -60,6 +71,7 @@ export function AppShell() {
 
   return (
     <div
+      ref={shellRef}
       className={classNames(
         'app-shell',
         !layout.sidebarDocked && 'sidebar-hidden',
@@ -132,7 +144,13 @@ function RightPane({ shown }: { shown: boolean }) {
   // It gets its title after the first reply.
   const listedTitle = useApp(state => currentSideChats(state).find(({ id }) => id === sideChat?.id)?.title);
   return (
-    <aside className="right-pane" aria-label="Right panel" inert={!shown} aria-hidden={!shown || undefined}>
+    <aside
+      ref={useFocusOfHidden(shown, "[data-pane-toggle='right']")}
+      className="right-pane"
+      aria-label="Right panel"
+      inert={!shown}
+      aria-hidden={!shown || undefined}
+    >
       <header className="thread-header">
         <h1>{sideChat ? (listedTitle ?? sideChat.title) : 'Workspace'}</h1>
         <IconButton name="Hide right panel" onClick={() => app.workbench.setRightPaneVisible(false)}>
@@ -152,8 +170,9 @@ function RightPane({ shown }: { shown: boolean }) {
 
 function BottomPanel({ layout }: { layout: PaneLayout }) {
   const isMounted = useApp(state => state.bottomPanelMounted);
-  if (!isMounted) return null;
   const { bottomVisible: shown, setBottomVisible } = layout;
+  const panelRef = useFocusOfHidden(shown, "[data-pane-toggle='bottom']");
+  if (!isMounted) return null;
   return (
     <>
       <Splitter
@@ -165,6 +184,7 @@ function BottomPanel({ layout }: { layout: PaneLayout }) {
         onResizeEnd={layout.persistBottomHeight}
       />
       <section
+        ref={panelRef}
         className="bottom-panel"
         aria-label="Terminals"
         inert={!shown}

@@ -1,10 +1,11 @@
-import { useMemo, type ReactNode } from 'react';
+import { useMemo, useState, type ReactNode } from 'react';
 import { Blocks, X } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
+import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { useOverviewColumn } from '../../kit/useOverviewColumn.ts';
 import type { PaneLayout } from '../../kit/usePaneLayout.ts';
 import { useTextOverlays } from '../../kit/useTextOverlays.tsx';
@@ -48,11 +49,13 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
   const workspaceSelected = useApp(hasWorkspace);
 
   const overview = useOverviewColumn({
-    centrePane: paneRef.current,
+    // Only then it is known which room the first conversation leaves.
+    centrePane: useHasStarted() ? paneRef.current : null,
     wanted: useApp(state => state.overviewWanted),
     setWanted: overviewWanted => app.set({ overviewWanted }),
     workspaceSelected,
   });
+  const overviewRef = useFocusOfHidden(overview.shown, '[data-overview-toggle]');
   useShellView(useMemo(() => ({ showOverview: overview.show }), [overview.show]));
   const tasks = useBackgroundTasks(workspaceSelected && isSelected ? sessionId : '', overview.shown);
   useLinkFavicons(paneRef.current);
@@ -93,7 +96,12 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
           />
           <CentreContent transcriptRef={transcriptRef} />
           {overview.mounted && (
-            <aside className={overview.columnClass} aria-label="Overview" inert={!overview.shown}>
+            <aside
+              ref={overviewRef}
+              className={overview.columnClass}
+              aria-label="Overview"
+              inert={!overview.shown}
+            >
               <Overview {...tasks} />
             </aside>
           )}
@@ -102,6 +110,14 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
       {overlays}
     </main>
   );
+}
+
+/** The first conversation is there, or it is clear that there is none. */
+function useHasStarted() {
+  const isWaiting = useApp(state => ['starting', 'opening'].includes(centreContent(state)));
+  const [hasStarted, setHasStarted] = useState(false);
+  if (!isWaiting && !hasStarted) setHasStarted(true);
+  return hasStarted;
 }
 
 function CentreContent({ transcriptRef }: Parameters<typeof ConversationView>[0]) {

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
 import type { AppStore } from '../state/appStore.ts';
@@ -11,7 +12,13 @@ export function SidebarColumn({ shown }: { shown: boolean }) {
   const auth = useApp(state => state.appState?.auth);
   const { account, panels } = app;
   return (
-    <aside className="sidebar" inert={!shown} aria-hidden={!shown || undefined}>
+    <aside
+      ref={useFocusOfHidden(shown, "[data-pane-toggle='sidebar']")}
+      className="sidebar"
+      aria-label="Sidebar"
+      inert={!shown}
+      aria-hidden={!shown || undefined}
+    >
       <Sidebar
         {...callbacks}
         repositories={useApp(repositoriesOf)}

@@ -16,7 +16,7 @@ export function FileEditProgressCard({ message }: { message: FileEditProgressRow
         {status !== 'completed' && <span className="pulsing-dot" role="img" aria-label="In progress" />}
       </FileHeader>
       {shown.length > 0 && (
-        <div className="written-lines">
+        <div className="written-lines" data-growing={status !== 'completed' || undefined}>
           {shown.map(({ sign, text }, index) => (
             <pre key={index} className={`diff-row diff-row-${sign === '-' ? 'del' : 'add'}`}>
               {text}

@@ -24,7 +24,10 @@ export function CodeBlock({ children, className = '', initialLines = INITIAL_LIN
   const { text, lines, language } = read(children, className);
   const isLong = lines.length > initialLines;
   const shown = expanded || !isLong ? lines : lines.slice(0, initialLines);
-  const html = useHighlightedLines(shown.join('\n'), language);
+  const code = shown.join('\n');
+  const coloured = useHighlightedLines(code, language);
+  // Who wants to read on doesn't wait for the colours, which take seconds for a very long text.
+  const html = coloured ?? (expanded ? escapeHtml(code) : null);
 
   return (
     <div className="code-block" data-long={isLong || undefined} style={{ '--lines': shown.length }}>

@@ -101,6 +101,16 @@ test('Backspace removes first the blank behind a chip, then the chip; undo and r
   await expect.poll(text).toBe('run ');
 });
 
+test('one can write in front of a chip that begins a line', async () => {
+  await fill({ text: '@release notes.md one\n@release notes.md two', mentions: [releaseNotes] });
+  await press('Home', 'a', 'End', 'b');
+  await expect.poll(text).toBe('@release notes.md one\na@release notes.md twob');
+  await press('Control+Home', 'Shift+Enter', 'End', 'c', 'Control+Home', 'd');
+  await expect.poll(text).toBe('d\n@release notes.md onec\na@release notes.md twob');
+  await press('ArrowRight', 'Backspace', 'Delete');
+  await expect.poll(text).toBe('donec\na@release notes.md twob');
+});
+
 test('a chip opens what it stands for, and goes with its blank when its button is pressed', async () => {
   await fill({
     text: 'first /fix then /review',

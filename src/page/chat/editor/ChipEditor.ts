@@ -1,9 +1,11 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import {
   chipText,
+  createChipEdge,
   createMentionChip,
   createReferenceChip,
   isChip,
+  isChipEdge,
   isReferenceChip,
   openReference,
   readMentionChip,
@@ -145,7 +147,7 @@ export class ChipEditor {
     // Room for the caret.
     if (last instanceof Node) nodes.push(' ');
     else if (last?.endsWith('\n')) nodes.push('\n');
-    this.#replaceElement(nodes.filter(node => node !== ''));
+    this.#replaceElement(nodes);
     this.focus();
   }
 
@@ -234,7 +236,10 @@ export class ChipEditor {
     for (const { name, value } of old.attributes) {
       if (name.startsWith('aria-')) this.element.setAttribute(name, value);
     }
-    this.element.append(...nodes);
+    for (const node of nodes) {
+      if (isChip(node as Node) && !isChipEdge(this.element.lastChild)) this.element.append(createChipEdge());
+      if (node !== '') this.element.append(node);
+    }
     this.#showPlaceholder();
     old.replaceWith(this.element);
   }
@@ -263,13 +268,46 @@ export class ChipEditor {
   }
 
   #onKeyDown(event: KeyboardEvent) {
-    if (event.isComposing || event.keyCode === 229) return;
+    if (event.isComposing) return;
+    this.#leaveChips();
+    if (event.keyCode === 229) return;
     this.events.onKeyDown?.(event);
-    if (event.defaultPrevented || event.key !== 'Backspace') return;
-    const chip = this.#chipBeforeCaret();
-    if (!chip) return;
-    event.preventDefault();
-    this.#removeChip(chip);
+    if (event.defaultPrevented) return;
+    const chip = this.#chipToDelete(event.key);
+    if (chip) {
+      event.preventDefault();
+      this.#removeChip(chip);
+    } else if (['ArrowLeft', 'Backspace'].includes(event.key)) this.#passChipEdges(-1);
+    else if (['ArrowRight', 'Delete'].includes(event.key)) this.#passChipEdges(1);
+  }
+
+  /** The browser can set the caret into a chip, or between it and its edge. It belongs in front of both, or behind. */
+  #leaveChips() {
+    const selection = getSelection();
+    if (!selection || !this.#selection()) return;
+    const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
+    const anchor = positionBesideChip(anchorNode!, anchorOffset);
+    const focus = positionBesideChip(focusNode!, focusOffset);
+    if (anchor || focus) {
+      selection.setBaseAndExtent(
+        ...(anchor ?? [anchorNode!, anchorOffset]),
+        ...(focus ?? [focusNode!, focusOffset]),
+      );
+    }
+  }
+
+  /** So that no key seems to do nothing. */
+  #passChipEdges(step: 1 | -1) {
+    const selection = getSelection();
+    if (!selection || !this.#selection()) return;
+    for (;;) {
+      const { focusNode, focusOffset } = selection;
+      const edge = nodeBeside(focusNode!, focusOffset, step);
+      if (!isChipEdge(edge)) return;
+      const place: Position = [edge.parentNode!, indexOf(edge) + (step === 1 ? 1 : 0)];
+      if (selection.isCollapsed) selection.collapse(...place);
+      else selection.extend(...place);
+    }
   }
 
   /** Pressing a chip moves neither the caret nor the focus. */
@@ -336,7 +374,7 @@ export class ChipEditor {
     this.element.focus();
     this.#select(start, end);
     chip.dataset.chipInserting = '';
-    document.execCommand('insertHTML', false, trustHtml(chip.outerHTML));
+    document.execCommand('insertHTML', false, trustHtml(createChipEdge().outerHTML + chip.outerHTML));
     const inserted = this.element.querySelector<HTMLElement>('[data-chip-inserting]')!;
     delete inserted.dataset.chipInserting;
     getSelection()!.collapse(inserted.parentNode, indexOf(inserted) + 1);
@@ -350,7 +388,7 @@ export class ChipEditor {
     end.selectNodeContents(this.element);
     end.setStart(...this.#positionOf(this.text.length));
     end.deleteContents();
-    this.#replaceElement([...this.element.childNodes, ...nodes.filter(node => node !== '')]);
+    this.#replaceElement([...this.element.childNodes, ...nodes]);
   }
 
   #takeFocus(): boolean {
@@ -359,12 +397,12 @@ export class ChipEditor {
   }
 
   #removeChip(chip: HTMLElement) {
-    const next = chip.nextSibling;
-    const withBlank = next instanceof Text && /^\s/.test(next.data);
+    const next = nodeBehind(chip);
+    const withBlank = next instanceof Text && /^[^\S\n]/.test(next.data);
     this.#change(() => {
       this.element.focus();
       const range = document.createRange();
-      range.setStartBefore(chip);
+      range.setStartBefore(withEdge(chip));
       if (withBlank) range.setEnd(next, 1);
       else range.setEndAfter(chip);
       getSelection()!.setBaseAndExtent(
@@ -377,12 +415,15 @@ export class ChipEditor {
     });
   }
 
-  #chipBeforeCaret() {
+  /** The one right beside the caret that this key deletes. */
+  #chipToDelete(key: string) {
     const selection = this.#selection();
-    if (!selection || selection.start !== selection.end || selection.caret === 0) return null;
-    return (
-      this.#chips().find(chip => this.#offsetOf(chip) + chipText(chip).length === selection.caret) ?? null
-    );
+    if (!selection || selection.start !== selection.end) return undefined;
+    return this.#chips().find(chip => {
+      const start = this.#offsetOf(chip);
+      if (key === 'Delete') return start === selection.caret;
+      return key === 'Backspace' && start + chipText(chip).length === selection.caret;
+    });
   }
 
   #type(text: string) {
@@ -426,7 +467,8 @@ export class ChipEditor {
     for (const { node, text, isLineStart } of piecesOf(this.element)) {
       if (text.length >= left && !isLineStart) {
         if (node instanceof Text) return [node, left];
-        return [node.parentNode!, indexOf(node) + (left === 0 ? 0 : 1)];
+        if (left > 0) return [node.parentNode!, indexOf(node) + 1];
+        return [node.parentNode!, indexOf(withEdge(node))];
       }
       left -= text.length;
     }
@@ -463,6 +505,38 @@ function piecesOf(editor: HTMLElement): Piece[] {
   const last = pieces.at(-1);
   if (last && !isChip(last.node)) last.text = last.text.replace(/\n$/, '');
   return pieces;
+}
+
+/** Undefined where the position is in no chip and not between one and its edge. */
+function positionBesideChip(node: Node, offset: number): Position | undefined {
+  const inside = chipAt(node);
+  const between = isChipEdge(node.childNodes[offset - 1]) ? node.childNodes[offset] : null;
+  const chip = inside ?? (isChip(between) ? between : null);
+  if (!chip) return undefined;
+  const before = document.createRange();
+  before.setStart(chip, 0);
+  if (inside) before.setEnd(node, offset);
+  if (before.toString() !== '') return [chip.parentNode!, indexOf(chip) + 1];
+  return [chip.parentNode!, indexOf(withEdge(chip))];
+}
+
+/** Undefined in the middle of a text. */
+function nodeBeside(node: Node, offset: number, step: 1 | -1): Node | null | undefined {
+  if (!(node instanceof Text)) return node.childNodes[step === 1 ? offset : offset - 1];
+  if (step === 1) return offset === node.length ? node.nextSibling : undefined;
+  return offset === 0 ? node.previousSibling : undefined;
+}
+
+function nodeBehind(chip: Node): Node | null {
+  let next = chip.nextSibling;
+  // Deleting leaves empty texts.
+  while (next instanceof Text && next.data === '') next = next.nextSibling;
+  return next;
+}
+
+/** Where a chip begins. */
+function withEdge(node: Node): Node {
+  return isChip(node) && isChipEdge(node.previousSibling) ? node.previousSibling : node;
 }
 
 function isAtOrBehind(leaf: Node, container: Node, offset: number) {

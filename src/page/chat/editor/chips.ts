@@ -62,6 +62,15 @@ export function createMentionChip({ fileName, fullPath }: Pick<TabMention, 'file
   return chip;
 }
 
+/** Stands in front of every chip in the editor. Without it the browser has no place for the caret between the start of
+ *  a line and a chip, and sets it into the chip, where nothing can be typed. */
+export function createChipEdge(): HTMLElement {
+  const edge = document.createElement('img');
+  edge.className = 'chip-edge';
+  edge.alt = '';
+  return edge;
+}
+
 /** How assistive technology calls a reference. */
 export function chipName({ kind, label }: { kind: string; label: string }): string {
   const kindName = { skill: 'Skill ', element: 'Element ', quote: 'Quoted text ' }[kind] ?? 'Command /';
@@ -81,6 +90,10 @@ export function openReference({ kind, slug, id }: { kind: string; slug: string; 
 
 export function isChip(node: Node | null | undefined): node is HTMLElement {
   return node instanceof HTMLElement && node.classList.contains('mention-chip');
+}
+
+export function isChipEdge(node: Node | null | undefined): node is HTMLElement {
+  return node instanceof HTMLElement && node.classList.contains('chip-edge');
 }
 
 export function isReferenceChip(node: Node | null | undefined): node is HTMLElement {

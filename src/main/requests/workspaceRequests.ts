@@ -82,7 +82,10 @@ export function answerWorkspaceRequests(
   requests.answer({
     'desktop:list-workspace-file-paths': workspaceRoot => {
       const root = trimmedText(workspaceRoot);
-      return root ? fileSearch.listPaths(root) : [];
+      if (!root) return [];
+      // On the welcome screen, for one, nobody would have told of new files.
+      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidate(root);
+      return fileSearch.listPaths(root);
     },
   });
 

@@ -119,6 +119,7 @@ test('the model may look at a repository unasked only when that starts no progra
   await rm(join(root, 'nested/.git/hooks/post-index-change'));
   expect(await repositoryNamesPrograms(root)).toBe(false);
   expect(await repositoryNamesPrograms(await scratchHome())).toBe(false);
-  git('config', 'filter..clean', 'x');
+  git('config', 'extensions.worktreeConfig', 'true');
+  git('config', '--worktree', 'filter..clean', 'x');
   expect(await repositoryNamesPrograms(root)).toBe(true);
 });

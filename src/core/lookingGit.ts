@@ -5,6 +5,8 @@ import { promisify } from 'node:util';
 import { findProgram } from './programs.ts';
 
 const MAX_OUTPUT = 64 * 1024 * 1024;
+/** Only with this setting, a working tree has further ones of its own. */
+const WORKTREE_SETTINGS = 'extensions.worktreeconfig';
 
 const SETTINGS = [
   // These also hold for the git commands that git itself starts.
@@ -121,18 +123,17 @@ async function nestedRepositories(program: string, folder: string): Promise<stri
 
 /** Without what the user set up for all repositories. */
 async function settingsOfProject(program: string, folder: string, names: string) {
-  const outputs = await Promise.all(
-    ['--local', '--worktree'].map(scope =>
-      outputOf(program, folder, ['config', scope, '--includes', '-z', '--get-regexp', names]),
-    ),
-  );
-  return outputs
-    .flatMap(output => output.split('\0'))
-    .filter(Boolean)
-    .map(setting => {
+  const read = async (scope: string, pattern: string) => {
+    const args = ['config', scope, '--includes', '-z', '--get-regexp', pattern];
+    const settings = (await outputOf(program, folder, args)).split('\0').filter(Boolean);
+    return settings.map(setting => {
       const [name = '', ...value] = setting.split('\n');
       return { name, value: value.join('\n') };
     });
+  };
+  const settings = await read('--local', `${names}|^${WORKTREE_SETTINGS}$`);
+  const shared = settings.filter(({ name }) => name !== WORKTREE_SETTINGS);
+  return shared.length === settings.length ? shared : [...shared, ...(await read('--worktree', names))];
 }
 
 /** Empty when git has nothing to say, as where there is no repository. */

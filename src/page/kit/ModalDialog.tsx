@@ -17,9 +17,16 @@ export function ModalDialog({ title, onCancel, className, children, ...props }: 
 
   useLayoutEffect(() => {
     const dialog = dialogRef.current!;
+    const focusedBefore = document.activeElement;
+    const listItem = focusedBefore?.closest('li');
+    const neighbour = listItem?.nextElementSibling ?? listItem?.previousElementSibling;
     dialog.showModal();
     dialog.querySelector<HTMLElement>('[data-autofocus]')?.focus();
-    return () => dialog.close();
+    return () => {
+      dialog.close();
+      // What it asked about may be gone from its list; whoever works by keyboard goes on with the next.
+      if (!focusedBefore?.isConnected) neighbour?.querySelector('button')?.focus();
+    };
   }, []);
 
   return createPortal(

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
 import { isPlaceholderTitle } from '../../../protocol/sessionSummaries.ts';
 import { IconButton } from '../../kit/Button.tsx';
@@ -30,7 +31,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
         tooltip={`${showOrHide(sidebarShown)} sidebar (${PRIMARY_SHORTCUT_PREFIX}B)`}
         data-pane-toggle="sidebar"
         aria-expanded={sidebarShown}
-        onClick={layout.toggleSidebar}
+        onClick={() => goInto('.sidebar-overlay > .sidebar', layout.toggleSidebar)}
       >
         <Icon of={PanelLeft} />
       </IconButton>
@@ -53,13 +54,20 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
           tooltip={`Show right panel (${ALT_SHORTCUT_PREFIX}B)`}
           data-pane-toggle="right"
           aria-expanded={false}
-          onClick={() => app.workbench.setRightPaneVisible(true)}
+          onClick={() => goInto('.right-pane', () => app.workbench.setRightPaneVisible(true))}
         >
           <Icon of={PanelRight} />
         </IconButton>
       )}
     </header>
   );
+}
+
+/** The pane covers the button that opened it, or has one of its own instead: the focus moves there. */
+function goInto(pane: string, open: () => void) {
+  flushSync(open);
+  // Still on its way in, it lies beyond the window's edge.
+  document.querySelector<HTMLElement>(`${pane} button`)?.focus({ preventScroll: true });
 }
 
 function threadTitle(state: AppShellState) {

@@ -211,6 +211,10 @@ test('lines are kept however they come, and an emptied editor is empty', async (
   await fill({ text: await text() });
   await type('x');
   await expect.poll(text).toBe('one\n\nthree\nx');
+  // As one copies whole lines.
+  await app.evaluate(() => navigator.clipboard.writeText('\r\nlast\r\n\r\n'));
+  await press('Control+V', 'y');
+  await expect.poll(text).toBe('one\n\nthree\nx\nlast\n\ny');
   await press('Control+A', 'Delete', 'Shift+Enter', 'Shift+Enter', 'Backspace');
   await expect.poll(text).toBe('');
   await expect

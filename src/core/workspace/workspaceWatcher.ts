@@ -70,7 +70,9 @@ export class WorkspaceWatcher {
   /** Whether changes in this folder are noticed at present. */
   isWatched(workspaceRoot: string): boolean {
     const root = resolve(workspaceRoot);
-    return [...this.#subscriptions.values()].some(subscription => resolve(subscription.workspaceRoot) === root);
+    return [...this.#subscriptions.values()].some(
+      subscription => resolve(subscription.workspaceRoot) === root,
+    );
   }
 
   closeAll(): void {

@@ -173,22 +173,19 @@ export class ChipEditor {
 
   /** Adds a quote or a picked element at the end, and what was written about it. */
   append(reference: ChipReference | undefined, text = ''): void {
-    const lines = text.trim().split(/\r\n|\r|\n/);
+    const lines = withLineFeeds(text.trim());
     const chip = reference && createReferenceChip(reference);
     this.#change(() => {
       const blank = /\S$/.test(this.text) ? ' ' : '';
       if (!this.#takeFocus()) {
-        this.#appendUnseen([blank, ...(chip ? [chip, ' '] : []), lines.join('\n')]);
+        this.#appendUnseen([blank, ...(chip ? [chip, ' '] : []), lines]);
         return;
       }
       this.focus();
       if (blank) this.#type(blank);
       const end = this.text.length;
       if (chip) this.#insertChip(end, end, chip);
-      for (const [index, line] of lines.entries()) {
-        if (index > 0) document.execCommand('insertLineBreak');
-        if (line) this.#type(line);
-      }
+      this.#insertLines(lines);
     });
   }
 
@@ -334,17 +331,15 @@ export class ChipEditor {
   }
 
   #onPaste(event: ClipboardEvent) {
+    event.preventDefault();
     const items = [...(event.clipboardData?.items ?? [])];
     const images = items.filter(item => item.kind === 'file' && item.type.startsWith('image/'));
     if (images.length > 0) {
-      event.preventDefault();
       this.events.onImages?.(images.map(item => item.getAsFile()).filter(file => file !== null));
-    } else if (event.clipboardData?.types.includes('text/plain')) {
-      // The browser then pastes without any formatting, and in a way that it can undo.
-      const { element } = this;
-      element.contentEditable = 'plaintext-only';
-      setTimeout(() => (element.contentEditable = 'true'));
-    } else event.preventDefault();
+      return;
+    }
+    const text = withLineFeeds(event.clipboardData?.getData('text/plain') ?? '');
+    if (text) this.#change(() => this.#insertLines(text));
   }
 
   #onDragOver(event: DragEvent) {
@@ -430,6 +425,37 @@ export class ChipEditor {
     document.execCommand('insertText', false, text);
   }
 
+  /** Typing several lines at once would wrap each in an element. */
+  #insertLines(text: string) {
+    let end = text.length;
+    while (text[end - 1] === '\n') end--;
+    if (end > 0) {
+      const holder = document.createElement('div');
+      holder.textContent = text.slice(0, end);
+      document.execCommand('insertHTML', false, trustHtml(holder.innerHTML));
+    }
+    // The browser would drop those at the end.
+    for (; end < text.length; end++) document.execCommand('insertLineBreak');
+    this.#showCaret();
+  }
+
+  /** The browser scrolls to it only when a key has moved it. */
+  #showCaret() {
+    const { element, caret } = this;
+    if (!caret) return;
+    const written = document.createRange();
+    written.setStart(...this.#positionOf(caret - 1));
+    written.setEnd(...this.#positionOf(caret));
+    const last = [...written.getClientRects()].at(-1);
+    if (!last) return;
+    const box = element.getBoundingClientRect();
+    // Behind a line break it stands a line further down.
+    const below =
+      last.bottom + (this.text[caret - 1] === '\n' ? 2 * last.height : last.height / 2) - box.bottom;
+    if (below > 0) element.scrollTop += below;
+    else if (last.top < box.top) element.scrollTop -= box.top - last.top;
+  }
+
   #chips() {
     return [...this.element.querySelectorAll('.mention-chip')].filter(isChip);
   }
@@ -479,9 +505,13 @@ export class ChipEditor {
 function piecesOf(editor: HTMLElement): Piece[] {
   const pieces: Piece[] = [];
   let startsLine = false;
+  /** Before a line with an element of its own, a line break is not seen. */
+  let isAfterBreak = false;
   const add = (node: Node, text: string) => {
-    if (startsLine && pieces.length > 0) pieces.push({ node, text: '\n', isLineStart: true });
+    if (startsLine && pieces.length > 0 && !isAfterBreak)
+      pieces.push({ node, text: '\n', isLineStart: true });
     startsLine = false;
+    isAfterBreak = text.endsWith('\n');
     pieces.push({ node, text });
   };
   const visit = (parent: Node) => {
@@ -537,6 +567,10 @@ function nodeBehind(chip: Node): Node | null {
 /** Where a chip begins. */
 function withEdge(node: Node): Node {
   return isChip(node) && isChipEdge(node.previousSibling) ? node.previousSibling : node;
+}
+
+function withLineFeeds(text: string) {
+  return text.replace(/\r\n?/g, '\n');
 }
 
 function isAtOrBehind(leaf: Node, container: Node, offset: number) {

@@ -83,7 +83,7 @@ export function AppShell() {
       onClickCapture={event => handleTranscriptClick(app, event)}
     >
       <PanelErrorBoundary label="Orvanteel">
-        <SidebarColumn shown={layout.sidebarShown} />
+        <SidebarColumn shown={layout.sidebarShown} dismissOverlay={layout.dismissOverlay} />
         <Splitter
           className="splitter-sidebar"
           label="Resize sidebar"

@@ -6,9 +6,15 @@ import type { AppStore } from '../state/appStore.ts';
 import { repositoriesOf, selectedConversation, selectedRepository } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
 
-export function SidebarColumn({ shown }: { shown: boolean }) {
+interface SidebarColumnProps {
+  shown: boolean;
+  /** Stays the same function. */
+  dismissOverlay: () => void;
+}
+
+export function SidebarColumn({ shown, dismissOverlay }: SidebarColumnProps) {
   const app = useAppStore();
-  const [callbacks] = useState(() => sidebarCallbacks(app));
+  const [callbacks] = useState(() => sidebarCallbacks(app, dismissOverlay));
   const auth = useApp(state => state.appState?.auth);
   const { account, panels } = app;
   return (
@@ -44,18 +50,19 @@ export function SidebarColumn({ shown }: { shown: boolean }) {
   );
 }
 
-function sidebarCallbacks({
-  selection,
-  conversations,
-  actions,
-  panels,
-  refreshBootstrap,
-}: AppStore): SidebarCallbacks {
+function sidebarCallbacks(
+  { selection, conversations, actions, panels, refreshBootstrap }: AppStore,
+  dismissOverlay: () => void,
+): SidebarCallbacks {
   return {
     onOpenPlugins: () => panels.openPluginsPage(),
     onToggleRepository: selection.toggleRepository,
     onSelectRepository: selection.selectRepository,
-    onSelectSession: selection.selectSession,
+    onSelectSession: (repository, session) => {
+      selection.selectSession(repository, session);
+      // Also when it was open already: the user wants to see it.
+      dismissOverlay();
+    },
     onCreateSession: actions.createConversation,
     onRefresh: () => void refreshBootstrap(),
     onAddRepository: selection.addRepository,

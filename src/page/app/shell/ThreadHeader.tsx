@@ -66,8 +66,10 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
 /** The pane covers the button that opened it, or has one of its own instead: the focus moves there. */
 function goInto(pane: string, open: () => void) {
   flushSync(open);
-  // Still on its way in, it lies beyond the window's edge.
-  document.querySelector<HTMLElement>(`${pane} button`)?.focus({ preventScroll: true });
+  // Enter, pressed once too often, does no harm on what is open already.
+  const target =
+    document.querySelector(`${pane} [aria-current='page']`) ?? document.querySelector(`${pane} button`);
+  if (target instanceof HTMLElement) target.focus();
 }
 
 function threadTitle(state: AppShellState) {

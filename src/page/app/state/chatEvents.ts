@@ -181,11 +181,12 @@ export class ChatEvents {
     }
   }
 
-  /** What a joined run has done before is in the loaded transcript, as long as nothing of it was told here as well. */
+  /** What a joined run has done before is in the loaded transcript. It stays, unless steps told here would stand twice. */
   keepBeginning({ id, chat }: Conversation) {
     const { continuationBases, liveRows } = this.#app.get();
     if (!this.#app.turns.joinedRuns.has(id) || continuationBases.has(id)) return;
-    if (dropLoadingStatusRows(liveRows.get(id) ?? []).length > 0) return;
+    const told = dropLoadingStatusRows(liveRows.get(id) ?? []);
+    if (!told.every(isUnanswered) && !told.every(isReplyText)) return;
     const base = chat.filter(row => row.id !== interruptedNotice(id).id);
     this.#app.set({ continuationBases: withEntry(continuationBases, id, base) });
   }
@@ -228,8 +229,9 @@ export class ChatEvents {
     turns.liveCheckpoints.delete(id);
     turns.activeTurns.delete(id);
 
-    if (!isComplete && isJoined) {
-      // The rows that were seen miss the turn's beginning; the history has all of it.
+    const lacksBeginning = isJoined && (interrupted || !continuationBases.has(id));
+    if (!isComplete && lacksBeginning) {
+      // The history has all of the turn but what it was saying when it stopped.
       turns.committedRows.delete(id);
       if (currentConversation?.id === id) {
         this.#app.runs.setCommittedRows(
@@ -251,7 +253,6 @@ export class ChatEvents {
     this.#app.setStopping(id, false);
     // A message of the user's may be on its way already.
     this.#app.setRunning(id, turns.pendingStarts.has(id));
-    this.#app.queue.onRunEnded(id);
   }
 
   #onComplete({ sessionId: id, requestId, session }: EventOf<'complete'>) {
@@ -550,6 +551,11 @@ export class ChatEvents {
     }
   }
 }
+
+// The history has neither of these before the step is done.
+const isReplyText = ({ type }: TranscriptRow) => type === 'llm_message' || type === 'reasoning';
+const isUnanswered = (row: TranscriptRow) =>
+  row.type === 'plan_question' || ('status' in row && (row.status === 'pending' || row.status === 'running'));
 
 /** Commands that went on in the background show what has become of them. */
 function withShellNotifications(

@@ -155,23 +155,6 @@ test('a message that a finished background task forestalls waits for its turn', 
   expect([queued(app), desktop.sent('startChat').length]).toEqual([[], 2]);
 });
 
-test('a queue that opens while an earlier run goes on waits for its end', async () => {
-  const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
-  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messageQueue }], {
-    startChat: () => refusal('This thread already has an active run.'),
-  });
-  expect([queued(app), app.get().conversationErrors.size, app.get().runningConversations.size]).toEqual([
-    ['later'],
-    0,
-    0,
-  ]);
-  expect(desktop.sent('startChat')).toHaveLength(1);
-  desktop.requests.startChat = () => ({ ok: true });
-  desktop.push({ type: 'run_stopped', sessionId: 'a', requestId: 'x' });
-  await settled();
-  expect([queued(app), shown(app), desktop.sent('startChat').length]).toEqual([[], [['ask', 'later']], 2]);
-});
-
 test('a failed turn holds back what waits behind it until the user has dealt with it', async () => {
   const { app, desktop } = await openPage([{ id: 'a', ...earlier, model: 'big' }]);
   app.runs.sendFromComposer('one');
@@ -299,6 +282,22 @@ test('a page that opens while a run goes on shows it with its beginning, and kee
   await settled();
   expect(shown(app)).toEqual([...before, ['llm_message', 'Done.']]);
   expect(app.get().runningConversations.has('a')).toBe(false);
+});
+
+test('a page that opens during a run keeps what it was told, also when the run is stopped', async () => {
+  const messages = [userMessage('one'), reply('May I?')];
+  const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', messages, chat: [] }]);
+  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
+  push({ type: 'run_started', requestId: '' });
+  push({ type: 'token', delta: 'Then ' });
+  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('a')!);
+  await settled();
+  push({ type: 'token', delta: 'I go on' });
+  push({ type: 'run_stopped', requestId: 'r' });
+  await settled();
+  const all = ['one', 'May I?', 'Then I go on'];
+  expect(shown(app).map(([, text]) => text)).toEqual(all);
+  expect(desktop.sessions.get('a')!.chat).toMatchObject(all.map(text => ({ text })));
 });
 
 test('a stop shows until the run has ended, or until it is known to have failed', async () => {

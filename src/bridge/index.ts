@@ -1,7 +1,8 @@
 import type { BridgeContext } from '../protocol/bridgeContext.ts';
 import type { OrvanteelDesktop, OrvanteelHost } from '../protocol/desktopApi.ts';
 import { takeClickedPath, watchClickedLinks } from './clickedLink.ts';
-import { createSessionLoader } from './sessionLoader.ts';
+import { prepareLatestSessions, prepareSessionsUnderMouse } from './likelySessions.ts';
+import { SessionLoader } from './sessionLoader.ts';
 
 /** Given by the window layer. */
 declare const bridgeContext: BridgeContext;
@@ -11,6 +12,12 @@ const invoke: (channel: string, ...args: unknown[]) => Promise<any> = bridgeCont
 
 watchClickedLinks();
 
+const sessionLoader = new SessionLoader((id, heldVersion, purpose) =>
+  invoke('desktop:load-session', id, heldVersion, purpose),
+);
+prepareSessionsUnderMouse(sessionLoader);
+let hasStarted = false;
+
 expose('orvanteelDesktop', {
   platform,
   showWindowMenu: input => invoke('desktop:window-menu', input),
@@ -18,7 +25,12 @@ expose('orvanteelDesktop', {
   getUpdateState: () => invoke('desktop:update-state'),
   installUpdate: () => invoke('desktop:install-update'),
   onUpdateState: fn => subscribe('desktop:update-state', fn),
-  bootstrap: () => invoke('desktop:bootstrap'),
+  async bootstrap() {
+    const bootstrap = await invoke('desktop:bootstrap');
+    if (!hasStarted) void prepareLatestSessions(sessionLoader, bootstrap);
+    hasStarted = true;
+    return bootstrap;
+  },
   restoreRuns: () => invoke('desktop:restore-runs'),
   login: () => invoke('desktop:login'),
   logout: () => invoke('desktop:logout'),
@@ -35,7 +47,7 @@ expose('orvanteelDesktop', {
     invoke('desktop:side-chat-send', id, child, text, model, mode, retry, edit, attachments),
   stopSideChat: (id, child) => invoke('desktop:side-chat-stop', id, child),
   forkSession: input => invoke('desktop:fork-session', input),
-  loadSession: createSessionLoader((id, heldVersion) => invoke('desktop:load-session', id, heldVersion)),
+  loadSession: sessionLoader.load,
   saveSessionUiState: input => invoke('desktop:save-session-ui-state', input),
   renameSession: input => invoke('desktop:rename-session', input),
   deleteSession: sessionId => invoke('desktop:delete-session', sessionId),

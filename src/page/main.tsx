@@ -6,6 +6,7 @@ import { AppShell } from './app/shell/AppShell.tsx';
 import { AppStore } from './app/state/appStore.ts';
 import { browserWindow } from './app/state/pageWindow.ts';
 import { AppStoreContext } from './app/state/useApp.ts';
+import { rehearseTranscript } from './chat/transcript/rehearse.tsx';
 import { WindowsTitleBar } from './app/titleBar/WindowsTitleBar.tsx';
 
 const { platform } = orvanteelDesktop;
@@ -17,3 +18,4 @@ createRoot(document.getElementById('root')!).render(
     <AppShell />
   </AppStoreContext>,
 );
+rehearseTranscript();

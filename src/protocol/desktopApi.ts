@@ -154,10 +154,9 @@ export type WorkspaceEntryChange =
 type InWorkspace<Input = object> = { workspaceRoot: string } & Input;
 type InSession<Input = object> = { sessionId: string } & Input;
 
-/**
- * The page's way to the main process: the global `orvanteelDesktop`. A request that fails rejects with the
- * handler's error behind the words "Error invoking remote method '<channel>': ".
- */
+/** To open a conversation, which makes it the active one, or only to have it there in case that it is opened. */
+export type SessionLoadPurpose = 'open' | 'prepare';
+
 /** How a conversation comes to the bridge, which keeps the texts of some. */
 export interface LoadedSession {
   /** Another one whenever the conversation has changed; empty when it can't be told. */
@@ -166,6 +165,10 @@ export interface LoadedSession {
   text?: string;
 }
 
+/**
+ * The page's way to the main process: the global `orvanteelDesktop`. A request that fails rejects with the
+ * handler's error behind the words "Error invoking remote method '<channel>': ".
+ */
 export interface OrvanteelDesktop {
   /** "darwin", "win32", "linux". */
   readonly platform: string;

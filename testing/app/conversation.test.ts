@@ -198,3 +198,43 @@ test('a half-written change of a sent message waits while another conversation i
 });
 
 const draft = async (app: RunningApp) => (await app.text('textbox', /^Message/)).trim();
+
+test('a long conversation opens at its end, and fills the view from its first picture on', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour', { 'a.txt': 'One line.\n' });
+  service.turn(async turn => {
+    for (let step = 1; step <= 50; step++) {
+      turn.token(`Step ${step} reads the file again.`);
+      await turn.tool('read_file', { target_file: 'a.txt' });
+    }
+    turn.reply();
+  });
+  await sendMessage(app, 'Long one');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Step 50');
+  await app.waitFor('button', 'Send message');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+
+  const pictures = await app.evaluate(async () => {
+    document.querySelector<HTMLElement>('.sidebar [aria-label="Long one"]')!.click();
+    const seen: { startsAbove: boolean; end: number }[] = [];
+    while (seen.length < 20) {
+      await new Promise(resolve => requestAnimationFrame(resolve));
+      // Once the frame has been painted.
+      await new Promise(resolve => setTimeout(resolve));
+      const rows = document.querySelectorAll('.transcript-row');
+      if (rows.length === 0) continue;
+      const view = document.querySelector('.transcript')!.getBoundingClientRect();
+      seen.push({
+        startsAbove: rows[0]!.getBoundingClientRect().top <= view.top,
+        end: rows[rows.length - 1]!.getBoundingClientRect().bottom - view.bottom,
+      });
+    }
+    return seen;
+  });
+  const { end } = pictures.at(-1)!;
+  // Heights are fractions, and the place of the view isn't.
+  expect(pictures.filter(picture => !picture.startsAbove || Math.abs(picture.end - end) > 2)).toEqual([]);
+});

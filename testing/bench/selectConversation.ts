@@ -1,46 +1,85 @@
 import { limit } from '../bench.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { startStandInService } from '../service/standInService.ts';
 
 const ROUNDS = 9;
+/** Three frames. */
+const AIM = 50;
+
+let homeWithConversation: Promise<string> | undefined;
 
 limit({
   name: 'select a conversation of 2,000 rows: longer than an empty one',
-  // Three frames.
-  aim: 50,
+  aim: AIM,
   rounds: 1,
   ours: async () => {
-    const service = await startStandInService();
-    const app = await launchApp({ backendUrl: service.url });
-    try {
-      await openProject(app, 'project', { 'a.txt': 'One line.\n' });
-      service.turn(async turn => {
-        for (let step = 1; step <= 1000; step++) {
-          turn.token(`Step ${step} reads the file again.`);
-          await turn.tool('read_file', { target_file: 'a.txt' });
-        }
-        turn.reply();
-      });
-      await sendMessage(app, 'Long one');
-      await app.waitFor('button', 'Stop response');
-      await app.waitFor('button', 'Send message', { timeout: 120_000 });
-      await app.click('button', 'New Agent');
-      await app.waitFor('heading', 'What should we work on in project?');
-
-      const differences: number[] = [];
-      for (let round = 0; round <= ROUNDS; round++) {
-        const long = await select(app, 'Long one', '.transcript-row');
-        const empty = await select(app, 'New Agent', '.welcome-composer');
-        if (round > 0) differences.push(long - empty);
-      }
-      return differences.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
-    } finally {
-      await app.close();
-      await service.close();
+    const app = await start();
+    const differences: number[] = [];
+    for (let round = 0; round <= ROUNDS; round++) {
+      const long = await selectLong(app);
+      const empty = await selectEmpty(app);
+      if (round > 0) differences.push(long - empty);
     }
+    await app.close();
+    return differences.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
   },
 });
+
+limit({
+  name: 'open a conversation of 2,000 rows as the first after a start: longer than an empty one',
+  aim: AIM,
+  rounds: ROUNDS,
+  ours: async () => {
+    const first = await start();
+    const long = await selectLong(first);
+    await first.close();
+    // It begins with the long one, which was open last.
+    const second = await start();
+    await second.waitFor('log', 'Conversation');
+    const empty = await selectEmpty(second);
+    await second.close();
+    return long - empty;
+  },
+});
+
+async function start() {
+  const home = await (homeWithConversation ??= createConversation());
+  const app = await launchApp({ home });
+  await app.waitFor('button', 'Long one');
+  return app;
+}
+
+/** Leaves the application on an empty conversation. */
+async function createConversation() {
+  const home = await createScratchHome();
+  process.once('beforeExit', () => void deleteFolder(home));
+  const service = await startStandInService();
+  const app = await launchApp({ home, backendUrl: service.url });
+  try {
+    await openProject(app, 'project', { 'a.txt': 'One line.\n' });
+    service.turn(async turn => {
+      for (let step = 1; step <= 1000; step++) {
+        turn.token(`Step ${step} reads the file again.`);
+        await turn.tool('read_file', { target_file: 'a.txt' });
+      }
+      turn.reply();
+    });
+    await sendMessage(app, 'Long one');
+    await app.waitFor('button', 'Stop response');
+    await app.waitFor('button', 'Send message', { timeout: 120_000 });
+    await app.click('button', 'New Agent');
+    await app.waitFor('heading', 'What should we work on in project?');
+  } finally {
+    await app.close();
+    await service.close();
+  }
+  return home;
+}
+
+const selectLong = (app: RunningApp) => select(app, 'Long one', '.transcript-row');
+const selectEmpty = (app: RunningApp) => select(app, 'New Agent', '.welcome-composer');
 
 /** Milliseconds from the click until what it opens has been painted. */
 function select(app: RunningApp, button: string, shown: string) {

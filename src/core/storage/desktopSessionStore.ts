@@ -145,6 +145,12 @@ export class DesktopSessionStore {
     return (await store?.sessionVersion(sessionId)) ?? '';
   }
 
+  /** In bytes, without pictures. */
+  async sessionSize(sessionId: string): Promise<number> {
+    const store = await this.storeForSession(sessionId);
+    return (await store?.sessionSize(sessionId)) ?? 0;
+  }
+
   /** Changes only these fields; everything else stays as it is stored at that moment. */
   async updateSession(sessionId: string, fields: SessionFields): Promise<DesktopSessionSummary> {
     const store = await this.storeForSession(sessionId);

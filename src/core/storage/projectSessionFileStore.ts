@@ -146,8 +146,19 @@ export class ProjectSessionFileStore {
   async sessionVersion(sessionId: string): Promise<string> {
     await this.#pendingWriteBySessionId.get(sessionId);
     if (this.#activeTurnIdBySessionId.has(sessionId)) return '';
-    const paths = [this.#stateFilePath(sessionId), this.#logs.path(sessionId)];
-    return JSON.stringify(await Promise.all(paths.map(fileIdentity)));
+    return JSON.stringify(await this.#filesOf(sessionId));
+  }
+
+  async sessionSize(sessionId: string): Promise<number> {
+    const [record, log] = await this.#filesOf(sessionId);
+    return record.size + log.size;
+  }
+
+  #filesOf(sessionId: string) {
+    return Promise.all([
+      fileIdentity(this.#stateFilePath(sessionId)),
+      fileIdentity(this.#logs.path(sessionId)),
+    ]);
   }
 
   /** Newest first. */

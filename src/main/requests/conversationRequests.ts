@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import type { LoadedSession } from '../../protocol/desktopApi.ts';
+import type { LoadedSession, SessionLoadPurpose } from '../../protocol/desktopApi.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { createSession, createWorktreeSession, forkSession } from '../../core/chat/newSessions.ts';
 import { deleteSession } from '../../core/chat/sessionDeletion.ts';
@@ -10,6 +10,9 @@ import type { Dialogs } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
+
+/** Reading a longer one would hold up everything else, which is too much for what may never be opened. In bytes. */
+const LONGEST_PREPARED = 4_000_000;
 
 /** Projects and the conversations in them. */
 export function answerConversationRequests(
@@ -25,16 +28,23 @@ export function answerConversationRequests(
       await repositories.remove(id);
       return { ok: true };
     },
-    'desktop:load-session': async (sessionId, heldVersion): Promise<LoadedSession | null> => {
+    'desktop:load-session': async (
+      sessionId,
+      heldVersion,
+      purpose: SessionLoadPurpose = 'open',
+    ): Promise<LoadedSession | null> => {
       // Asked first: what changes while the conversation is read makes the version old, never the conversation.
       const version = await sessions.sessionVersion(sessionId);
+      const opens = purpose === 'open';
       if (version && version === heldVersion) {
-        await repositories.setActiveSession(sessionId);
+        if (opens) await repositories.setActiveSession(sessionId);
         return { version };
       }
+      // Without a version it would have to be read again anyway.
+      if (!opens && (!version || (await sessions.sessionSize(sessionId)) > LONGEST_PREPARED)) return null;
       const session = await sessions.loadSession(sessionId);
       if (!session) return null;
-      await repositories.setActiveSession(session.id);
+      if (opens) await repositories.setActiveSession(session.id);
       const text = JSON.stringify(session);
       // A picture that is missing now may be back the next time.
       return { version: text.includes('"missing":true') ? '' : version, text };

@@ -43,6 +43,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
   return (
     <li
       className="sidebar-row conversation-row"
+      data-session-id={session.id}
       data-active={active || undefined}
       data-unread={unread || undefined}
       data-menu-open={menuOpen || undefined}

@@ -12,25 +12,31 @@ const SCROLL_STEP = OVERSCAN / 2;
 const ASSUMED_HEIGHT = 900;
 
 export interface Viewport {
-  /** Rounded down. */
+  /** Rounded down; infinite at the end, so that it stays the end while the rows above find their heights. */
   top: number;
   height: number;
 }
 
-export function viewportOf({ scrollTop, clientHeight }: HTMLElement): Viewport {
-  return { top: Math.floor(scrollTop / SCROLL_STEP) * SCROLL_STEP, height: clientHeight };
+export function viewportOf({ scrollTop, clientHeight, scrollHeight }: HTMLElement): Viewport {
+  const isAtEnd = scrollTop > 0 && scrollTop + clientHeight >= scrollHeight - 1;
+  const top = isAtEnd ? Infinity : Math.floor(scrollTop / SCROLL_STEP) * SCROLL_STEP;
+  return { top, height: clientHeight };
 }
 
 /** The rows to draw, from the first to before the last. `offsets` has the top of each row, and the total height. */
-export function rangeInView(offsets: Float64Array, { top, height }: Viewport): [start: number, end: number] {
+export function rangeInView(
+  offsets: Float64Array,
+  { top, height }: Viewport,
+  overscan = OVERSCAN,
+): [start: number, end: number] {
   const count = offsets.length - 1;
   if (count === 0) return [0, 0];
   const seenHeight = height || ASSUMED_HEIGHT;
   const seenTop = Math.min(Math.max(top, 0), Math.max(offsets[count]! - seenHeight, 0));
-  const firstAfterStart = firstIndex(offsets, offset => offset > Math.max(seenTop - OVERSCAN, 0));
+  const firstAfterStart = firstIndex(offsets, offset => offset > Math.max(seenTop - overscan, 0));
   const start = Math.min(Math.max(firstAfterStart - 1, 0), count - 1);
   const end = Math.min(
-    firstIndex(offsets, offset => offset >= seenTop + seenHeight + OVERSCAN),
+    firstIndex(offsets, offset => offset >= seenTop + seenHeight + overscan),
     count,
   );
   return [start, Math.min(Math.max(end, start + 1), count)];

@@ -26,11 +26,12 @@ export function useWindowedEntries(
   entries: readonly Entry[],
   { listRef, isWindowed, editingMessageId }: WindowOptions,
 ): { drawn: Drawn; measure: Measure | null } {
-  const [viewport, setViewport] = useState<Viewport>({ top: 0, height: 0 });
+  // A conversation opens at its end.
+  const [viewport, setViewport] = useState<Viewport>({ top: Infinity, height: 0 });
   // Rows leave the page only when their heights are known; otherwise the reader's place would move.
   const [isWhole, setIsWhole] = useState(!isWindowed);
   const [measurement, remeasured] = useReducer((count: number) => count + 1, 0);
-  const [measure] = useState(() => measureEntries(remeasured));
+  const [sizes] = useState(() => new MeasuredSizes(remeasured));
 
   const offsets = useMemo(
     () => offsetsOf(isWindowed ? entries : []),
@@ -68,6 +69,12 @@ export function useWindowedEntries(
     if (isWindowed) updateViewport();
     // eslint-disable-next-line react-hooks/exhaustive-deps -- it reads nothing that changes
   }, [total]);
+  useLayoutEffect(() => {
+    // Rows are often lower than assumed. Before anything is painted, enough of them must be there to fill the view.
+    if (!isWindowed || !sizes.measureNew()) return;
+    const [start, end] = rangeInView(offsetsOf(entries), viewport, 0);
+    if (entries.slice(start, end).some(({ size }) => !size.isMeasured)) remeasured();
+  });
 
   const drawn = useMemo(() => {
     if (!isWindowed || (isWhole && entries.length <= MOST_DRAWN_WHOLE)) return [...entries];
@@ -76,32 +83,56 @@ export function useWindowedEntries(
       row !== null && (isOpenQuestion(row) || (row.id !== undefined && row.id === editingMessageId));
     return entriesInView(entries, offsets, viewport, isKept);
   }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId]);
-  return { drawn, measure: isWindowed ? measure : null };
+  return { drawn, measure: isWindowed ? sizes.measure : null };
 }
 
-function measureEntries(onChange: () => void): Measure {
-  const sizes = new Map<Element, EntrySize>();
-  let observer: ResizeObserver | undefined;
-  const onResize = (resized: ResizeObserverEntry[]) => {
-    let changed = false;
-    for (const { target, borderBoxSize } of resized) {
-      const size = sizes.get(target);
-      const height = Math.max(Math.ceil(borderBoxSize[0]!.blockSize) + ROW_GAP, 1);
-      if (!size || (size.isMeasured && size.height === height)) continue;
-      changed ||= size.height !== height;
-      Object.assign(size, { height, isMeasured: true });
-    }
-    if (changed) onChange();
-  };
-  return (element, size) => {
-    observer ??= new ResizeObserver(onResize);
-    sizes.set(element, size);
-    observer.observe(element);
+/** Keeps the sizes of the entries that are drawn. */
+class MeasuredSizes {
+  readonly #onChange: () => void;
+  readonly #sizeByElement = new Map<Element, EntrySize>();
+  readonly #new = new Set<HTMLElement>();
+  #observer: ResizeObserver | undefined;
+  /** Heights have changed that nobody was told of yet. */
+  #isChanged = false;
+
+  constructor(onChange: () => void) {
+    this.#onChange = onChange;
+  }
+
+  readonly measure: Measure = (element, size) => {
+    this.#observer ??= new ResizeObserver(resized => this.#onResize(resized));
+    this.#sizeByElement.set(element, size);
+    this.#new.add(element);
+    this.#observer.observe(element);
     return () => {
-      sizes.delete(element);
-      observer!.unobserve(element);
+      this.#sizeByElement.delete(element);
+      this.#new.delete(element);
+      this.#observer!.unobserve(element);
     };
   };
+
+  /** Measures those that have just been drawn, without waiting for the browser to tell; false when there are none. */
+  measureNew(): boolean {
+    if (this.#new.size === 0) return false;
+    for (const element of this.#new) this.#keep(element, element.getBoundingClientRect().height);
+    this.#new.clear();
+    return true;
+  }
+
+  #onResize(resized: ResizeObserverEntry[]) {
+    for (const { target, borderBoxSize } of resized) this.#keep(target, borderBoxSize[0]!.blockSize);
+    if (!this.#isChanged) return;
+    this.#isChanged = false;
+    this.#onChange();
+  }
+
+  #keep(element: Element, ownHeight: number) {
+    const size = this.#sizeByElement.get(element);
+    const height = Math.max(Math.ceil(ownHeight) + ROW_GAP, 1);
+    if (!size || (size.isMeasured && size.height === height)) return;
+    this.#isChanged ||= size.height !== height;
+    Object.assign(size, { height, isMeasured: true });
+  }
 }
 
 /** The top of each entry, and the height of all. */

@@ -85,6 +85,3 @@ export type ChatEvent = { sessionId: string } & (
   | { type: 'prompt_answered'; approvalId: string; answer: { approved: boolean } | QuestionAnswers }
   | { type: 'plan_decided'; planId: string; approved: boolean }
 );
-
-/** Why a conversation takes no message now. A message that only waits for its turn goes on waiting then. */
-export const BUSY_CONVERSATION_MESSAGE = 'This thread already has an active run.';

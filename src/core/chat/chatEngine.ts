@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { BUSY_CONVERSATION_MESSAGE } from '../../protocol/chatEvent.ts';
 import type { RetryChatInput, StartChatInput } from '../../protocol/desktopApi.ts';
 import { getBackendErrorStatusCode } from '../service/backendErrors.ts';
 import type {
@@ -45,7 +44,7 @@ export class ChatEngine {
     const { state, remote } = this.#host;
     const { sessionId } = input;
     if (state.workspaceMutationPending) throw new Error('Wait for the workspace operation to finish.');
-    if (state.isBusy(sessionId)) throw new Error(BUSY_CONVERSATION_MESSAGE);
+    if (state.isBusy(sessionId)) throw new Error('This thread already has an active run.');
     const startInput: StartChatInput = { ...input, text: input.text ?? '' };
     const edit: EditedTurnState = { removedTasks: new Set(), rolledBack: false };
     const task = this.runChat(startInput, { retry, notification, edit })

@@ -169,6 +169,8 @@ export class ComposerDraft {
     try {
       await this.#app.saver.flushUiState();
       const stored = await this.#app.desktop.loadSession(id);
+      // Meanwhile the user may have sent it again.
+      if (this.#app.turns.pendingPayloads.get(id)?.id === payload.id) return;
       const { currentConversation } = this.#app.get();
       const conversation =
         currentConversation?.id === id ? currentConversation : stored && this.#app.saver.withUnsaved(stored);

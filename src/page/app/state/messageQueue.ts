@@ -10,9 +10,6 @@ export class MessageQueue {
   readonly #app: AppStore;
   /** Conversations in which a message has failed. The next one isn't tried before the user has done something. */
   readonly #paused = new Set<string>();
-  /** Paused ones that go on by themselves once the run that was in the way has ended. */
-  readonly #waiting = new Set<string>();
-  #lastSentId = '';
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -36,23 +33,9 @@ export class MessageQueue {
     this.#paused.add(id);
   }
 
-  pauseUntilRunEnds(id: string) {
-    this.#paused.add(id);
-    this.#waiting.add(id);
-  }
-
   /** Whatever was in the way is gone, so the end of the run sends the next one. */
   onReplyComplete(id: string) {
     this.#paused.delete(id);
-  }
-
-  onRunEnded(id: string) {
-    if (this.#waiting.delete(id)) this.resume(id);
-  }
-
-  /** Whether this message was the last to leave the queue by itself. */
-  hasSent(messageId: string) {
-    return messageId === this.#lastSentId;
   }
 
   resume(id: string) {
@@ -162,9 +145,7 @@ export class MessageQueue {
     if (this.#app.turns.pendingStarts.has(conversation.id)) return;
     const { messageQueue } = conversation;
     const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
-    if (!next) return;
-    this.#lastSentId = next.id;
-    this.#send(conversation, next);
+    if (next) this.#send(conversation, next);
   }
 
   #send(conversation: Conversation, message: QueuedMessage) {

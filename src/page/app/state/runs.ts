@@ -1,5 +1,4 @@
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import { BUSY_CONVERSATION_MESSAGE } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../../../protocol/conversation.ts';
 import { normalizeMode } from '../../../protocol/conversation.ts';
 import type { StartChatInput } from '../../../protocol/desktopApi.ts';
@@ -520,33 +519,23 @@ export class Runs {
       if (pendingStarts.get(id) === start) pendingStarts.delete(id);
     } catch (error) {
       if (pendingStarts.get(id) !== start) return;
-      if (this.#queueBehindOtherRun(id, start, error)) return;
+      if (this.#queueBehindOtherRun(id, start)) return;
       this.#takeBackStart(id);
       throw error;
     }
   }
 
   /** A finished background task or the dashboard was quicker. So the message was sent while a run goes on, and waits. */
-  #queueBehindOtherRun(id: string, { turn, payload }: PendingStart, refusal: unknown) {
-    const { activeTurns, pendingStarts, pendingPayloads, runRequestIds, startedRuns } = this.#app.turns;
+  #queueBehindOtherRun(id: string, { payload }: PendingStart) {
+    const { pendingStarts, pendingPayloads, runRequestIds, startedRuns } = this.#app.turns;
     const { currentConversation, optimisticAsks } = this.#app.get();
-    if (!payload || payload.replaceFromMessageIndex !== undefined) return false;
+    if (!startedRuns.has(id) || !payload || payload.replaceFromMessageIndex !== undefined) return false;
     if (currentConversation?.id !== id) return false;
-    const isRunKnown = startedRuns.has(id);
-    // Of a run from before this page, the refusal may be the first that is heard.
-    const isOvertaken =
-      this.#app.queue.hasSent(payload.id) && invokeErrorMessage(refusal, '') === BUSY_CONVERSATION_MESSAGE;
-    if (!isRunKnown && !isOvertaken) return false;
     pendingStarts.delete(id);
     pendingPayloads.delete(id);
     runRequestIds.delete(id);
     this.#app.set({ optimisticAsks: withEntry(optimisticAsks, id, undefined) });
     this.#app.queue.putFirst(currentConversation, payload);
-    if (!isRunKnown) {
-      if (activeTurns.get(id) === turn) activeTurns.delete(id);
-      this.#app.queue.pauseUntilRunEnds(id);
-      this.#app.setRunning(id, false);
-    }
     return true;
   }
 

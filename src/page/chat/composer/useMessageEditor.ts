@@ -50,7 +50,7 @@ export function useMessageEditor(options: MessageEditorOptions) {
   const [editor] = useState(() => new ChipEditor());
   const [hasText, setHasText] = useState(false);
   const [error, setError] = useState('');
-  /** The chips of files as they were after the last change. */
+  /** The files that have a chip, in the order in which the host was told of them. */
   const mentioned = useRef<TabMention[]>([]);
   const lastReady = useRef<InlineImage | null>(null);
 
@@ -94,12 +94,20 @@ export function useMessageEditor(options: MessageEditorOptions) {
   /** A file is mentioned exactly as long as the text has a chip of it. */
   const followMentions = () => {
     const before = mentioned.current;
-    const now = (mentioned.current = editor.mentions);
-    const isIn = (list: TabMention[]) => (mention: TabMention) =>
-      list.some(({ fullPath }) => fullPath === mention.fullPath);
-    for (const gone of before) if (!isIn(now)(gone)) options.onRemoveMention?.(gone);
+    const now = uniqueMentions(editor.mentions);
+    const add = (mention: TabMention) => void options.onAddMention?.(mention.fullPath);
+    const remove = (mention: TabMention) => options.onRemoveMention?.(mention);
+    const stayed = before.filter(isAmong(now));
+    before.filter(mention => !stayed.includes(mention)).forEach(remove);
     // Undo brings chips back.
-    for (const back of now) if (!isIn(before)(back)) options.onAddMention?.(back.fullPath);
+    const returned = now.filter(mention => !isAmong(before)(mention));
+    returned.forEach(add);
+    mentioned.current = [...stayed, ...returned];
+    // Only their order tells which of several files of one name is meant where.
+    const moved = now.filter(({ fileName }) => !isSameOrder(fileName, now, mentioned.current));
+    moved.forEach(remove);
+    moved.forEach(add);
+    mentioned.current = [...mentioned.current.filter(mention => !isAmong(moved)(mention)), ...moved];
   };
 
   const onChange = () => {
@@ -113,7 +121,10 @@ export function useMessageEditor(options: MessageEditorOptions) {
 
   const fill = (content: EditorContent) => {
     editor.fill(content);
-    mentioned.current = editor.mentions;
+    const paths = content.mentions?.map(({ fileName, fullPath }) => fullPath || fileName) ?? [];
+    mentioned.current = uniqueMentions(editor.mentions).sort(
+      (left, right) => paths.indexOf(left.fullPath) - paths.indexOf(right.fullPath),
+    );
     setHasText(editor.text.trim() !== '');
     markUnavailable();
     closeMenus();
@@ -186,4 +197,19 @@ export function useMessageEditor(options: MessageEditorOptions) {
     isEmpty: !hasText && imageCount === 0,
     send,
   };
+}
+
+const isAmong =
+  (mentions: TabMention[]) =>
+  ({ fullPath }: TabMention) =>
+    mentions.some(mention => mention.fullPath === fullPath);
+
+const uniqueMentions = (mentions: TabMention[]) => [
+  ...new Map(mentions.map(mention => [mention.fullPath, mention])).values(),
+];
+
+function isSameOrder(fileName: string, left: TabMention[], right: TabMention[]) {
+  const pathsIn = (mentions: TabMention[]) =>
+    mentions.filter(mention => mention.fileName === fileName).map(({ fullPath }) => fullPath);
+  return pathsIn(left).join('\n') === pathsIn(right).join('\n');
 }

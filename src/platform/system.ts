@@ -81,9 +81,12 @@ async function openWithSystem(target: string) {
   else {
     await runProgram('xdg-open', [target], { goodAfterMs: OPENED_MS }).catch(
       (error: NodeJS.ErrnoException) => {
-        throw error.code === 'ENOENT'
-          ? new Error('Nothing can be opened outside the application: install xdg-utils.', { cause: error })
-          : error;
+        if (error.code === 'ENOENT')
+          throw new Error('Nothing can be opened outside the application: install xdg-utils.', {
+            cause: error,
+          });
+        // It lists each program that it has tried and not found, and says last what that means.
+        throw new Error(error.message.split('\n').at(-1), { cause: error });
       },
     );
   }

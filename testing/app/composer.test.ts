@@ -55,6 +55,21 @@ test('a file with a blank in its name stays mentioned until its chip is gone', a
   await expect.poll(events).toMatchObject([{}, {}, { tabs: [chosen] }]);
 });
 
+test('files of one name are sent in the order of the text, by which alone they are told apart', async () => {
+  await show('Empty');
+  for (const path of ['src/upload.ts', 'test/upload.ts']) {
+    await app.type('textbox', FIELD, '');
+    await app.press('Home');
+    await app.session.send('Input.insertText', { text: `@${path}` });
+    await app.waitFor('option', new RegExp(path));
+    await app.press('Enter');
+  }
+  await app.press('Enter');
+  await expect
+    .poll(events)
+    .toMatchObject([{ tabs: [{ fullPath: 'test/upload.ts' }, { fullPath: 'src/upload.ts' }] }]);
+});
+
 test('a refused message stays, with its chips', async () => {
   await show('Chips and pictures');
   await app.click('button', 'Remove /gone');
@@ -143,8 +158,10 @@ test('a message waits for its pictures, and typing takes it back', async () => {
   await expect.poll(events).toMatchObject([{ sent: 'see this', images: ['red.jpg', 'blue.jpg'] }]);
 });
 
-test('chooses a model by its name, and its options', async () => {
+test('chooses a model by its name, and its options, and goes on where the caret was', async () => {
   await show('Empty');
+  await app.type('textbox', FIELD, 'ac');
+  await app.press('ArrowLeft');
   await app.click('button', 'Cedar · High · Thinking on');
   await app.click('button', 'Edit model options');
   await app.click('switch', 'Thinking on');
@@ -157,6 +174,8 @@ test('chooses a model by its name, and its options', async () => {
   await app.type('searchbox', 'Search models', 'ced');
   await app.click('button', /^Cedar/);
   await app.waitFor('button', /^Cedar · Medium/);
+  await app.press('b');
+  await expect.poll(fieldText).toBe('abc');
 });
 
 test('a sent message is changed and sent again with all that it had', async () => {

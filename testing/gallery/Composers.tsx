@@ -38,6 +38,7 @@ const files = [
   'src/upload.ts',
   'src/upload/retry.ts',
   'test/upload.test.ts',
+  'test/upload.ts',
 ];
 
 const commands: SlashCatalog['commands'] = [

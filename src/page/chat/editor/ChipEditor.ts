@@ -55,6 +55,8 @@ export class ChipEditor {
   element: HTMLElement;
   events: Partial<ChipEditorEvents> = {};
   #changing = false;
+  /** What was selected when the focus left the field. */
+  #left: { start: number; end: number } | null = null;
 
   constructor() {
     this.element = this.#createElement();
@@ -217,6 +219,11 @@ export class ChipEditor {
     element.addEventListener('keydown', event => this.#onKeyDown(event));
     element.addEventListener('mousedown', event => this.#onMouseDown(event));
     element.addEventListener('click', event => this.#onClick(event));
+    element.addEventListener('blur', () => (this.#left = this.#selection()));
+    element.addEventListener('focus', () => {
+      // The browser would begin at the start, once another field had the focus.
+      if (this.#left) this.#select(this.#left.start, this.#left.end);
+    });
     element.addEventListener('copy', event => void this.#copy(event));
     element.addEventListener('cut', event => {
       if (this.#copy(event)) document.execCommand('delete');
@@ -229,6 +236,7 @@ export class ChipEditor {
 
   #replaceElement(nodes: (Node | string)[]) {
     const old = this.element;
+    this.#left = null;
     this.element = this.#createElement();
     for (const { name, value } of old.attributes) {
       if (name.startsWith('aria-')) this.element.setAttribute(name, value);

@@ -94,6 +94,8 @@ export interface EditorMenuKeys {
 export function pressInMenu(event: KeyboardEvent, keys: EditorMenuKeys): boolean {
   const { count, activeIndex, onMove, onPick, onClose } = keys;
   if (count === 0) return false;
+  // The caret leaves what the menu is about.
+  if (['ArrowLeft', 'ArrowRight', 'Home', 'End'].includes(event.key)) onClose();
   if (event.key === 'ArrowDown') onMove((activeIndex + 1) % count);
   else if (event.key === 'ArrowUp') onMove((activeIndex - 1 + count) % count);
   else if (event.key === 'Enter' && !event.shiftKey) onPick(activeIndex);

@@ -52,7 +52,7 @@ export class FileIndex {
   readonly #onFailure: (error: unknown) => void;
   readonly #segments = new Set<Segment>();
   /** Of every file to be searched; null while no segment describes it. */
-  #files = new Map<string, Place | null>();
+  readonly #files = new Map<string, Place | null>();
   /** What differs from the segments, files that are gone included. */
   readonly #changes = new Set<string>();
   #rules = '';
@@ -176,7 +176,9 @@ export class FileIndex {
       const touchCount = this.#tree.touchCount;
       const targets = folders.length ? folders.map(folder => join(this.root, folder)) : [this.root];
       list = await listFiles(this.ripgrep, this.root, targets, args);
-      list.paths = [...new Set(list.paths)].filter(path => this.#files.has(path) || !this.isIgnored(path));
+      // Folders may lie within each other.
+      if (folders.length > 1) list.paths = [...new Set(list.paths)];
+      list.paths = list.paths.filter(path => this.#files.has(path) || !this.isIgnored(path));
       await this.#tree.check();
       // A file that was gone for this moment only would be missing in it for ever.
       if (this.#tree.touchCount !== touchCount) return list;
@@ -214,7 +216,9 @@ export class FileIndex {
   async #refresh() {
     this.#storage.check();
     const checking = this.#states.check();
-    await Promise.all([checking, this.#tree.check()]);
+    // Should something else fail first, that is what counts.
+    checking.catch(() => {});
+    await this.#tree.check();
     if ((await readTextIfPresent(join(this.root, '.gitignore'))) !== this.#ownRules) {
       throw new DoubtError('The rules of what is ignored have changed.');
     }
@@ -222,25 +226,32 @@ export class FileIndex {
     if (this.#tree.changeCount !== this.#treeChanges || rules !== this.#rules) this.#lists = new Map();
     this.#treeChanges = this.#tree.changeCount;
     this.#rules = rules;
-    for (const path of await checking) this.#compare(path);
     const allFiles = await this.list([], {});
+    for (const path of await checking) this.#compare(path);
     if (allFiles !== this.#allFiles) await this.#setFiles(allFiles.paths);
     this.#allFiles = allFiles;
   }
 
+  /** Mostly few come or go, so the rest is left as it is. */
   async #setFiles(paths: string[]) {
-    const filesBefore = this.#files;
-    this.#files = new Map(paths.map(path => [path, filesBefore.get(path) ?? null]));
-    for (const [path, place] of filesBefore) {
-      if (this.#files.has(path)) continue;
-      place?.segment.setCurrent(place.file, false);
-      this.#changes.add(path);
+    const newPaths = paths.filter(path => !this.#files.has(path));
+    if (paths.length - newPaths.length < this.#files.size) {
+      const all = new Set(paths);
+      for (const [path, place] of this.#files) {
+        if (all.has(path)) continue;
+        place?.segment.setCurrent(place.file, false);
+        this.#files.delete(path);
+        this.#states.remove(path);
+        this.#changes.add(path);
+      }
     }
-    for (const path of await this.#states.setPaths(paths)) this.#compare(path);
+    for (const path of newPaths) this.#files.set(path, null);
+    for (const path of await this.#states.add(newPaths)) this.#compare(path);
   }
 
   #compare(path: string) {
     const place = this.#files.get(path);
+    if (place === undefined) return;
     if (place?.segment.isUnchanged(place.file, this.#states.of(path))) this.#changes.delete(path);
     else this.#changes.add(path);
   }

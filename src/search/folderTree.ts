@@ -70,7 +70,6 @@ export class FolderTree {
     const status = statusOf(join(this.#root, path));
     const isSame = before && before.inode === status?.ino && before.ctimeMs === status.ctimeMs;
     if (isSame && before.isSettled) return before;
-    if (!isSame) this.touchCount++;
     const prefix = path && `${path}/`;
     const subfolders: string[] = [];
     const entries: string[] = [];
@@ -81,6 +80,7 @@ export class FolderTree {
     }
     const known = new Set(before?.entries);
     const changed = [...entries.filter(entry => !known.delete(entry)), ...known];
+    if (!isSame || changed.length > 0) this.touchCount++;
     if (changed.some(entry => this.#matters(prefix + entry.slice(1), entry[0] === 'd'))) this.changeCount++;
     return {
       inode: status?.ino ?? 0,

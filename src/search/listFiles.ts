@@ -30,18 +30,20 @@ export async function listFiles(
   const list: FileList = { paths: [], hasOddNames: false, isIncomplete: false };
   const start = root.endsWith('/') ? root.length : root.length + 1;
   const add = (bytes: string) => {
-    // Most names need no decoding.
-    const name = /[\x80-\xff]/.test(bytes) ? Buffer.from(bytes, 'latin1') : null;
-    if (name && !isUtf8(name)) list.hasOddNames = true;
-    else list.paths.push((name?.toString() ?? bytes).slice(start));
+    const name = Buffer.from(bytes, 'latin1');
+    if (isUtf8(name)) list.paths.push(name.toString().slice(start));
+    else list.hasOddNames = true;
   };
   let rest = '';
   let errors = '';
   child.stderr.setEncoding('utf8').on('data', (text: string) => (errors += text));
   child.stdout.setEncoding('latin1').on('data', (text: string) => {
-    const paths = (rest + text).split('\0');
+    const all = rest + text;
+    const paths = all.split('\0');
     rest = paths.pop()!;
-    for (const path of paths) add(path);
+    // Most names need no decoding.
+    if (/[\x80-\xff]/.test(all)) paths.forEach(add);
+    else for (const path of paths) list.paths.push(path.slice(start));
     if (list.paths.length >= enough) child.kill();
   });
   const code = await new Promise<number | null>((resolve, reject) => {

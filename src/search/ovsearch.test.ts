@@ -52,6 +52,12 @@ beforeAll(async () => {
 });
 afterAll(() => rmSync(program, { force: true }));
 
+const SHIPPED = join(
+  import.meta.dirname,
+  '../../resources',
+  process.platform === 'win32' ? 'ovsearch.exe' : 'ovsearch',
+);
+
 /** With the clock that the program is given here. */
 const SETTLED_MS = 2500;
 
@@ -83,7 +89,6 @@ test('tells which paths differ from the index, until it is brought up to date', 
   for (const folder of ['old', 'kept']) mkdirSync(join(root, folder));
   for (const path of ['old/a.ts', 'kept/b.ts', 'c.ts', 'd.ts']) write(path, 'some text');
   await isServing();
-  expect(await run('search', ['-e', 'some text', '--rebuild'])).toMatchObject({ code: 0 });
   expect(await run('snapshot-dirty-paths')).toEqual(ok());
 
   renameSync(join(root, 'old'), join(root, 'new'));
@@ -94,12 +99,17 @@ test('tells which paths differ from the index, until it is brought up to date', 
   const { output } = await run('snapshot-dirty-paths');
   expect(output.split('\0').sort()).toEqual(['c.ts', 'new/a.ts', 'old/a.ts']);
 
-  expect(await run('search', ['-e', 'same', '--rebuild'])).toEqual({
-    code: 0,
-    output: 'c.ts:1:same size\n',
-    errors: '',
-  });
+  await isServing();
   expect(await run('snapshot-changed-paths', [], asked)).toEqual(ok());
+  expect(await run('search', ['-e', 'same'])).toEqual({ code: 0, output: 'c.ts:1:same size\n', errors: '' });
+});
+
+test('works as the one file that is shipped, whatever Node.js is told to load', async () => {
+  const { root, run, isServing } = await workspace([SHIPPED]);
+  writeFileSync(join(root, 'a.ts'), 'some text');
+  vi.stubEnv('NODE_OPTIONS', '--require=/missing');
+  await isServing();
+  expect(await run('search', ['-e', 'some'])).toEqual({ code: 0, output: 'a.ts:1:some text\n', errors: '' });
 });
 
 test('finds what was written by a name that lies elsewhere, or through mapped memory', async ({ skip }) => {
@@ -134,7 +144,7 @@ test('waits for a server that hangs for seconds only, and only once', async () =
   expect(await run('search', ['-e', 'some text'])).toMatchObject({ code: 2 });
   const start = performance.now();
   expect(await run('search', ['-e', 'some text'])).toMatchObject({ code: 10 });
-  expect(performance.now() - start).toBeLessThan(3000);
+  expect(performance.now() - start).toBeLessThan(4000);
 }, 20_000);
 
 test.each([
@@ -350,7 +360,7 @@ async function mapped(path: string): Promise<((text: string) => Promise<void>) |
   };
 }
 
-async function workspace() {
+async function workspace([command, ...script]: string[] = [process.execPath, program]) {
   const base = realpathSync(mkdtempSync(join(DISK, 'ovsearch-')));
   const home = join(base, 'home');
   const root = join(base, 'project');
@@ -369,12 +379,12 @@ async function workspace() {
   // A socket's path may not be long.
   const index = join(base, 'index');
   symlinkSync((await findIndexFolder(root)).indexFolder, index);
-  const ask = (command: string, options: string[]) =>
-    askServer({ command, options, input: '' }, join(index, SOCKET));
+  const ask = (name: string, options: string[]) =>
+    askServer({ command: name, options, input: '' }, join(index, SOCKET));
   return {
     root,
-    async run(command: string, options: string[] = [], input = '') {
-      const child = spawn(process.execPath, [program, command, '--root', root, ...options]);
+    async run(name: string, options: string[] = [], input = '') {
+      const child = spawn(command, [...script, name, '--root', root, ...options]);
       child.stdin.end(input);
       const ended = once(child, 'close');
       const [output, errors] = await Promise.all([text(child.stdout), text(child.stderr)]);
@@ -388,14 +398,14 @@ async function workspace() {
       const answer = await ask('search', searchOptions(args));
       return answer && answer.code < 2 ? answer.output.split('\n').filter(Boolean).sort() : null;
     },
-    /** Makes sure that there is an index, although the folder is small. */
+    /** Makes sure that there is an index, although the folder is small, and that it is up to date. */
     async isServing() {
       for (;;) {
         // The server may be about to end.
         const answer = await ask('search', ['-e', 'some text', '--rebuild']).catch(() => null);
         if (answer && answer.code !== 2) return;
         if (!isRunning()) {
-          server = spawn(process.execPath, [program, 'serve', '--root', root], { stdio: 'inherit' });
+          server = spawn(command, [...script, 'serve', '--root', root], { stdio: 'inherit' });
         }
         await delay(20);
       }

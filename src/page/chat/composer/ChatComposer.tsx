@@ -1,14 +1,11 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { ImagePlus, Square } from 'lucide-react';
+import { Square } from 'lucide-react';
 import type { ChatMode, ContextUsage } from '../../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
-import { ImageRow } from '../editor/ImageRow.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
 import { BUILTIN_SLASH_ACTIONS, parseSlashAction, type SlashAction } from '../editor/slashItems.ts';
 import type {
@@ -18,6 +15,7 @@ import type {
   ModelProfile,
   ModelValue,
 } from '../types.ts';
+import { AttachButton, Attachments } from './Attachments.tsx';
 import { ContextRing } from './ContextRing.tsx';
 import { MentionMenu } from './MentionMenu.tsx';
 import { MessageQueueStrip, type MessageQueueStripProps } from './MessageQueueStrip.tsx';
@@ -102,7 +100,6 @@ export function ChatComposer(props: ChatComposerProps) {
   const { slashCommands = NONE, slashSkills = NONE, onAction, additionalActions = NONE } = props;
   const { composerRestoreRequest: restoreRequest, composerInsertRequest: insertRequest } = props;
   const [preview, setPreview] = useState<InlineImage | null>(null);
-  const fileInput = useRef<HTMLInputElement>(null);
   const lastInsertId = useRef('');
 
   const handlesActions = onAction !== undefined;
@@ -150,8 +147,7 @@ export function ChatComposer(props: ChatComposerProps) {
       if (onSend(text.trim(), { references, sessionId }) !== false) empty();
     },
   });
-  const { editor, fill, setError, slashMenu, mentionMenu, pending, pendingImages, isSubmitDeferred } =
-    message;
+  const { editor, fill, setError, slashMenu, mentionMenu, pending, isSubmitDeferred } = message;
 
   /** True when the text was an action and not a message. */
   const runAction = () => {
@@ -223,19 +219,10 @@ export function ChatComposer(props: ChatComposerProps) {
         onQueueSendNow={props.onQueueSendNow}
         queueSendNowPendingId={props.queueSendNowPendingId}
       />
-      {message.error && (
-        <p className="composer-error" role="alert">
-          {message.error}
-        </p>
-      )}
-      <ImageRow
+      <Attachments
+        message={message}
         images={images}
-        pendingImages={pendingImages}
-        onRemove={index => {
-          pending.cancelDeferred();
-          props.onRemoveImage?.(index, draftSessionId);
-        }}
-        onRemovePending={id => pending.remove(id)}
+        onRemove={index => props.onRemoveImage?.(index, draftSessionId)}
         onPreview={setPreview}
       />
       <div className="composer-field">
@@ -267,24 +254,10 @@ export function ChatComposer(props: ChatComposerProps) {
           maxTokens={props.maxContextTokens}
           isAuto={activeModel.isAuto}
         />
-        <IconButton
+        <AttachButton
           name="Upload image"
           className="composer-upload"
-          onClick={() => fileInput.current!.click()}
-        >
-          <Icon of={ImagePlus} />
-        </IconButton>
-        <input
-          ref={fileInput}
-          type="file"
-          accept="image/*"
-          multiple
-          hidden
-          onChange={({ target }) => {
-            void message.addImages([...(target.files ?? [])]);
-            // So that the same file can be chosen again.
-            target.value = '';
-          }}
+          onFiles={files => void message.addImages(files)}
         />
         {canSend ? (
           <SendButton

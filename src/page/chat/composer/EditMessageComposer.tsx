@@ -1,13 +1,13 @@
-import { useLayoutEffect, useRef, useState } from 'react';
-import { ImagePlus, X } from 'lucide-react';
+import { useLayoutEffect, useState } from 'react';
+import { X } from 'lucide-react';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
-import { ImageRow } from '../editor/ImageRow.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
+import { Attachments, AttachButton } from './Attachments.tsx';
 import { mentionLabel } from './mentionCandidates.ts';
 import { MentionMenu } from './MentionMenu.tsx';
 import { SendButton } from './SendButton.tsx';
@@ -59,7 +59,6 @@ export function EditMessageComposer({
 }: EditMessageComposerProps) {
   const { commands, skills } = slashCatalog ?? NOTHING;
   const [images, setImages] = useState(initialImages);
-  const fileInput = useRef<HTMLInputElement>(null);
 
   const message = useMessageEditor({
     sessionId: null,
@@ -83,7 +82,7 @@ export function EditMessageComposer({
       onSave({ text, images, tabs, mentions: tabs, references });
     },
   });
-  const { pending, pendingImages, isSubmitDeferred, fill } = message;
+  const { pending, isSubmitDeferred, fill } = message;
   const cancel = () => {
     pending.cancelDeferred();
     onCancel();
@@ -107,19 +106,10 @@ export function EditMessageComposer({
 
   return (
     <div className="edit-message">
-      {message.error && (
-        <p className="composer-error" role="alert">
-          {message.error}
-        </p>
-      )}
-      <ImageRow
+      <Attachments
+        message={message}
         images={images}
-        pendingImages={pendingImages}
-        onRemove={removed => {
-          pending.cancelDeferred();
-          setImages(before => before.filter((_image, index) => index !== removed));
-        }}
-        onRemovePending={id => pending.remove(id)}
+        onRemove={removed => setImages(before => before.filter((_image, index) => index !== removed))}
       />
       <ChipEditorField
         editor={message.editor}
@@ -132,21 +122,7 @@ export function EditMessageComposer({
         <MentionMenu menu={message.mentionMenu} />
       </div>
       <div className="edit-message-bar">
-        <input
-          ref={fileInput}
-          type="file"
-          accept="image/*"
-          multiple
-          hidden
-          onChange={({ target }) => {
-            void message.addImages([...(target.files ?? [])]);
-            // So that the same file can be chosen again.
-            target.value = '';
-          }}
-        />
-        <IconButton name="Attach image" onClick={() => fileInput.current!.click()}>
-          <Icon of={ImagePlus} />
-        </IconButton>
+        <AttachButton name="Attach image" onFiles={files => void message.addImages(files)} />
         <IconButton name="Cancel edit" tooltip="Cancel" onClick={cancel}>
           <Icon of={X} />
         </IconButton>

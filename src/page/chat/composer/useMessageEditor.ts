@@ -43,6 +43,8 @@ export interface MessageEditorOptions {
   onSend(message: WrittenMessage): void;
 }
 
+export type MessageEditor = ReturnType<typeof useMessageEditor>;
+
 /** All that the composer and the editor of a sent message have in common: the field with its menus, the pictures, and
  *  what has to be right before a message goes. */
 export function useMessageEditor(options: MessageEditorOptions) {

@@ -9,17 +9,53 @@ import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
 import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession } from '../src/protocol/conversation.ts';
 import { scratchHome } from './scratchHome.ts';
+import { serviceForTest } from './service/forTests.ts';
 
 /** What the chat engine needs, with real files and without a service; nobody is asked over the network. */
 export async function chatHostForTest(changes: Partial<ChatHost> = {}) {
-  const home = await scratchHome();
   const bootstrap = vi.spyOn(BackendClient.prototype, 'getBootstrap').mockResolvedValue(null);
   onTestFinished(() => bootstrap.mockRestore());
+  const { home, workspaceRoot } = await homeWithProject();
+  const events: ChatEvent[] = [];
+  const host = createChatHost({
+    push: (_channel, event) => void events.push(structuredClone(event) as ChatEvent),
+    ...changes,
+  });
+  return {
+    home,
+    workspaceRoot,
+    host,
+    events,
+    async storedSession(fields: Partial<DesktopSession> = {}): Promise<DesktopSession> {
+      const session = await host.sessions.createSession({ workspaceRoot, title: 'Boats' });
+      return host.sessions.saveSession({ ...session, ...fields });
+    },
+    /** As after a restart. */
+    reload: (sessionId: string) => new DesktopSessionStore().loadSession(sessionId),
+  };
+}
 
+/** The same with a stand-in service. The test must see to it that the configuration names that. */
+export async function chatHostWithService(changes: Partial<ChatHost> = {}) {
+  const { workspaceRoot } = await homeWithProject();
+  const service = await serviceForTest();
+  vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
+  const host = createChatHost({
+    signIn: { getAccessToken: async () => service.accessToken, refreshAccessToken: async () => undefined },
+    ...changes,
+  });
+  return { workspaceRoot, service, host };
+}
+
+async function homeWithProject() {
+  const home = await scratchHome();
   const workspaceRoot = join(home, 'project');
   await mkdir(workspaceRoot);
-  const events: ChatEvent[] = [];
-  const host: ChatHost = {
+  return { home, workspaceRoot };
+}
+
+function createChatHost(changes: Partial<ChatHost>): ChatHost {
+  return {
     state: new ChatRunState(),
     sessions: new DesktopSessionStore(),
     repositories: new DesktopRepositoryStore(),
@@ -40,21 +76,9 @@ export async function chatHostForTest(changes: Partial<ChatHost> = {}) {
     appVersion: '1.0.0',
     createMcpManager: without.createEmptyMcpManager,
     openExternal: async () => {},
-    push: (_channel, event) => void events.push(structuredClone(event) as ChatEvent),
+    push() {},
     isWindowOpen: () => true,
     isQuitting: () => false,
     ...changes,
-  };
-  return {
-    home,
-    workspaceRoot,
-    host,
-    events,
-    async storedSession(fields: Partial<DesktopSession> = {}): Promise<DesktopSession> {
-      const session = await host.sessions.createSession({ workspaceRoot, title: 'Boats' });
-      return host.sessions.saveSession({ ...session, ...fields });
-    },
-    /** As after a restart. */
-    reload: (sessionId: string) => new DesktopSessionStore().loadSession(sessionId),
   };
 }

@@ -1,17 +1,15 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { scratchHome } from '../../../testing/scratchHome.ts';
-import { serviceForTest } from '../../../testing/service/forTests.ts';
+import { chatHostWithService } from '../../../testing/chatHost.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
-import { DesktopRepositoryStore } from '../storage/repositories.ts';
 import { ChatEngine } from './chatEngine.ts';
-import { ChatRunState, type ChatHost, type RunMcpManager, type ToolExecutionOptions } from './chatHost.ts';
+import type { ChatHost, RunMcpManager, ToolExecutionOptions } from './chatHost.ts';
 import * as without from './withoutNeighbours.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
@@ -29,43 +27,15 @@ type RunTool = (request: ToolRequest, options: ToolExecutionOptions) => Promise<
 
 /** The engine with real files, a stand-in service and one new conversation. */
 async function engineForTest(changes: Partial<ChatHost> = {}) {
-  const home = await scratchHome();
-  const service = await serviceForTest();
-  vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
-  const workspaceRoot = join(home, 'project');
-  await mkdir(workspaceRoot);
   const events: ChatEvent[] = [];
   const listeners = new Set<() => void>();
-  const host = {
-    state: new ChatRunState(),
-    sessions: new DesktopSessionStore(),
-    repositories: new DesktopRepositoryStore(),
-    signIn: {
-      getAccessToken: async () => service.accessToken,
-      refreshAccessToken: async () => undefined,
-    },
-    gatewayAccounts: {
-      accounts: async () => [],
-      authFor: async () => undefined,
-      ensureGatewayAuthForModel: async () => undefined,
-    },
-    approvals: null,
-    remote: without.noRemote,
-    workspace: without.noWorkspaceServices,
-    tools: without.noAgentTools,
-    libraries: without.noPromptLibraries,
-    plugins: without.noPlugins,
-    browser: without.noBrowser,
-    appVersion: '1.0.0',
-    createMcpManager: without.createEmptyMcpManager,
-    push(_channel: string, event: ChatEvent) {
-      events.push(structuredClone(event));
+  const { service, workspaceRoot, host } = await chatHostWithService({
+    push(_channel, event) {
+      events.push(structuredClone(event) as ChatEvent);
       for (const listener of listeners) listener();
     },
-    isWindowOpen: () => true,
-    isQuitting: () => false,
     ...changes,
-  } as unknown as ChatHost;
+  });
   const engine = new ChatEngine(host);
 
   const created = await host.sessions.createSession({ workspaceRoot, title: 'New chat' });

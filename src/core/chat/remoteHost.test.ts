@@ -1,16 +1,11 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { scratchHome } from '../../../testing/scratchHome.ts';
-import { serviceForTest } from '../../../testing/service/forTests.ts';
+import { chatHostWithService } from '../../../testing/chatHost.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { ToolRequest } from '../../protocol/toolCalls.ts';
 import { DesktopRemote } from '../service/remote/desktopRemote.ts';
-import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
-import { DesktopRepositoryStore } from '../storage/repositories.ts';
 import { ApprovalBroker } from './approvalBroker.ts';
 import { ChatEngine } from './chatEngine.ts';
-import { ChatRunState, type ChatHost, type ToolExecutionOptions } from './chatHost.ts';
+import type { ToolExecutionOptions } from './chatHost.ts';
 import { createRemoteHost } from './remoteHost.ts';
 import * as without from './withoutNeighbours.ts';
 
@@ -26,9 +21,6 @@ vi.mock(import('../settings/config.ts'), async importOriginal => {
 
 /** A stored conversation that the dashboard's user can act on, with the real engine behind it. */
 async function remoteForTest() {
-  const home = await scratchHome();
-  const service = await serviceForTest();
-  vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
   const getAccessToken = vi.fn(async (): Promise<string | undefined> => service.accessToken);
   const pushed: ChatEvent[] = [];
   const remote: DesktopRemote = new DesktopRemote(
@@ -40,12 +32,12 @@ async function remoteForTest() {
     })),
   );
   const approvals = new ApprovalBroker({ send() {} }, remote);
-  const chat = {
-    state: new ChatRunState(),
-    sessions: new DesktopSessionStore(),
-    repositories: new DesktopRepositoryStore(),
+  const {
+    service,
+    workspaceRoot,
+    host: chat,
+  } = await chatHostWithService({
     signIn: { getAccessToken, refreshAccessToken: async () => undefined },
-    gatewayAccounts: { ensureGatewayAuthForModel: async () => undefined },
     approvals,
     remote,
     tools: {
@@ -59,21 +51,11 @@ async function remoteForTest() {
         return { toolId, result: { deleted: await onConfirm(request, toolId) } };
       },
     },
-    libraries: without.noPromptLibraries,
-    plugins: without.noPlugins,
-    browser: without.noBrowser,
-    appVersion: '1.0.0',
-    createMcpManager: without.createEmptyMcpManager,
-    push: (channel: string, event: ChatEvent) =>
-      void (channel === 'desktop:chat-event' && pushed.push(event)),
-    isWindowOpen: () => true,
-    isQuitting: () => false,
-  } as unknown as ChatHost;
+    push: (channel, event) => void (channel === 'desktop:chat-event' && pushed.push(event as ChatEvent)),
+  });
   const engine = new ChatEngine(chat);
   onTestFinished(() => remote.closeAll());
 
-  const workspaceRoot = join(home, 'project');
-  await mkdir(workspaceRoot);
   const session = await chat.sessions.createSession({ workspaceRoot, title: 'Boats', model: 'auto' });
   await chat.sessions.saveSession({ ...session, contextUsage: { usedTokens: 5 } as never });
   return { service, remote, chat, pushed, getAccessToken, session };

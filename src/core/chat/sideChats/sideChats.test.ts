@@ -1,15 +1,10 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { scratchHome } from '../../../../testing/scratchHome.ts';
-import { serviceForTest } from '../../../../testing/service/forTests.ts';
+import { chatHostWithService } from '../../../../testing/chatHost.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
-import { DesktopSessionStore } from '../../storage/desktopSessionStore.ts';
-import { DesktopRepositoryStore } from '../../storage/repositories.ts';
 import { ChatEngine } from '../chatEngine.ts';
-import { ChatRunState, type ChatHost } from '../chatHost.ts';
-import * as without from '../withoutNeighbours.ts';
 import { SideChats } from './sideChats.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
@@ -26,38 +21,17 @@ const other = 'side-chat-01234567-89ab-cdef-0123-456789abcdef';
 
 /** A conversation that has said "Hello" and "Hi there", and its side chats. */
 async function sideChatsForTest() {
-  const home = await scratchHome();
-  const service = await serviceForTest();
-  vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
   const updates: SideChatUpdate[] = [];
   const listeners = new Set<() => void>();
-  const host = {
-    state: new ChatRunState(),
-    sessions: new DesktopSessionStore(),
-    repositories: new DesktopRepositoryStore(),
-    signIn: { getAccessToken: async () => service.accessToken, refreshAccessToken: async () => undefined },
-    gatewayAccounts: { ensureGatewayAuthForModel: async () => undefined },
-    approvals: null,
-    remote: without.noRemote,
-    workspace: without.noWorkspaceServices,
-    tools: without.noAgentTools,
-    libraries: without.noPromptLibraries,
-    plugins: without.noPlugins,
-    browser: without.noBrowser,
-    appVersion: '1.0.0',
-    createMcpManager: without.createEmptyMcpManager,
-    push(channel: string, payload: SideChatUpdate) {
-      if (channel === 'desktop:side-update') updates.push(structuredClone(payload));
+  const { service, workspaceRoot, host } = await chatHostWithService({
+    push(channel, payload) {
+      if (channel === 'desktop:side-update') updates.push(structuredClone(payload) as SideChatUpdate);
       for (const listener of listeners) listener();
     },
-    isWindowOpen: () => true,
-    isQuitting: () => false,
-  } as unknown as ChatHost;
+  });
   const engine = new ChatEngine(host);
   const sideChats = new SideChats(host, engine);
 
-  const workspaceRoot = join(home, 'project');
-  await mkdir(workspaceRoot);
   const created = await host.sessions.createSession({ workspaceRoot, title: 'Parent' });
   const { id } = created;
   await host.sessions.saveSession({

@@ -15,7 +15,9 @@ interface AttachmentsProps {
 
 /** What stands above the field: why the message can't go, and its pictures. */
 export function Attachments({ message, images, onRemove, onPreview }: AttachmentsProps) {
-  const { error, pending, pendingImages } = message;
+  const { editor, error, pending, pendingImages } = message;
+  /** Otherwise the focus would go with the button, and what is typed next would go elsewhere. */
+  const writeOn = () => editor.element.focus();
   return (
     <>
       {error && (
@@ -29,8 +31,12 @@ export function Attachments({ message, images, onRemove, onPreview }: Attachment
         onRemove={index => {
           pending.cancelDeferred();
           onRemove(index);
+          writeOn();
         }}
-        onRemovePending={id => pending.remove(id)}
+        onRemovePending={id => {
+          pending.remove(id);
+          writeOn();
+        }}
         onPreview={onPreview}
       />
     </>

@@ -27,9 +27,18 @@ export const userMessage = (text: string, turnId?: string): CanonicalMessage => 
 
 export const reply = (text: string): CanonicalMessage => ({ role: 'assistant', text });
 
-/** A project "project" with these conversations, the first of them selected and loaded. */
-export async function openPage(sessions: SessionFields[], requests: Requests = {}, stored: object = {}) {
+/**
+ * A project "project" with these conversations, the first of them selected and loaded. `told` is what running turns have
+ * told before the page opened.
+ */
+export async function openPage(
+  sessions: SessionFields[],
+  requests: Requests = {},
+  stored: object = {},
+  told: ChatEvent[] = [],
+) {
   const desktop = new FakeDesktop(sessions, requests);
+  desktop.requests.restoreRuns = () => told.forEach(event => desktop.push(event));
   const window = new FakeWindow({ 'orvanteel.selectedSessionId': sessions[0]?.id ?? '', ...stored });
   const app = new AppStore(
     desktop.bridge,

@@ -76,6 +76,4 @@ export interface DesktopBootstrap extends BackendState {
   config: { backendUrl: string; defaultModel: string; defaultMode: ChatMode; autoApprove: unknown };
   repositories: RepositoryGroup[];
   activeSessionId?: string;
-  /** Conversations whose run goes on. Missing when there are none. */
-  runningSessionIds?: string[];
 }

@@ -36,6 +36,20 @@ export interface StoredQueuedMessage {
   [key: string]: unknown;
 }
 
+/** A message as the page has sent it, for as long as it may have to go back to the user. */
+export interface SentMessage {
+  /** That of the run which was to answer it; missing when none was asked for. */
+  requestId?: string;
+  text: string;
+  images: InlineImage[];
+  tabs: TabMention[];
+  references: MessageReference[];
+  model?: string;
+  mode?: ChatMode;
+  /** Set when it was to take the place of an earlier message. */
+  replaceFromMessageIndex?: number;
+}
+
 /** A conversation as the main process and the page exchange it. Times are ISO 8601 texts in UTC. */
 export interface DesktopSession {
   id: string;
@@ -63,6 +77,8 @@ export interface DesktopSession {
   composerDraftText: string;
   composerDraftReferences: MessageReference[];
   messageQueue: StoredQueuedMessage[];
+  /** Sent, but never part of the history. They go back to the user when the conversation is shown. */
+  unsentMessages?: SentMessage[];
   contextUsage: ContextUsage | null;
   hasSummary?: boolean;
   editBatches: unknown[];

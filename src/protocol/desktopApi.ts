@@ -97,6 +97,7 @@ export type SessionUiStatePatch = Partial<
     | 'composerDraftText'
     | 'composerDraftReferences'
     | 'messageQueue'
+    | 'unsentMessages'
     | 'contextUsage'
     | 'hasSummary'
     | 'editBatches'

@@ -315,6 +315,41 @@ test('an edited turn that fails at once puts the conversation back; after a tool
   expect(messages[2].localMeta?.fileEdit).toMatchObject({ filePath: 'a.txt', added: 1 });
 });
 
+test('a page that opens during a turn hears all of it, and a message that fails is kept for the page', async () => {
+  const chat = await engineForTest();
+  chat.service.turn(turn => turn.reply('Hi'));
+  await chat.send('Hello');
+  let fail = () => {};
+  chat.service.turn(async turn => {
+    turn.token('One');
+    turn.token(' two');
+    await new Promise<void>(resolve => (fail = resolve));
+    turn.event('error', { message: 'Busy.', retryable: true, statusCode: 529 });
+  });
+  const { sessionId } = chat;
+  const images = [{ data: 'data:image/png;base64,AAAA', mimeType: 'image/png' }];
+  const edit = { text: 'Good day', images, replaceFromMessageIndex: 0 };
+  chat.events.length = 0;
+  chat.engine.startChat({ sessionId, requestId: 'edit', ...edit });
+  await chat.event('token', ({ delta }) => delta === ' two');
+  chat.events.length = 0;
+  chat.engine.restoreRuns();
+  expect(chat.events).toMatchObject([
+    { type: 'run_started', requestId: 'edit', submission: edit },
+    { type: 'user_message', replaceFromMessageIndex: 0 },
+    { type: 'token', delta: 'One two' },
+  ]);
+
+  fail();
+  expect(await chat.event('error')).toMatchObject({ rollback: true });
+  const stored = await chat.stored();
+  expect([textsOf(stored.messages), stored.unsentMessages]).toMatchObject([['Hello', 'Hi'], [edit]]);
+  await chat.event('run_stopped');
+  chat.events.length = 0;
+  chat.engine.restoreRuns();
+  expect(chat.events).toEqual([]);
+});
+
 test('a reply that could not be saved is reported as a failure', async () => {
   const chat = await engineForTest();
   vi.spyOn(console, 'error').mockImplementation(() => {});

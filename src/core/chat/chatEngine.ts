@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import type { SentMessage } from '../../protocol/conversation.ts';
 import type { RetryChatInput, StartChatInput } from '../../protocol/desktopApi.ts';
 import { getBackendErrorStatusCode } from '../service/backendErrors.ts';
 import type {
@@ -9,13 +10,13 @@ import type {
   ShellNotificationSession,
 } from './chatHost.ts';
 import { ChatRun, describeFailure, isRetryable } from './chatRun.ts';
-import { emitChat } from './sessionWrites.ts';
+import { emitChat, keepUnsentMessage } from './sessionWrites.ts';
 
 /**
  * Starts, stops and restores the runs of all conversations: one for the whole process, made with the host.
  *
- * - Requests of the page, from the main window's main frame only: `desktop:start-chat` is
- *   `startDetachedChatRun(input, false)`, `desktop:retry-chat` the same with `true`, `desktop:cancel-run`
+ * - Requests of the page, from the main window's main frame only: `desktop:start-chat` is `startChat`,
+ *   `desktop:retry-chat` is `startDetachedChatRun(input, true)`, `desktop:cancel-run`
  *   `cancelDesktopRun`, `desktop:restore-runs` `restoreRuns`, `desktop:cancel-chat-mcp-auth`
  *   `cancelChatMcpAuth`. What a call throws is the answer's error text.
  * - While a worktree is made or a branch switched, `state.workspaceMutationPending` is set; afterwards every
@@ -32,6 +33,23 @@ export class ChatEngine {
     this.#host = host;
   }
 
+  /** Sends a message of the page's, which gets it back should it never become part of the history. */
+  startChat(input: StartChatInput): { ok: true } {
+    const { requestId, text, images = [], tabs = [], references = [] } = input;
+    const { model, mode, replaceFromMessageIndex } = input;
+    const submission: SentMessage = {
+      requestId,
+      text,
+      images,
+      tabs,
+      references,
+      model,
+      mode,
+      replaceFromMessageIndex,
+    };
+    return this.startDetachedChatRun(input, false, { submission });
+  }
+
   /**
    * Answers at once; what happens then is told in chat events. The checks and the entry of the run are one
    * step, so that of two starts at the same time only one gets through.
@@ -39,14 +57,21 @@ export class ChatEngine {
   startDetachedChatRun(
     input: RetryChatInput & Partial<StartChatInput>,
     retry: boolean,
-    notification?: ShellNotificationDelivery,
+    { notification, submission }: { notification?: ShellNotificationDelivery; submission?: SentMessage } = {},
   ): { ok: true } {
     const { state, remote } = this.#host;
-    const { sessionId } = input;
+    const { sessionId, requestId } = input;
     if (state.workspaceMutationPending) throw new Error('Wait for the workspace operation to finish.');
     if (state.isBusy(sessionId)) throw new Error('This thread already has an active run.');
     const startInput: StartChatInput = { ...input, text: input.text ?? '' };
     const edit: EditedTurnState = { removedTasks: new Set(), rolledBack: false };
+    state.runEvents.begin({
+      type: 'run_started',
+      sessionId,
+      requestId,
+      ...(notification && { continuation: true }),
+      ...(submission && { submission }),
+    });
     const task = this.runChat(startInput, { retry, notification, edit })
       .catch(error => this.#reportFailure(sessionId, error, !retry))
       .then(() => this.#endTask(startInput, edit));
@@ -89,17 +114,12 @@ export class ChatEngine {
     approvals?.rejectAll();
   }
 
-  /** Shows a window that was opened or reloaded meanwhile the runs that wait for the user. */
+  /** Tells a window that was opened or reloaded meanwhile of the runs that go on, and asks again what they ask. */
   restoreRuns(): void {
     const { state, approvals } = this.#host;
-    for (const sessionId of state.activeRunTasks.keys()) {
-      if (!approvals?.open(sessionId).length) continue;
-      // Only the window has forgotten them; the remote dashboard has not.
-      this.#host.push('desktop:chat-event', { type: 'run_started', sessionId, requestId: '' });
-      const toolRequest = state.currentToolCalls.get(sessionId);
-      if (toolRequest) this.#host.push('desktop:chat-event', toolRequest);
-      approvals.resend(sessionId);
-    }
+    // Only the window has forgotten them; the remote dashboard has not.
+    for (const event of state.runEvents.all()) this.#host.push('desktop:chat-event', event);
+    for (const sessionId of state.activeRunTasks.keys()) approvals?.resend(sessionId);
     // Runs of side chats have no task; the page loads their steps itself.
     for (const runId of state.activeRuns.keys())
       if (!state.activeRunTasks.has(runId)) approvals?.resend(runId);
@@ -118,7 +138,9 @@ export class ChatEngine {
         () => this.#mayContinueByItself(sessionId),
         async (events, isCurrent) => {
           const requestId = randomUUID();
-          this.startDetachedChatRun({ sessionId, requestId }, true, { events, isCurrent });
+          this.startDetachedChatRun({ sessionId, requestId }, true, {
+            notification: { events, isCurrent },
+          });
           await state.activeRunTasks.get(sessionId);
         },
         error => console.error('[Desktop] Shell notification failed:', error),
@@ -139,8 +161,9 @@ export class ChatEngine {
   }
 
   /** Only for failures from before the first write; later ones the run tells itself. */
-  #reportFailure(sessionId: string, error: unknown, rollback: boolean) {
+  async #reportFailure(sessionId: string, error: unknown, rollback: boolean) {
     if (Object(error).reported === true) return;
+    if (rollback) await keepUnsentMessage(this.#host, sessionId);
     emitChat(this.#host, {
       type: 'error',
       sessionId,

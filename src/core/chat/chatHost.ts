@@ -24,6 +24,7 @@ import type { GatewayAuth, McpChatContext } from '../service/chatRequest.ts';
 import type { CliConfig } from '../settings/config.ts';
 import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
+import { RunEvents } from './runEvents.ts';
 
 /**
  * Everything that the chat engine needs of the rest of the main process. The shell makes one object, with
@@ -80,8 +81,8 @@ export class ChatRunState {
   /** No run may start in them, and none of their side chats: a late write would bring something of them back. */
   readonly deletingSessions = new Set<string>();
   readonly browserRunManagers = new Map<string, RunMcpManager>();
-  /** By conversation: the tool that runs now, for a window that was reloaded. */
-  readonly currentToolCalls = new Map<string, ChatEvent>();
+  /** For a window that opens while they go on. */
+  readonly runEvents = new RunEvents();
   readonly shellNotifications = new Map<string, ShellNotificationSession>();
   /** By conversation: the panel as the page last saved it; every later write keeps it. */
   readonly sessionWorkbenchStates = new Map<string, WorkbenchState>();

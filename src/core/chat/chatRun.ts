@@ -23,7 +23,7 @@ import { buildDesktopContextMeterPayload, buildDesktopContextUsagePayload } from
 import { personalChatGptPlan } from './gatewayAuth.ts';
 import { RunHistory } from './runHistory.ts';
 import { chooseGoogleApproval, RunTools } from './runTools.ts';
-import { emitChat, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
+import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
 import { buildCompactedMessages } from './summaryCompaction.ts';
 import { sanitizeGeneratedTitle } from './titles.ts';
 import { prepareTurn, type PreparedTurn } from './turnInput.ts';
@@ -530,6 +530,7 @@ export class ChatRun {
         shouldRollbackPendingTurn({ ...done, retry, editedTurn }) &&
         (await this.#history.rollbackPendingTurn());
       if (rolledBack && edit) edit.rolledBack = true;
+      if (rolledBack && !side) await keepUnsentMessage(this.#host, this.#runId);
       if (shouldAppendErrorBoundary({ ...done, rolledBack, retryable })) {
         await this.#history.appendCanonicalMessage(buildBackendErrorBoundaryMessage(message));
       }

@@ -22,6 +22,7 @@ const PATCH_FIELDS: {
   composerDraftText: value => (typeof value === 'string' ? value : undefined),
   composerDraftReferences: listOrNothing,
   messageQueue: listOrNothing,
+  unsentMessages: listOrNothing,
   // Null takes the reading away.
   contextUsage: value => (typeof value === 'object' ? value : undefined),
   hasSummary: flagOrNothing,

@@ -13,11 +13,23 @@ export interface PersistOptions extends RunWriteOptions {
 
 /** Tells the window and the remote dashboard; side chats publish elsewhere. */
 export function emitChat(host: Pick<ChatHost, 'state' | 'remote' | 'push'>, event: ChatEvent): void {
-  const { currentToolCalls } = host.state;
-  if (event.type === 'tool_request') currentToolCalls.set(event.sessionId, event);
-  if (event.type === 'tool_result' || event.type === 'run_stopped') currentToolCalls.delete(event.sessionId);
+  host.state.runEvents.add(event);
   host.remote.event(event);
   host.push('desktop:chat-event', event);
+}
+
+/** A message of the page's that the history won't hold. To be stored before the page hears of the failure. */
+export async function keepUnsentMessage(
+  { state, sessions }: Pick<ChatHost, 'state' | 'sessions'>,
+  sessionId: string,
+): Promise<void> {
+  const submission = state.runEvents.startOf(sessionId)?.submission;
+  if (!submission) return;
+  await sessions
+    .serializeSessionTurnStartWrite(sessionId, () =>
+      sessions.updateSession(sessionId, { unsentMessages: [submission] }),
+    )
+    .catch(error => console.warn('[Desktop] Failed to keep an unsent message:', error));
 }
 
 export async function requireSession(

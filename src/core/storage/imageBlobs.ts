@@ -25,6 +25,7 @@ interface RecordWithImages {
   chat?: unknown;
   images?: unknown;
   messageQueue?: unknown;
+  unsentMessages?: unknown;
   [key: string]: unknown;
 }
 
@@ -213,20 +214,28 @@ export function collectImageReferencesFromValue(value: unknown): string[] {
   return findImageReferences(value).map(image => image.ref);
 }
 
-export function collectSessionImageReferences({ chat, images, messageQueue }: RecordWithImages): string[] {
-  return collectImageReferencesFromValue({ chat, images, messageQueue });
+export function collectSessionImageReferences(record: RecordWithImages): string[] {
+  const { chat, images, messageQueue, unsentMessages } = record;
+  return collectImageReferencesFromValue({ chat, images, messageQueue, unsentMessages });
 }
 
 async function transformSession<Session extends RecordWithImages>(
   record: Session,
   transform: ImageTransform,
 ): Promise<Session> {
-  const [chat, images, messageQueue] = await Promise.all([
+  const [chat, images, messageQueue, unsentMessages] = await Promise.all([
     transformImageContainers(record.chat, transform),
     transform(Array.isArray(record.images) ? record.images : []),
     transformImageContainers(record.messageQueue, transform),
+    transformImageContainers(record.unsentMessages, transform),
   ]);
-  return { ...record, chat, images, messageQueue };
+  return {
+    ...record,
+    chat,
+    images,
+    messageQueue,
+    ...(record.unsentMessages !== undefined && { unsentMessages }),
+  };
 }
 
 function sha256(bytes: Uint8Array) {

@@ -43,7 +43,8 @@ export function toSummary(record: StoredSessionRecord, projectRoot: string): Des
   };
   if (isNeverSubmittedSummary(summary) && hasMeaningfulDraft(record)) {
     summary.draft = true;
-    const preview = previewOf(record.composerDraftText);
+    const [unsent] = unsentMessagesOf(record);
+    const preview = previewOf(record.composerDraftText) || previewOf(unsent?.text);
     if (preview) summary.draftPreview = preview;
   }
   return summary;
@@ -54,6 +55,11 @@ function hasMeaningfulDraft(record: StoredSessionRecord) {
   return (
     (typeof record.composerDraftText === 'string' && record.composerDraftText.trim() !== '') ||
     hasItems(record.images) ||
-    hasItems(record.composerDraftReferences)
+    hasItems(record.composerDraftReferences) ||
+    unsentMessagesOf(record).length > 0
   );
+}
+
+function unsentMessagesOf({ unsentMessages }: StoredSessionRecord): any[] {
+  return Array.isArray(unsentMessages) ? unsentMessages : [];
 }

@@ -12,7 +12,7 @@ import type { Requests } from './requests.ts';
 /** The first look at everything, the user's accounts, and remote control. */
 export function answerAccountRequests(
   requests: Requests,
-  { bootstrap, chat, settings, signIn, codex, remote }: Services,
+  { bootstrap, settings, signIn, codex, remote }: Services,
   { dialogs, system }: Platform,
   mainWindow: MainWindow,
 ) {
@@ -31,9 +31,7 @@ export function answerAccountRequests(
       const page = mainWindow.page;
       const answer = await bootstrap.buildBootstrap({ cacheOnly: true });
       if (page) void bootstrap.refreshBackendState(page);
-      // Asked last, so that the end of a run that is named here is told after this answer.
-      const runningSessionIds = [...chat.state.activeRunTasks.keys()];
-      return runningSessionIds.length > 0 ? { ...answer, runningSessionIds } : answer;
+      return answer;
     },
     'desktop:login': () =>
       changeAccount(async () => {

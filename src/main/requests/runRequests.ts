@@ -11,7 +11,7 @@ export function answerRunRequests(requests: Requests, { engine, approvals, sideC
   });
 
   requests.answerRecords({
-    'desktop:start-chat': input => engine.startDetachedChatRun(input, false),
+    'desktop:start-chat': input => engine.startChat(input),
     'desktop:retry-chat': input => engine.startDetachedChatRun(input, true),
     'desktop:answer-approval': ({ approvalId, approved, approvedForSession }) => {
       approvals.answerApproval(approvalId, Boolean(approved), Boolean(approvedForSession));

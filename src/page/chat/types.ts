@@ -239,7 +239,11 @@ export type StatusRow = Row<'status'> & {
   streaming?: false;
 };
 
-export type NoticeRow = Row<'notice'> & { text: string };
+export type NoticeRow = Row<'notice'> & {
+  text: string;
+  /** The number of rows that stood before the interrupted run, when that had no message of its own. */
+  continuedFrom?: number;
+};
 
 /** The service has refused a turn because of the account's limits. */
 export type LimitCardRow = Row<'limit_card'> & LimitPayload & { text: string; note: string };

@@ -116,8 +116,11 @@ export interface AppShellState {
   openApprovals: ReadonlyMap<string, ApprovalPrompt>;
   /** In new forks: the message before which the fork is pointed out; null for the end. */
   forkBanners: ReadonlyMap<string, string | null>;
-  /** The sent message that the user is changing. The draft is what they had written when it went out of view. */
-  editingMessage: { sessionId: string; messageId: string; draft?: EditDraft } | null;
+  /**
+   * The sent message that the user is changing. The draft is what they had written when it went out of view, or a change
+   * that couldn't be sent.
+   */
+  editingMessage: { sessionId: string; messageId: string; draft?: EditDraft; isUnsent?: true } | null;
 
   // ------------------------------------------------------------ composer
   composerImages: InlineImage[];

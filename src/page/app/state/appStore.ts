@@ -159,9 +159,10 @@ export class AppStore extends Store<AppShellState> {
     if (conversation || !loadingSessionId) {
       this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
     }
+    if (conversation?.unsentMessages?.length) this.queue.pause(conversation.id);
     this.set({ composerImages: conversation?.images ?? [] });
     this.#setConversation(conversation);
-    if (conversation) this.events.keepBeginning(conversation);
+    if (conversation) this.composer.takeUnsent(conversation);
   }
 
   /** Does nothing when another one is shown. */
@@ -221,8 +222,6 @@ export class AppStore extends Store<AppShellState> {
   takeBootstrap(bootstrap: DesktopBootstrap, request = ++this.#bootstrapRequests) {
     if (request < this.#newestBootstrap) return;
     this.#newestBootstrap = request;
-    // From then on, events tell of every run.
-    if (!this.get().appState) this.events.joinRuns(bootstrap.runningSessionIds ?? []);
     const appState = this.submissions.applyOverrides(bootstrap);
     this.set({ appState: shareUnchanged(this.get().appState, appState) });
   }

@@ -1,8 +1,15 @@
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { DesktopSession } from '../../../protocol/conversation.ts';
+import type { DesktopSession, SentMessage } from '../../../protocol/conversation.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
+import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
 import { upsertCanonicalMessage } from '../../chat/rows/canonicalMessages.ts';
-import { findTurnAskRow, tagTurnAskRow, trimRowsToHistory, upsertAskRow } from '../../chat/rows/askRows.ts';
+import {
+  findTurnAskRow,
+  lastAskIndex,
+  tagTurnAskRow,
+  trimRowsToHistory,
+  upsertAskRow,
+} from '../../chat/rows/askRows.ts';
 import { historyToRows, messageTurnId } from '../../chat/rows/historyRows.ts';
 import { dropLoadingStatusRows } from '../../chat/rows/liveRows.ts';
 import { applyChatEvent, rollbackToCheckpoint } from '../../chat/rows/liveTranscript.ts';
@@ -16,13 +23,14 @@ import {
   preserveTranscriptAfterReset,
 } from '../../chat/rows/summaryRecovery.ts';
 import { attachLiveRowsAtTurn, stampReplyTime } from '../../chat/rows/turnRows.ts';
-import type { ActiveTurn, LimitCardRow, TranscriptRow } from '../../chat/types.ts';
+import type { ActiveTurn, AskRow, LimitCardRow, TranscriptRow } from '../../chat/types.ts';
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isAuthFailureMessage, rollbackRule } from './failures.ts';
-import { interruptedNotice, keepRows, renewLastTurn } from './shownRows.ts';
+import { endsInterrupted, interruptedNotice, keepRows, recoverRows, renewLastTurn } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';
+import type { UserMessageEvent } from './turnRecords.ts';
 
 type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }>;
 
@@ -39,18 +47,12 @@ export class ChatEvents {
     switch (event.type) {
       case 'token':
       case 'reasoning':
+      case 'file_edit_progress':
         // They come by the hundred; nobody can read faster than frames are drawn.
-        this.#joinRun(id);
         this.#applyLiveEvent(event, undefined, 'nextFrame');
         break;
       case 'tool_request':
       case 'tool_result':
-        this.#joinRun(id);
-        this.#applyLiveEvent(event);
-        break;
-      case 'file_edit_progress':
-        this.#applyLiveEvent(event, undefined, 'nextFrame');
-        break;
       case 'assistant_message':
       case 'tool_activity':
         this.#applyLiveEvent(event);
@@ -155,16 +157,17 @@ export class ChatEvents {
   // ------------------------------------------------------------ begin and end of a run
 
   #onRunStarted(event: EventOf<'run_started'>) {
-    const { sessionId: id, requestId, continuation } = event;
+    const { sessionId: id, requestId, continuation, submission } = event;
     const { turns } = this.#app;
+    if (submission) this.#resumeOwnRun(id, submission);
     const base = continuation ? turns.committedRows.get(id) : undefined;
     // The turn that this page is about to start is another one.
     if (continuation || requestId !== turns.runRequestIds.get(id)) turns.activeTurns.delete(id);
     turns.startedRuns.add(id);
     this.#app.set({ continuationBases: withEntry(this.#app.get().continuationBases, id, base) });
-    // The main process sends this once more, without the id, to a page that opens while the run goes on.
-    if (requestId) turns.joinedRuns.delete(id);
-    else turns.joinedRuns.add(id);
+    turns.userMessages.delete(id);
+    if (continuation) turns.continuations.add(id);
+    else turns.continuations.delete(id);
     this.#app.submissions.confirmSubmission(id);
     if (requestId === turns.runRequestIds.get(id)) this.#forgetLiveUsage(id);
     this.#app.setRunning(id, true);
@@ -173,73 +176,110 @@ export class ChatEvents {
     this.#applyLiveEvent(event);
   }
 
-  /** Runs that had begun before this page, and that may tell nothing for a while. */
-  joinRuns(ids: string[]) {
-    for (const sessionId of ids) {
-      if (this.#app.get().runningConversations.has(sessionId)) continue;
-      this.handleChatEvent({ type: 'run_started', sessionId, requestId: '' });
+  /**
+   * A conversation that this page loads for the first time while a run goes on. What it shows of the running turn may
+   * have been stored as another page ended, or be missing; the live rows have all of it.
+   */
+  joinRun(conversation: Conversation): Conversation {
+    const { id, messages } = conversation;
+    const { turns } = this.#app;
+    const name = this.#nameOf(id);
+    const notice = endsInterrupted(conversation.chat, id);
+    if (turns.continuations.has(id)) {
+      const chat = conversation.chat.slice(0, notice?.continuedFrom);
+      const start = messages.findLastIndex(
+        message => message.role === 'assistant' && isShellNotificationRecord(message),
+      );
+      const before = start === -1 ? messages : messages.slice(0, start);
+      const base = withShellNotifications(
+        recoverRows({ ...conversation, chat, messages: before }, name),
+        messages,
+        id,
+        name,
+      );
+      this.#app.set({ continuationBases: withEntry(this.#app.get().continuationBases, id, base) });
+      return { ...conversation, chat: base };
     }
+    const rows = recoverRows(conversation, name).filter(row => row.id !== notice?.id);
+    const asked = turns.userMessages.get(id);
+    if (!asked) {
+      // The service answers the last message once more, unless a new one is on its way.
+      const ask = rows[lastAskIndex(rows)] as AskRow | undefined;
+      const isRetry = ask?.turnId && !turns.pendingPayloads.has(id);
+      if (isRetry) turns.activeTurns.set(id, { turnId: ask.turnId!, canonicalAskId: ask.id });
+      return { ...conversation, chat: rows };
+    }
+    const { message, messageIndex, replaceFromMessageIndex } = asked;
+    const isStored = ({ text, localMeta }: CanonicalMessage) =>
+      text === message.text && localMeta?.turnId === message.localMeta?.turnId;
+    if (messages.some(isStored)) return { ...conversation, chat: rows };
+    const { turnId } = turns.activeTurns.get(id)!;
+    return {
+      ...conversation,
+      messages: [...messages.slice(0, replaceFromMessageIndex), message],
+      chat: upsertAskRow(rows, message, messageIndex, replaceFromMessageIndex, id, turnId),
+    };
   }
 
-  /** What a joined run has done before is in the loaded transcript. It stays, unless steps told here would stand twice. */
-  keepBeginning({ id, chat }: Conversation) {
-    const { continuationBases, liveRows } = this.#app.get();
-    if (!this.#app.turns.joinedRuns.has(id) || continuationBases.has(id)) return;
-    const told = dropLoadingStatusRows(liveRows.get(id) ?? []);
-    if (!told.every(isUnanswered) && !told.every(isReplyText)) return;
-    const base = chat.filter(row => row.id !== interruptedNotice(id).id);
-    this.#app.set({ continuationBases: withEntry(continuationBases, id, base) });
-  }
-
-  /** After a reopened window, such an event may be the first that is heard of a run. */
-  #joinRun(id: string) {
-    if (this.#app.get().runningConversations.has(id)) return;
-    this.#app.turns.joinedRuns.add(id);
-    this.#app.setRunning(id, true);
+  /** Its page has gone; this one does what that one would have done. */
+  #resumeOwnRun(id: string, submission: SentMessage) {
+    const { turns, composer } = this.#app;
+    const { requestId, text, images, tabs, references, replaceFromMessageIndex } = submission;
+    if (requestId) turns.runRequestIds.set(id, requestId);
+    turns.pendingPayloads.set(id, composer.payloadOf(id, submission));
+    if (replaceFromMessageIndex !== undefined) return;
+    const ask: AskRow = {
+      id: `${id}-sent`,
+      type: 'ask',
+      text: text.trim(),
+      images,
+      mentions: tabs,
+      ...(references.length > 0 && { references }),
+    };
+    this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, ask) });
   }
 
   /**
    * The transcript with what a running turn has shown so far, for the case that the page ends now. Null when its place
-   * isn't known, or when its beginning is missing; the history tells more then.
+   * isn't known; the history tells more then.
    */
   interruptedRows(id: string): TranscriptRow[] | null {
-    const { committedRows, activeTurns, joinedRuns, startedRuns, completedRuns } = this.#app.turns;
+    const { committedRows, activeTurns, startedRuns, completedRuns } = this.#app.turns;
     const { continuationBases, liveRows } = this.#app.get();
-    const committed = continuationBases.get(id) ?? committedRows.get(id);
+    const base = continuationBases.get(id);
+    const committed = base ?? committedRows.get(id);
     const turn = activeTurns.get(id);
-    if (!committed || joinedRuns.has(id) || !startedRuns.has(id) || completedRuns.has(id)) return null;
+    if (!committed || !startedRuns.has(id) || completedRuns.has(id)) return null;
     if (turn && findTurnAskRow(committed, turn) === -1) return null;
     const settled = settleLiveRows(liveRows.get(id) ?? []);
-    return [...attachLiveRowsAtTurn(committed, settled, turn), interruptedNotice(id)];
+    const notice = { ...interruptedNotice(id), ...(base && { continuedFrom: base.length }) };
+    return [...attachLiveRowsAtTurn(committed, settled, turn), notice];
   }
 
-  #onRunStopped({ sessionId: id, requestId, interrupted }: EventOf<'run_stopped'>) {
+  #onRunStopped(event: EventOf<'run_stopped'>, isLoaded = false) {
+    const { sessionId: id, requestId, interrupted } = event;
     const { turns } = this.#app;
-    const { continuationBases, liveRows, optimisticAsks, currentConversation } = this.#app.get();
+    const { continuationBases, liveRows, optimisticAsks } = this.#app.get();
+    const hasRows = dropLoadingStatusRows(liveRows.get(id) ?? []).length > 0;
+    if (hasRows && !isLoaded && !turns.committedRows.has(id) && !turns.completedRuns.has(id)) {
+      void this.#loadStopped(event);
+      return;
+    }
     const turn = turns.activeTurns.get(id);
     const interruptedRows = interrupted ? this.interruptedRows(id) : null;
     // What waits in the queue would be cut off in the same way.
     if (interrupted) this.#app.queue.pause(id);
     const isComplete = turns.completedRuns.delete(id);
-    const isJoined = turns.joinedRuns.delete(id);
     turns.startedRuns.delete(id);
     const committed = continuationBases.get(id) ?? turns.committedRows.get(id);
     if (requestId === turns.runRequestIds.get(id)) turns.runRequestIds.delete(id);
     this.#forgetPayload(id);
     turns.liveCheckpoints.delete(id);
     turns.activeTurns.delete(id);
+    turns.userMessages.delete(id);
+    turns.continuations.delete(id);
 
-    const lacksBeginning = isJoined && (interrupted || !continuationBases.has(id));
-    if (!isComplete && lacksBeginning) {
-      // The history has all of the turn but what it was saying when it stopped.
-      turns.committedRows.delete(id);
-      if (currentConversation?.id === id) {
-        this.#app.runs.setCommittedRows(
-          id,
-          this.#rowsFor(currentConversation, currentConversation.chat, false).rows,
-        );
-      }
-    } else if (!isComplete && committed) {
+    if (!isComplete && committed) {
       const settled = settleLiveRows(liveRows.get(id) ?? []);
       const rows = interruptedRows ?? attachLiveRowsAtTurn(committed, settled, turn);
       this.#app.runs.setCommittedRows(id, rows);
@@ -253,6 +293,22 @@ export class ChatEvents {
     this.#app.setStopping(id, false);
     // A message of the user's may be on its way already.
     this.#app.setRunning(id, turns.pendingStarts.has(id));
+  }
+
+  /** What a turn has said before it stopped is nowhere else, so it is joined to a transcript that was never shown, too. */
+  async #loadStopped(event: EventOf<'run_stopped'>) {
+    const { sessionId: id } = event;
+    const rows = this.#app.get().liveRows.get(id);
+    const session = await this.#app.desktop.loadSession(id).catch(error => {
+      console.warn('[Desktop] Failed to load a stopped conversation:', error);
+      return null;
+    });
+    // Meanwhile the next run may have begun.
+    if (this.#app.get().liveRows.get(id) !== rows) return;
+    const { committedRows } = this.#app.turns;
+    if (session && !committedRows.has(id))
+      committedRows.set(id, this.joinRun(session as unknown as Conversation).chat);
+    this.#onRunStopped(event, true);
   }
 
   #onComplete({ sessionId: id, requestId, session }: EventOf<'complete'>) {
@@ -307,14 +363,10 @@ export class ChatEvents {
   #rowsOfRun(session: DesktopSession, isRun: boolean): TranscriptRow[] {
     const { id, messages } = session;
     const { turns } = this.#app;
-    const { liveRows, continuationBases } = this.#app.get();
+    const tail = stampReplyTime(settleLiveRows(this.#app.get().liveRows.get(id) ?? []), messages);
+    const { rows, isFromHistory } = this.#rowsFor(session, this.#knownRows(session));
     const turn = turns.activeTurns.get(id);
-    const tail = stampReplyTime(settleLiveRows(liveRows.get(id) ?? []), messages);
-    const isJoined = turns.joinedRuns.has(id);
-    const { rows, isFromHistory } = this.#rowsFor(session, this.#knownRows(session), !isJoined);
-    const base = continuationBases.get(id);
-    // Live rows that miss the turn's beginning would only take away what the history tells of it.
-    if (isJoined) return rows;
+    const base = this.#app.get().continuationBases.get(id);
     if (tail.length === 0) return rows;
     if (base) return [...base, ...tail];
     // Without a place for it, the reply would stand there twice.
@@ -328,9 +380,13 @@ export class ChatEvents {
 
   // ------------------------------------------------------------ history
 
-  #onUserMessage({ sessionId: id, message, messageIndex, replaceFromMessageIndex }: EventOf<'user_message'>) {
-    const { activeTurns, committedRows } = this.#app.turns;
-    const turn = activeTurns.get(id) ?? { turnId: messageTurnId(message) || newTurnId(id) };
+  #onUserMessage(event: UserMessageEvent) {
+    const { sessionId: id, message, messageIndex, replaceFromMessageIndex } = event;
+    const { activeTurns, committedRows, userMessages } = this.#app.turns;
+    userMessages.set(id, event);
+    const turnId = messageTurnId(message);
+    const known = activeTurns.get(id);
+    const turn = known && (!turnId || known.turnId === turnId) ? known : { turnId: turnId || newTurnId(id) };
     turn.canonicalAskId = historyRowId(id, messageIndex, 'user');
     activeTurns.set(id, turn);
     const committed = committedRows.get(id);
@@ -356,6 +412,11 @@ export class ChatEvents {
       if (messages.some(isSummaryMessage)) {
         const preserve = reason === 'reset' ? preserveTranscriptAfterReset : preserveRenderedTranscript;
         next = preserve(rows, messages, id, name) ?? historyToRows(messages, id, name);
+      } else if (reason === 'reset') {
+        // The running turn had taken the place of others, which are back.
+        const ask = findTurnAskRow(rows, this.#app.turns.activeTurns.get(id));
+        const chat = ask === -1 ? rows : rows.slice(0, ask);
+        next = recoverRows({ id, chat, messages, interrupted: false }, name);
       } else {
         next = trimRowsToHistory(rows, messages);
       }
@@ -426,8 +487,8 @@ export class ChatEvents {
   // ------------------------------------------------------------ failures
 
   #onLimit({ sessionId: id, payload, rollback }: EventOf<'limit'>) {
-    const { pendingPayloads, liveCheckpoints } = this.#app.turns;
-    const pendingPayload = pendingPayloads.get(id);
+    const { liveCheckpoints } = this.#app.turns;
+    const pendingPayload = this.#payloadOfRun(id);
     const { restore } = rollbackRule({ retryable: false, rollback, pendingPayload });
     this.#app.queue.pause(id);
     this.#giveBack(id, restore, rollback);
@@ -446,10 +507,10 @@ export class ChatEvents {
   }
 
   #onError({ sessionId: id, message, retryable, statusCode, rollback }: EventOf<'error'>) {
-    const { pendingPayloads, liveCheckpoints } = this.#app.turns;
+    const { liveCheckpoints } = this.#app.turns;
     this.#app.submissions.rollbackSubmission(id);
     this.#app.queue.pause(id);
-    const pendingPayload = pendingPayloads.get(id);
+    const pendingPayload = this.#payloadOfRun(id);
     const { restore, retry } = rollbackRule({ retryable: retryable === true, rollback, pendingPayload });
     this.#giveBack(id, restore, rollback);
     this.#app.changeLiveRows(id, rows =>
@@ -474,11 +535,12 @@ export class ChatEvents {
 
   /** Undoes what the page has done for a turn that isn't part of the history. */
   #giveBack(id: string, restore: 'none' | 'submission' | 'edit', rollback: boolean) {
-    const { pendingPayloads, editSnapshots } = this.#app.turns;
+    const { pendingStarts, editSnapshots } = this.#app.turns;
+    if (pendingStarts.has(id)) return;
     if (restore === 'submission') {
-      this.#app.composer.restoreFailedSubmission(id, pendingPayloads.get(id));
+      this.#app.composer.restoreFailedSubmission(id, this.#payloadOfRun(id));
     } else if (rollback) {
-      this.#app.runs.restoreEditSnapshot(id, pendingPayloads.get(id));
+      this.#app.runs.restoreEditSnapshot(id, this.#payloadOfRun(id));
     } else {
       editSnapshots.delete(id);
     }
@@ -503,7 +565,11 @@ export class ChatEvents {
 
   /** The transcript of finished turns; one that this page has never loaded starts from the stored one. */
   #knownRows(session: DesktopSession): TranscriptRow[] {
-    return this.#app.turns.committedRows.get(session.id) ?? (session.chat as unknown as TranscriptRow[]);
+    const { committedRows, startedRuns } = this.#app.turns;
+    const conversation = session as unknown as Conversation;
+    const known = committedRows.get(session.id);
+    if (known) return known;
+    return startedRuns.has(session.id) ? this.joinRun(conversation).chat : conversation.chat;
   }
 
   /** These rows if they fit the messages, with whatever is missing; otherwise rows made of the messages. */
@@ -533,7 +599,14 @@ export class ChatEvents {
     return this.#app.workspaceNameOf(id);
   }
 
+  /** A message that is still on its way belongs to the next run. */
+  #payloadOfRun(id: string) {
+    const { pendingStarts, pendingPayloads } = this.#app.turns;
+    return pendingStarts.has(id) ? undefined : pendingPayloads.get(id);
+  }
+
   #forgetPayload(id: string) {
+    if (this.#app.turns.pendingStarts.has(id)) return;
     this.#app.turns.pendingPayloads.delete(id);
     this.#app.turns.editSnapshots.delete(id);
   }
@@ -551,11 +624,6 @@ export class ChatEvents {
     }
   }
 }
-
-// The history has neither of these before the step is done.
-const isReplyText = ({ type }: TranscriptRow) => type === 'llm_message' || type === 'reasoning';
-const isUnanswered = (row: TranscriptRow) =>
-  row.type === 'plan_question' || ('status' in row && (row.status === 'pending' || row.status === 'running'));
 
 /** Commands that went on in the background show what has become of them. */
 function withShellNotifications(

@@ -1,3 +1,5 @@
+import { normalizeMode, type SentMessage } from '../../../protocol/conversation.ts';
+import type { SessionUiStatePatch } from '../../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { ModelValue, QueuedMessage } from '../../chat/types.ts';
 import { withEntry, type Conversation, type RestorablePayload } from './appState.ts';
@@ -18,6 +20,8 @@ export class ComposerDraft {
   readonly #app: AppStore;
   /** What the user has typed for a conversation that isn't there yet. */
   #typedAhead = '';
+  /** Those of conversations that weren't shown at that moment. */
+  readonly #unsentMessages = new Map<string, RestorablePayload>();
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -152,7 +156,7 @@ export class ComposerDraft {
   /**
    * Gives a message that wasn't sent back to the user: into the composer, or, where something else is being written,
    * to the front of the queue, which then waits. A change of an earlier message stays one: its editor opens again.
-   * Answers whether there was a message.
+   * If the conversation isn't shown, this happens once it is. Answers whether there was a message.
    */
   restoreFailedSubmission(id: string, payload: RestorablePayload | undefined): boolean {
     this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, undefined) });
@@ -160,40 +164,59 @@ export class ComposerDraft {
     if (!payload) return false;
     this.#app.turns.pendingPayloads.delete(id);
     const { currentConversation } = this.#app.get();
-    if (currentConversation?.id === id) this.#giveBack(currentConversation, payload);
-    else void this.#giveBackInBackground(id, payload);
+    if (currentConversation?.id === id) {
+      this.#giveBack(currentConversation, payload);
+    } else {
+      this.#unsentMessages.set(id, payload);
+      this.#save(id, { unsentMessages: [payload] });
+    }
     return true;
   }
 
-  async #giveBackInBackground(id: string, payload: RestorablePayload) {
-    try {
-      await this.#app.saver.flushUiState();
-      const stored = await this.#app.desktop.loadSession(id);
-      // Meanwhile the user may have sent it again.
-      if (this.#app.turns.pendingPayloads.get(id)?.id === payload.id) return;
+  /** Gives back what came to nothing while the conversation wasn't shown, or after an earlier page had sent it. */
+  takeUnsent({ id, unsentMessages = [] }: Conversation) {
+    const { runRequestIds } = this.#app.turns;
+    const known = this.#unsentMessages.get(id);
+    this.#unsentMessages.delete(id);
+    const messages = known
+      ? [known]
+      : unsentMessages
+          // Its run will tell of the failure in a moment.
+          .filter(({ requestId }) => !requestId || requestId !== runRequestIds.get(id))
+          .map(message => this.payloadOf(id, message));
+    for (const message of messages) {
       const { currentConversation } = this.#app.get();
-      const conversation =
-        currentConversation?.id === id ? currentConversation : stored && this.#app.saver.withUnsaved(stored);
-      if (conversation) this.#giveBack(conversation, payload);
-    } catch (error) {
-      console.warn('[Desktop] Failed to inspect draft recovery:', error);
+      if (currentConversation?.id === id && !this.#app.runs.isEditing(id, message)) {
+        this.#app.queue.pause(id);
+        this.#giveBack(currentConversation, message);
+      }
     }
   }
 
+  payloadOf(id: string, { requestId, model = '', mode, ...message }: SentMessage): RestorablePayload {
+    const known = this.#app.conversations.findSessionSummary(id);
+    return {
+      id: crypto.randomUUID(),
+      ...message,
+      model: model || known?.model || '',
+      mode: normalizeMode(mode ?? known?.mode),
+    };
+  }
+
   #giveBack(conversation: Conversation, payload: RestorablePayload) {
+    const { id } = conversation;
     if (this.#restoreIntoDraft(conversation, payload)) return;
-    if (!this.#app.runs.reopenEdit(conversation.id, payload)) {
-      this.#app.queue.putFirst(conversation, payload);
-    }
+    // The editor keeps it no longer than the page.
+    if (this.#app.runs.reopenEdit(id, payload)) this.#save(id, { unsentMessages: [payload] });
+    else
+      this.#save(id, { messageQueue: this.#app.queue.putFirst(conversation, payload), unsentMessages: [] });
   }
 
   /** False when something else stands there. */
   #restoreIntoDraft(conversation: Conversation, payload: RestorablePayload): boolean {
     const { id } = conversation;
-    const { currentConversation, composerImages } = this.#app.get();
-    const isShown = currentConversation?.id === id;
-    const draft = this.#draftOf(conversation, isShown ? composerImages : conversation.images);
-    if (!canRestoreIntoDraft(draft, payload)) return false;
+    if (!canRestoreIntoDraft(this.#draftOf(conversation, this.#app.get().composerImages), payload))
+      return false;
     const { text, images, tabs, references, model, mode } = payload;
     const fields = {
       composerDraftText: text,
@@ -203,15 +226,17 @@ export class ComposerDraft {
       model,
       mode,
     };
-    if (isShown) {
-      this.#app.set({ composerImages: images });
-      this.fillEditor(id, payload);
-      this.#app.changeConversation(id, () => fields);
-    }
-    this.#app.saver
-      .saveUiState({ sessionId: id, patch: fields })
-      .catch(error => console.warn('[Desktop] Failed to restore draft:', error));
+    this.#app.set({ composerImages: images });
+    this.fillEditor(id, payload);
+    this.#app.changeConversation(id, () => fields);
+    this.#save(id, { ...fields, unsentMessages: [] });
     return true;
+  }
+
+  #save(sessionId: string, patch: SessionUiStatePatch) {
+    this.#app.saver
+      .saveUiState({ sessionId, patch })
+      .catch(error => console.warn('[Desktop] Failed to restore draft:', error));
   }
 
   #draftOf(conversation: Conversation, images: InlineImage[]): Draft {

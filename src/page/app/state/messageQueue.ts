@@ -48,8 +48,8 @@ export class MessageQueue {
     this.#app.changeConversation(id, ({ messageQueue }) => ({ messageQueue: [...messageQueue, message] }));
   }
 
-  /** A message that came back and found no room in the composer. */
-  putFirst(conversation: Conversation, payload: RestorablePayload) {
+  /** A message that came back and found no room in the composer. Answers the queue with it, which isn't stored yet. */
+  putFirst(conversation: Conversation, payload: RestorablePayload): QueuedMessage[] {
     const { id } = conversation;
     const { replaceFromMessageIndex, mode, ...message } = payload;
     const queued = makeQueuedMessage({ ...message, agent: mode });
@@ -59,9 +59,7 @@ export class MessageQueue {
     });
     const messageQueue = [queued, ...conversation.messageQueue.filter(other => other.id !== queued.id)];
     this.#app.changeConversation(id, () => ({ messageQueue }));
-    this.#app.saver
-      .saveUiState({ sessionId: id, patch: { messageQueue } })
-      .catch(error => console.warn('[Desktop] Failed to restore draft:', error));
+    return messageQueue;
   }
 
   /** Moves it into the composer; false when that isn't free. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage, reply, settled, userMessage } from '../../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { DesktopSession } from '../../../protocol/conversation.ts';
+import type { SentMessage } from '../../../protocol/conversation.ts';
 import type { MessageReference } from '../../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { selectedRepository } from './selectors.ts';
@@ -250,54 +250,125 @@ test('a stop before the request has left costs nothing', async () => {
   expect(order(app)).toEqual(['a New chat']);
 });
 
-test('a page that opens while a run goes on shows it with its beginning, and keeps the turns before', async () => {
-  const messages = [userMessage('one'), userMessage('two'), reply('Look.')];
+const steps: object[] = [
+  { type: 'run_started', requestId: 'r' },
+  { type: 'user_message', message: userMessage('two', 't2'), messageIndex: 2 },
+  { type: 'token', delta: 'Look' },
+];
+
+test.each([
+  ['shown', 'is stopped', false],
+  ['shown', 'completes', true],
+  ['not shown', 'is stopped', false],
+  ['not shown', 'completes', true],
+])('a page that opens during a run, %s, has all of it once it %s', async (place, _, completes) => {
+  // As the page before has left it.
   const chat = [
-    { type: 'ask', text: 'one' },
+    { type: 'ask', id: 'desktop-msg:a:0:user', turnId: 't1', text: 'one' },
     { type: 'llm_message', text: 'Stopped half' },
-    { type: 'ask', text: 'two' },
+    { type: 'ask', id: 'desktop-msg:a:2:user', turnId: 't2', text: 'two' },
+    { type: 'llm_message', text: 'Lo' },
     { type: 'notice', id: 'a-interrupted', text: 'Interrupted' },
   ];
-  const sessions = [{ id: 'a', messages, chat }];
-  const earlierPage = await openPage(sessions);
-  const bootstrap = () => ({
-    ...(earlierPage.desktop.requests.bootstrap!() as object),
-    runningSessionIds: ['a'],
-  });
-  const { app, desktop } = await openPage(sessions, { bootstrap });
-  const before = [
-    ['ask', 'one'],
-    ['llm_message', 'Stopped half'],
-    ['ask', 'two'],
-    ['llm_message', 'Look.'],
-  ];
-  expect(shown(app)).toEqual([...before, ['status', 'Thinking']]);
-  desktop.push({ sessionId: 'a', type: 'token', delta: 'Done.' });
-  expect(shown(app)).toEqual([...before, ['llm_message', 'Done.']]);
+  const messages = [userMessage('one', 't1'), reply('Half'), userMessage('two', 't2')];
+  const running = { id: 'a', ...earlier, messages, chat };
+  const told = steps.map(event => ({ sessionId: 'a', ...event }) as ChatEvent);
+  const sessions = place === 'shown' ? [running] : [{ id: 'b' }, running];
+  const { app, desktop } = await openPage(sessions, {}, {}, told);
+  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
+  push({ type: 'token', delta: ' here.' });
+  const all = ['one', 'Stopped half', 'two', 'Look here.'];
+  if (place === 'shown') expect(shown(app).map(([, text]) => text)).toEqual(all);
 
   const session = desktop.sessions.get('a')!;
-  session.messages = [...messages, reply('Done.')];
-  desktop.push({ sessionId: 'a', type: 'complete', requestId: 'r', session });
-  desktop.push({ sessionId: 'a', type: 'run_stopped', requestId: 'r' });
-  await settled();
-  expect(shown(app)).toEqual([...before, ['llm_message', 'Done.']]);
-  expect(app.get().runningConversations.has('a')).toBe(false);
-});
-
-test('a page that opens during a run keeps what it was told, also when the run is stopped', async () => {
-  const messages = [userMessage('one'), reply('May I?')];
-  const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', messages, chat: [] }]);
-  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
-  push({ type: 'run_started', requestId: '' });
-  push({ type: 'token', delta: 'Then ' });
-  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('a')!);
-  await settled();
-  push({ type: 'token', delta: 'I go on' });
+  if (completes) {
+    session.messages = [...messages, reply('Look here.')];
+    push({ type: 'complete', requestId: 'r', session });
+  }
   push({ type: 'run_stopped', requestId: 'r' });
   await settled();
-  const all = ['one', 'May I?', 'Then I go on'];
+  expect(app.get().runningConversations.size).toBe(0);
+  expect(session.chat).toMatchObject(all.map(text => ({ text })));
+  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('a')!);
+  await settled();
   expect(shown(app).map(([, text]) => text)).toEqual(all);
-  expect(desktop.sessions.get('a')!.chat).toMatchObject(all.map(text => ({ text })));
+});
+
+test('a page that opens while a background task goes on with a turn keeps what the turn had said before', async () => {
+  const chat = [
+    { type: 'ask', text: 'build' },
+    { type: 'llm_message', text: 'It runs.' },
+    { type: 'llm_message', text: 'It h' },
+    { type: 'notice', id: 'a-interrupted', text: 'Interrupted', continuedFrom: 2 },
+  ];
+  const call = {
+    id: 'call_shell_notify_1',
+    type: 'function' as const,
+    function: { name: '', arguments: '' },
+  };
+  const notified = { role: 'assistant' as const, text: '', toolCalls: [call] };
+  const messages = [userMessage('build'), reply('It runs.'), notified];
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages, chat }], {}, {}, [
+    { sessionId: 'a', type: 'run_started', requestId: 'r', continuation: true },
+    { sessionId: 'a', type: 'token', delta: 'It has' },
+  ]);
+  desktop.push({ sessionId: 'a', type: 'token', delta: ' ended.' });
+  const texts = ['build', 'It runs.', 'It has ended.'];
+  expect(shown(app).map(([, text]) => text)).toEqual(texts);
+  desktop.push({ sessionId: 'a', type: 'run_stopped', requestId: 'r' });
+  expect(shown(app).map(([, text]) => text)).toEqual(texts);
+});
+
+const submission: SentMessage = {
+  requestId: 'r',
+  text: 'fix @a.ts',
+  images: [{ data: 'data:image/png;base64,AA==', mimeType: 'image/png' }],
+  tabs: [{ fileName: 'a.ts', fullPath: 'src/a.ts' }],
+  references: [{ kind: 'command', slug: 'review' }],
+  model: 'auto',
+  mode: 'agent',
+};
+const inComposer = (app: AppStore) => {
+  const { composerImages: images, composerRestoreRequest, currentConversation } = app.get();
+  return { images, text: currentConversation?.composerDraftText, ...composerRestoreRequest };
+};
+
+test('a message that is taken back after the window was loaded anew returns to its composer', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }], {}, {}, [
+    { sessionId: 'a', type: 'run_started', requestId: 'r', submission },
+  ]);
+  expect(shown(app)).toEqual([
+    ['ask', 'fix @a.ts'],
+    ['status', 'Thinking'],
+  ]);
+  // The main process keeps it for the case that no page hears of the failure.
+  desktop.sessions.get('a')!.unsentMessages = [submission];
+  desktop.push({ sessionId: 'a', type: 'error', message: 'No answer.', retryable: true, rollback: true });
+  desktop.push({ sessionId: 'a', type: 'run_stopped', requestId: 'r' });
+  await settled();
+  const { requestId, model, mode, ...fields } = submission;
+  expect(inComposer(app)).toMatchObject(fields);
+  expect(shown(app)).toEqual([]);
+  expect(desktop.sessions.get('a')).toMatchObject({ composerDraftText: 'fix @a.ts', unsentMessages: [] });
+  app.runs.retryTurn();
+  await settled();
+  expect(desktop.sent('startChat')).toMatchObject([fields]);
+});
+
+test('a message that came to nothing while no page was there waits for its conversation to be opened', async () => {
+  const { requestId, model, mode, ...fields } = submission;
+  const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', unsentMessages: [submission] }]);
+  const open = (id: string) => {
+    app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
+    return settled();
+  };
+  await open('a');
+  expect(inComposer(app)).toMatchObject(fields);
+  app.composer.onDraftChange('', [], 'a');
+  await open('b');
+  await open('a');
+  expect(app.get().currentConversation?.composerDraftText).toBe('');
+  expect(desktop.sessions.get('a')?.unsentMessages).toEqual([]);
 });
 
 test('a stop shows until the run has ended, or until it is known to have failed', async () => {
@@ -430,6 +501,23 @@ test('a refused change that finds the composer taken stands in its editor again'
   expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([[], 'something else']);
 });
 
+test('a change that could not be sent before the window closed stands in its editor again', async () => {
+  const { app, desktop, window } = await openPage([conversation]);
+  app.composer.onDraftChange('something else', [], 'a');
+  app.runs.editAndResend('desktop-msg:a:2:user', { text: 'due' });
+  window.tell.pageHide!();
+  await settled();
+  expect(desktop.sent('startChat')).toEqual([]);
+
+  const reopened = await openPage([desktop.sessions.get('a')!]);
+  const state = reopened.app.get();
+  expect(state.editingMessage).toMatchObject({ messageId: 'desktop-msg:a:2:user', draft: { text: 'due' } });
+  expect(state.currentConversation?.composerDraftText).toBe('something else');
+  reopened.app.runs.cancelEditingMessage();
+  await settled();
+  expect(reopened.desktop.sessions.get('a')?.unsentMessages).toEqual([]);
+});
+
 test('a running reply keeps the conversation from being summarized, and the command in the composer', async () => {
   const { app, desktop } = await openPage([conversation]);
   app.runs.sendFromComposer('three');
@@ -542,24 +630,6 @@ test('a run in a conversation that this page never loaded leaves its stored tran
     'Chat context summarized.',
     'Hi.',
   ]);
-});
-
-test.each([
-  ['completes', true],
-  ['is stopped', false],
-])('a run that was going on when the window opened shows whole once it %s', async (_, completes) => {
-  const messages = [userMessage('go', 't'), reply('First I look.'), userMessage('on', 't2')];
-  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages }]);
-  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
-  push({ type: 'token', delta: 'seen' });
-  expect(app.get().runningConversations.has('a')).toBe(true);
-  const all = [...messages, { ...reply('Unseen.') }, reply('Then seen.')];
-  for (const message of all.slice(3)) push({ type: 'history_append', message });
-  const session: DesktopSession = { ...desktop.sessions.get('a')!, messages: all };
-  if (completes) push({ type: 'complete', requestId: 'x', session });
-  push({ type: 'run_stopped', requestId: 'x' });
-  await settled();
-  expect(shown(app).map(([, text]) => text)).toEqual(['go', 'First I look.', 'on', 'Unseen.', 'Then seen.']);
 });
 
 test('answers to a prompt show at once, and its failure too', async () => {

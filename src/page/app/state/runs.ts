@@ -268,7 +268,14 @@ export class Runs {
     this.#app.set({ editingMessage: { sessionId: conversation.id, messageId: rowId } });
   };
 
-  readonly cancelEditingMessage = () => this.#app.set({ editingMessage: null });
+  readonly cancelEditingMessage = () => {
+    const { editingMessage } = this.#app.get();
+    this.#app.set({ editingMessage: null });
+    if (!editingMessage?.isUnsent) return;
+    this.#app.saver
+      .saveUiState({ sessionId: editingMessage.sessionId, patch: { unsentMessages: [] } })
+      .catch(error => console.warn('[Desktop] Failed to forget an unsent message:', error));
+  };
 
   /** The editor goes out of view with its conversation, and will show this when it comes back. */
   readonly keepEditDraft = (messageId: string, draft: EditDraft) => {
@@ -284,9 +291,15 @@ export class Runs {
     const { text, images, tabs, references } = payload;
     const messageId = historyRowId(sessionId, replaceFromMessageIndex, 'user');
     this.#app.set({
-      editingMessage: { sessionId, messageId, draft: { text, images, tabs, references } },
+      editingMessage: { sessionId, messageId, draft: { text, images, tabs, references }, isUnsent: true },
     });
     return true;
+  }
+
+  isEditing(id: string, { replaceFromMessageIndex }: RestorablePayload) {
+    const { editingMessage } = this.#app.get();
+    if (replaceFromMessageIndex === undefined || editingMessage?.sessionId !== id) return false;
+    return editingMessage.messageId === historyRowId(id, replaceFromMessageIndex, 'user');
   }
 
   /** Sends it in place of what it was. All that followed goes. */
@@ -472,11 +485,10 @@ export class Runs {
   }
 
   #beginTurn(id: string, turn: ActiveTurn, payload: RestorablePayload) {
-    const { activeTurns, pendingPayloads, liveCheckpoints, joinedRuns } = this.#app.turns;
+    const { activeTurns, pendingPayloads, liveCheckpoints } = this.#app.turns;
     activeTurns.set(id, turn);
     pendingPayloads.set(id, payload);
     liveCheckpoints.set(id, []);
-    joinedRuns.delete(id);
     this.setError(id, undefined);
     this.#app.changeLiveRows(id, () => []);
     this.#app.setRunning(id, true);

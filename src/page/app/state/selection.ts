@@ -192,10 +192,10 @@ export class Selection {
     const conversation = this.#app.saver.withUnsaved(session);
     this.#app.saver.noteLoaded(session);
     this.#app.preferences.rememberModelMode(conversation);
-    const chat =
-      this.#app.turns.committedRows.get(session.id) ??
-      recoverRows(conversation, this.#app.workspaceNameOf(session.id));
-    return { ...conversation, chat };
+    const chat = this.#app.turns.committedRows.get(session.id);
+    if (chat) return { ...conversation, chat };
+    if (this.#app.turns.startedRuns.has(session.id)) return this.#app.events.joinRun(conversation);
+    return { ...conversation, chat: recoverRows(conversation, this.#app.workspaceNameOf(session.id)) };
   }
 
   async #load(id: string | undefined) {

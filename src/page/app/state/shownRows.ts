@@ -31,20 +31,24 @@ export function recoverRows(
   const isCutOff = endsInterrupted(chat, id);
   const rows = isCutOff && isBehind(chat, messages) ? chat.slice(0, lastAskIndex(chat)) : chat;
   return (
-    keepRows(rows, messages, id, name, isCutOff || !interrupted) ??
+    keepRows(rows, messages, id, name, Boolean(isCutOff) || !interrupted) ??
     withUnsavedTurns(rows, messages, id, name) ??
     historyToRows(messages, id, name)
   );
 }
 
-/** The rows were stored in the middle of a turn, as the page or the application ended. */
-function endsInterrupted(rows: TranscriptRow[], conversationId: string) {
-  return rows.at(-1)?.id === interruptedNotice(conversationId).id;
+/** The notice behind rows that were stored in the middle of a turn, as the page or the application ended. */
+export function endsInterrupted(rows: TranscriptRow[], conversationId: string): NoticeRow | undefined {
+  const last = rows.at(-1);
+  return last?.id === interruptedNotice(conversationId).id ? (last as NoticeRow) : undefined;
 }
 
 /** The turn has gone on without the page, so that the messages tell more of it than its rows. */
 function isBehind(rows: TranscriptRow[], messages: CanonicalMessage[]) {
-  const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const asked = [...messages.keys()].filter(index => messages[index]!.role === 'user');
+  // Others may have followed it. A summary has removed earlier ones, so that there are fewer than asks.
+  const position = Math.min(rows.filter(({ type }) => type === 'ask').length, asked.length) - 1;
+  const turn = messages.slice((asked[position] ?? -1) + 1, asked[position + 1]);
   const reply = turn.findLast(({ role, text }) => role === 'assistant' && text?.trim())?.text?.trim();
   const shown = rows.slice(lastAskIndex(rows) + 1);
   return reply !== undefined && !shown.some(row => row.type === 'llm_message' && row.text.includes(reply));
@@ -124,7 +128,7 @@ const committedRows = derive(
   (id, chat, messages, interrupted, name) => {
     // What an interrupted turn has left was made of the history when the conversation was loaded.
     let rows = recoverRows({ id, chat, messages, interrupted: false }, name);
-    const isInterrupted = interrupted || endsInterrupted(rows, id);
+    const isInterrupted = interrupted || Boolean(endsInterrupted(rows, id));
     rows = restoreToolFailures(rows, messages, id, name);
     rows = dropStoppedErrorDuplicates(rows, messages, id);
     rows = dropCancelledNotices(rows);

@@ -1,5 +1,8 @@
+import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { ActiveTurn, TranscriptRow } from '../../chat/types.ts';
 import type { RestorablePayload } from './appState.ts';
+
+export type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
 
 export interface PendingStart {
   turn: ActiveTurn;
@@ -29,6 +32,8 @@ export class TurnRecords {
   readonly runRequestIds = new Map<string, string>();
   /** Runs that are complete, but haven't stopped yet. */
   readonly completedRuns = new Set<string>();
-  /** Runs that had begun before this page; their live rows miss the beginning. */
-  readonly joinedRuns = new Set<string>();
+  /** Runs that a finished background task has begun. They have no message of their own. */
+  readonly continuations = new Set<string>();
+  /** The user's messages of running turns. A conversation that is loaded now may have been read before them. */
+  readonly userMessages = new Map<string, UserMessageEvent>();
 }

@@ -304,7 +304,20 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
       });
     case 'AskQuestions':
     case 'AskQuestion':
-      if (hasQuestions(args)) return rows;
+      if (hasQuestions(args)) {
+        // A page that opened after the answer has never been asked.
+        const isAsked = rows.some(row => isOfCall(row, id) || row.toolId === event.toolId);
+        const submittedAnswers = isObject(result.answers) ? result.answers : {};
+        const answered: TranscriptRow = {
+          id: rowId,
+          type: 'plan_question',
+          toolId: event.toolId,
+          toolCallId: id,
+          questions: args.questions,
+          submittedAnswers,
+        };
+        return isAsked ? rows : [...rows, answered];
+      }
   }
   const replacedType =
     tool === 'CreatePlan' ? 'plan_stream' : /^AskQuestions?$/.test(tool) && 'plan_question';

@@ -1,0 +1,83 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { serviceForTest } from '../service/forTests.ts';
+import type { Turn } from '../service/turn.ts';
+
+const MESSAGE = /^Message…/;
+
+test('a reply that is stopped after the window was loaded anew keeps all that it had said', async () => {
+  const { app, service } = await openProject();
+  let speak = (_words: string) => {};
+  service.turn(async turn => {
+    speak = words => turn.token(words);
+    await turn.say('First I look.');
+    await turn.tool('list_dir', { path: '.' });
+    turn.token('One, two,');
+    await untilLeft(turn);
+  });
+  await send(app, 'Count');
+  await expect.poll(() => transcript(app)).toContain('One, two,');
+  await app.evaluate(() => location.reload());
+  speak(' three,');
+  await app.waitFor('button', 'Stop response');
+  speak(' four');
+  await expect.poll(() => transcript(app)).toContain('four');
+  const whole = /Count[^]*First I look\.[^]*One, two, three, four/;
+  expect(await transcript(app)).toMatch(whole);
+  await app.click('button', 'Stop response');
+  await app.waitFor('button', 'Send message');
+  expect(await transcript(app)).toMatch(whole);
+  await app.evaluate(() => location.reload());
+  await expect.poll(() => transcript(app)).toMatch(whole);
+});
+
+test('a change that fails after the window was loaded anew comes back, and what it had replaced too', async () => {
+  const { app, service } = await openProject();
+  service.turn(turn => turn.reply('Ahoy.'));
+  await send(app, 'Hello');
+  await expect.poll(() => transcript(app)).toContain('Ahoy.');
+  await app.waitFor('button', 'Send message');
+
+  let fail = () => {};
+  service.turn(async turn => {
+    await new Promise<void>(resolve => (fail = resolve));
+    turn.event('error', { message: 'Not today.', retryable: false, statusCode: 400 });
+  });
+  await app.evaluate(() => {
+    document.querySelector<HTMLElement>('main [aria-label="Edit message"]')!.click();
+  });
+  await app.fill('textbox', /^Edit message/, 'Good day');
+  await app.press('Enter');
+  await expect.poll(() => transcript(app)).not.toContain('Ahoy.');
+  await expect.poll(() => service.requests.filter(({ path }) => path === '/api/chat/stream').length).toBe(2);
+  await app.evaluate(() => location.reload());
+  await app.waitFor('button', 'Stop response');
+  expect(await transcript(app)).toContain('Good day');
+  fail();
+  await expect.poll(() => app.text('textbox', MESSAGE)).toContain('Good day');
+  await expect.poll(() => transcript(app)).toMatch(/Hello[^]*Ahoy\./);
+});
+
+async function openProject() {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  const project = join(app.home, 'harbour');
+  await mkdir(project);
+  await app.within('navigation').click('button', 'Open Folder');
+  await app.fill('textbox', 'Path', project);
+  await app.press('Enter');
+  await app.click('button', 'Open');
+  return { app, service };
+}
+
+async function send(app: RunningApp, text: string) {
+  await app.type('textbox', MESSAGE, text);
+  await app.press('Enter');
+}
+
+const transcript = (app: RunningApp) => app.text('log', 'Conversation');
+
+const untilLeft = ({ signal }: Turn) => new Promise(resolve => signal.addEventListener('abort', resolve));

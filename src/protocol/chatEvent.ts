@@ -22,68 +22,69 @@ export type LimitPayload = {
   plans?: { id: string; name: string; priceUsd?: number }[];
 };
 
-/** What happens in a run, pushed to the page in order. */
-export type ChatEvent = { sessionId: string } &
-  /** `submission`: the message that the page has sent to begin the run, for one that opens while it goes on. */
-  (
-    | { type: 'run_started'; requestId: string; continuation?: true; submission?: SentMessage }
-    /** `interrupted`: because the application ends, not because the turn was over or the user wanted it. */
-    | { type: 'run_stopped'; requestId: string; interrupted?: true }
-    | {
-        type: 'user_message';
-        message: CanonicalMessage;
-        messageIndex: number;
-        replaceFromMessageIndex?: number;
-      }
-    | { type: 'token'; delta: string }
-    | { type: 'reasoning'; delta: string; done: boolean }
-    | { type: 'retry_reset' }
-    | { type: 'history_append'; message: CanonicalMessage }
-    | { type: 'history_replace'; messages: CanonicalMessage[]; reason: 'backend' | 'summary' | 'reset' }
-    | { type: 'status'; message: string; id?: 'summary'; persist?: true; loading?: boolean }
-    | {
-        type: 'tool_request';
-        toolId: string;
-        toolCallId: string;
-        tool: string;
-        args: any;
-        assistantText?: string;
-        assistantTextStreamed: boolean;
-      }
-    | {
-        type: 'tool_result';
-        toolId: string;
-        toolCallId: string;
-        tool: string;
-        args: any;
-        result?: ToolResultEnvelope;
-        error?: string;
-      }
-    | { type: 'tool_activity'; activity: ToolActivity }
-    | { type: 'file_edit_progress'; progress: FileEditProgress }
-    | {
-        type: 'file_edit';
-        toolId: string;
-        tool: string;
-        preview: FileEditPreview;
-        lines: FileEditLine[];
-      }
-    | { type: 'context_usage'; requestId: string; usage: ContextUsage }
-    | {
-        type: 'summary';
-        message?: CanonicalMessage;
-        session: DesktopSession;
-        reason?: string;
-        model?: string;
-        loading: boolean;
-      }
-    | { type: 'limit'; payload: LimitPayload; rollback: boolean }
-    | { type: 'error'; message: string; retryable?: boolean; statusCode?: number; rollback: boolean }
-    | { type: 'assistant_message'; message: CanonicalMessage; usage?: unknown; model?: string }
-    | { type: 'complete'; requestId?: string; session: DesktopSession; usage?: unknown; model?: string }
-    | { type: 'session_meta'; meta: Record<string, unknown>; expectedTitle?: string }
-    | { type: 'mcp_auth_progress'; approvalId: string; phase: McpAuthPhase }
-    | { type: 'question_closed'; approvalId: string }
-    | { type: 'prompt_answered'; approvalId: string; answer: { approved: boolean } | QuestionAnswers }
-    | { type: 'plan_decided'; planId: string; approved: boolean }
-  );
+/**
+ * What happens in a run, pushed to the page in order. A page that opens while it goes on hears the earlier events too:
+ * `toldAt` is when they happened, in milliseconds, and `submission` what an earlier page has sent to begin the run.
+ */
+export type ChatEvent = { sessionId: string; toldAt?: number } & (
+  | { type: 'run_started'; requestId: string; continuation?: true; submission?: SentMessage }
+  /** `interrupted`: because the application ends, not because the turn was over or the user wanted it. */
+  | { type: 'run_stopped'; requestId: string; interrupted?: true }
+  | {
+      type: 'user_message';
+      message: CanonicalMessage;
+      messageIndex: number;
+      replaceFromMessageIndex?: number;
+    }
+  | { type: 'token'; delta: string }
+  | { type: 'reasoning'; delta: string; done: boolean }
+  | { type: 'retry_reset' }
+  | { type: 'history_append'; message: CanonicalMessage }
+  | { type: 'history_replace'; messages: CanonicalMessage[]; reason: 'backend' | 'summary' | 'reset' }
+  | { type: 'status'; message: string; id?: 'summary'; persist?: true; loading?: boolean }
+  | {
+      type: 'tool_request';
+      toolId: string;
+      toolCallId: string;
+      tool: string;
+      args: any;
+      assistantText?: string;
+      assistantTextStreamed: boolean;
+    }
+  | {
+      type: 'tool_result';
+      toolId: string;
+      toolCallId: string;
+      tool: string;
+      args: any;
+      result?: ToolResultEnvelope;
+      error?: string;
+    }
+  | { type: 'tool_activity'; activity: ToolActivity }
+  | { type: 'file_edit_progress'; progress: FileEditProgress }
+  | {
+      type: 'file_edit';
+      toolId: string;
+      tool: string;
+      preview: FileEditPreview;
+      lines: FileEditLine[];
+    }
+  | { type: 'context_usage'; requestId: string; usage: ContextUsage }
+  | {
+      type: 'summary';
+      message?: CanonicalMessage;
+      session: DesktopSession;
+      reason?: string;
+      model?: string;
+      loading: boolean;
+    }
+  | { type: 'limit'; payload: LimitPayload; rollback: boolean }
+  | { type: 'error'; message: string; retryable?: boolean; statusCode?: number; rollback: boolean }
+  | { type: 'assistant_message'; message: CanonicalMessage; usage?: unknown; model?: string }
+  | { type: 'complete'; requestId?: string; session: DesktopSession; usage?: unknown; model?: string }
+  | { type: 'session_meta'; meta: Record<string, unknown>; expectedTitle?: string }
+  | { type: 'mcp_auth_progress'; approvalId: string; phase: McpAuthPhase }
+  | { type: 'question_closed'; approvalId: string }
+  | { type: 'prompt_answered'; approvalId: string; answer: { approved: boolean } | QuestionAnswers }
+  | { type: 'plan_decided'; planId: string; approved: boolean }
+);

@@ -24,7 +24,7 @@ test('a reply that is stopped after the window was loaded anew keeps all that it
   await app.waitFor('button', 'Stop response');
   speak(' four');
   await expect.poll(() => transcript(app)).toContain('four');
-  const whole = /Count[^]*First I look\.[^]*One, two, three, four/;
+  const whole = /Count[^]*First I look\.[^]*Listed\s+harbour[^]*One, two, three, four/;
   expect(await transcript(app)).toMatch(whole);
   await app.click('button', 'Stop response');
   await app.waitFor('button', 'Send message');

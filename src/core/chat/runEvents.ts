@@ -36,7 +36,7 @@ export class RunEvents {
     if (!events || !RETOLD.has(event.type)) return;
     const joined = join(events.at(-1)!, event);
     if (joined) events[events.length - 1] = joined;
-    else events.push(event);
+    else events.push({ ...event, toldAt: Date.now() });
   }
 
   /** Of all runs, one after another. */
@@ -59,5 +59,5 @@ function join(last: ChatEvent, next: ChatEvent): ChatEvent | null {
     last.type === 'file_edit_progress' &&
     next.type === 'file_edit_progress' &&
     last.progress.filePath === next.progress.filePath;
-  return isSameProgress ? next : null;
+  return isSameProgress ? { ...next, toldAt: last.toldAt } : null;
 }

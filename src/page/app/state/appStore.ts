@@ -79,6 +79,7 @@ export class AppStore extends Store<AppShellState> {
   readonly account: Account;
   readonly events: ChatEvents;
   readonly #stops: Off[];
+  readonly #early: (() => void)[] = [];
   // Lists may arrive in another order than they were asked for; an older one would hide what is new.
   #bootstrapRequests = 0;
   #newestBootstrap = 0;
@@ -115,9 +116,9 @@ export class AppStore extends Store<AppShellState> {
     ];
     void this.refreshBootstrap();
     this.#stops.push(
-      desktop.onChatEvent(this.events.handleChatEvent),
-      desktop.onApprovalRequest(this.prompts.showApprovalRequest),
-      desktop.onQuestionRequest(this.prompts.showQuestionRequest),
+      desktop.onChatEvent(this.#onceKnown(this.events.handleChatEvent)),
+      desktop.onApprovalRequest(this.#onceKnown(this.prompts.showApprovalRequest)),
+      desktop.onQuestionRequest(this.#onceKnown(this.prompts.showQuestionRequest)),
       desktop.onSideUpdate(this.prompts.onSideUpdate),
       desktop.onMenuAction(this.panels.runMenuAction),
     );
@@ -224,11 +225,20 @@ export class AppStore extends Store<AppShellState> {
     this.#newestBootstrap = request;
     const appState = this.submissions.applyOverrides(bootstrap);
     this.set({ appState: shareUnchanged(this.get().appState, appState) });
+    for (const tell of this.#early.splice(0)) tell();
   }
 
   signOut() {
     const { appState } = this.get();
     if (appState) this.set({ appState: { ...appState, auth: { signedIn: false } } });
+  }
+
+  /** What running turns tell before the conversations are known waits for them: its rows name their folders. */
+  #onceKnown<Event>(listener: (event: Event) => void): (event: Event) => void {
+    return event => {
+      if (this.get().appState) listener(event);
+      else this.#early.push(() => listener(event));
+    };
   }
 
   #setConversation(conversation: Conversation | null) {

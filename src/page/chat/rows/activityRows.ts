@@ -9,6 +9,7 @@ import {
   stoppedNow,
   stopReplyRows,
 } from './liveRows.ts';
+import { eventTime } from './eventTime.ts';
 import { nextActivityRowId } from './rowIds.ts';
 import { changeRows, withFields } from './rowList.ts';
 import {
@@ -224,7 +225,7 @@ export function appendReasoningItem(items: ActivityItem[], delta: string, done: 
   return [
     ...items,
     {
-      key: `reasoning:${Date.now()}`,
+      key: `reasoning:${eventTime()}`,
       kind: 'reasoning',
       label: 'Thought',
       group: null,

@@ -1,5 +1,6 @@
 import type { Timing, TranscriptRow } from '../types.ts';
 import { changeRows, removeRows, withFields } from './rowList.ts';
+import { eventTime } from './eventTime.ts';
 
 export function isThinkingRow(row: TranscriptRow | undefined): boolean {
   return row?.type === 'status' && (row.id === 'thinking' || /^thinking/i.test(row.text));
@@ -48,10 +49,10 @@ export function stoppedNow(thought: Timing): Timing & { streaming: false } {
 
 /** Counts from the first call on. A thought that goes on has no duration until it stops again. */
 export function reasoningTiming({
-  startedAt = Date.now(),
+  startedAt = eventTime(),
   durationMs,
   streaming,
 }: Timing & { streaming: boolean }): Timing {
   if (streaming) return { startedAt, durationMs: undefined };
-  return { startedAt, durationMs: durationMs ?? Math.max(1, Date.now() - startedAt) };
+  return { startedAt, durationMs: durationMs ?? Math.max(1, eventTime() - startedAt) };
 }

@@ -108,6 +108,17 @@ test('an event that says nothing new leaves everything the same object', () => {
   expect(applyPlanDecision(live.rows, 'unknown', 'implement')).toBe(live.rows);
 });
 
+test('what is told to a page that opens later shows as it was, with answers that it never asked for', () => {
+  const questions = [{ id: 'q', prompt: 'Which?', options: [{ id: 'red', label: 'Red' }] }];
+  const ask: Step = { id: 'a', tool: 'AskQuestions', args: { questions }, result: { answers: { q: {} } } };
+  const thought = { ...reasoning('Hm'), toldAt: 1000 };
+  const done = { ...event({ type: 'reasoning', delta: '', done: true }), toldAt: 5000 };
+  expect(play([runStarted, thought, done, request(ask), result(ask)]).rows).toMatchObject([
+    { type: 'reasoning', startedAt: 1000, durationMs: 4000 },
+    { type: 'plan_question', questions, submittedAnswers: { q: {} } },
+  ]);
+});
+
 test('a stopped turn leaves nothing that seems to go on', () => {
   const live = play([request(read('1', 'a.ts')), status('Thinking'), reasoning('Hm')]);
   expect(outline(settleLiveRows(live.rows))).toEqual(['group completed [Read a.ts, Thought "Hm"]']);

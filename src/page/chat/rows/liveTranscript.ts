@@ -22,6 +22,7 @@ import {
   finishFileEdit,
   upsertFileEditProgress,
 } from './fileEditRows.ts';
+import { atEventTime, eventTime } from './eventTime.ts';
 import { hasQuestions } from './historyRows.ts';
 import {
   dropBlankStreamingReplies,
@@ -76,7 +77,7 @@ export function applyChatEvent(
   }
   const startsStep = event.type === 'status' && /^thinking\b/i.test(event.message ?? '');
   return withFields(live, {
-    rows: rowsAfter(live, event, workspaceName, statusId),
+    rows: atEventTime(event.toldAt, () => rowsAfter(live, event, workspaceName, statusId)),
     checkpoint: startsStep ? checkpointRows(live.rows) : live.checkpoint,
   });
 }
@@ -180,7 +181,7 @@ function appendReasoning(rows: TranscriptRow[], delta: string, done: boolean): T
   }
   if (!delta && done) return stopReasoningRows(cleaned);
   const thought = { text: delta, streaming: !done };
-  const id = `reasoning-${Date.now()}`;
+  const id = `reasoning-${eventTime()}`;
   return [...cleaned, { id, type: 'reasoning', ...thought, ...reasoningTiming(thought) }];
 }
 

@@ -135,7 +135,8 @@ function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
     '--remote-debugging-pipe',
     `--user-data-dir=${profileDir}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
-    '--disable-features=Translate',
+    // The browser would start a process in reserve together with the page, which neither it nor a guest page could use.
+    '--disable-features=Translate,SpareRendererForSitePerProcess',
     // An installed app remembers the address that it came from; the page server's port differs at each start.
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${pagePort}`,
     `--window-size=${size.width},${size.height}`,

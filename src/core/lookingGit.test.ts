@@ -50,6 +50,8 @@ async function hostileRepository() {
     // Git has to look into the file again.
     await utimes(join(folder, 'a.txt'), 1, 1);
   }
+  git(root, 'config', 'submodule.nested.url', nested);
+  git(root, 'config', 'diff.submodule', 'diff');
   const started = async () => {
     const text = await readFile(notes, 'utf8').catch(() => '');
     await rm(notes, { force: true });
@@ -71,6 +73,13 @@ test.skipIf(process.platform === 'win32')(
       { relativePath: 'a.txt', unstagedStats: { additions: 1, deletions: 1 } },
     ]);
     expect((await getGitFileDiff(root, 'a.txt')).diff).toContain('-old\n+new');
+    await writeFile(join(root, 'nested/a.txt'), 'new\n');
+    expect((await getGitChanges(root)).entries[1]).toMatchObject({ relativePath: 'nested', unstaged: true });
+    expect((await getGitFileDiff(root, 'nested')).diff).toMatch(/\+Subproject commit \w+-dirty/);
+    execFileSync('git', ['checkout', '--quiet', '--orphan', 'other'], { cwd: join(root, 'nested') });
+    execFileSync('git', ['commit', '--quiet', '--message', 'New'], { cwd: join(root, 'nested') });
+    await started();
+    expect((await getGitFileDiff(root, 'nested')).diff).toMatch(/\+Subproject commit/);
     await new DirtyPaths(root).ensureBaseline((await Ovsearch.find(root))!);
     const asked = await executeToolRequest(
       {
@@ -123,3 +132,27 @@ test('the model may look at a repository unasked only when that starts no progra
   git('config', '--worktree', 'filter..clean', 'x');
   expect(await repositoryNamesPrograms(root)).toBe(true);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'files that a filter of the repository has changed are no changes of the user',
+  async () => {
+    const root = await scratchHome();
+    const git = (...args: string[]) => execFileSync('git', args, { cwd: root, stdio: 'pipe' });
+    git('init', '--quiet');
+    git('config', 'filter.swap.clean', 'tr a b');
+    await writeFile(join(root, '.gitattributes'), '*.txt filter=swap\n');
+    for (const name of ['kept.txt', 'edited.txt', 'staged.txt']) await writeFile(join(root, name), 'a\n');
+    git('add', '.');
+    git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--quiet', '--message', 'Start');
+    await writeFile(join(root, 'staged.txt'), 'new\n');
+    git('add', 'staged.txt');
+    await writeFile(join(root, 'edited.txt'), 'c\n');
+    await utimes(join(root, '.gitattributes'), 1, 1);
+    const index = await readFile(join(root, '.git/index'));
+    expect((await getGitChanges(root)).entries).toMatchObject([
+      { relativePath: 'edited.txt', indexStatus: ' ', workTreeStatus: 'M' },
+      { relativePath: 'staged.txt', indexStatus: 'M', workTreeStatus: ' ', unstaged: false },
+    ]);
+    expect(await readFile(join(root, '.git/index'))).toEqual(index);
+  },
+);

@@ -47,6 +47,7 @@ test.each([
   'rg --hostname-bin=./x y',
   'git diff --output=README.md',
   'git log --ext-diff',
+  'git log --help',
   'git branch new',
   'git branch -D old',
   'file -bC -m x',

@@ -19,7 +19,7 @@ const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
   git: ([command = '', ...words]) =>
     command === 'branch'
       ? words.every(word => /^(-a|--all|-r|--remotes|-v|-vv|--verbose|--list|--show-current)$/.test(word))
-      : /^(status|diff|log|show)$/.test(command) && !words.some(word => /^--(ou|ext)/.test(word)),
+      : /^(status|diff|log|show)$/.test(command) && !words.some(word => /^--(ou|ext|help)/.test(word)),
 };
 
 /** Programs with options that change files or start others: an expansion could hide one. */

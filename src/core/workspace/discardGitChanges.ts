@@ -4,7 +4,7 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { hasCommit, REMOVE_FROM_INDEX, throwIfFailed } from './gitActions.ts';
 import { getGitChanges, isUntracked } from './gitChanges.ts';
 import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY } from './gitRepository.ts';
-import { changeManyPaths } from './runGit.ts';
+import { runGitOnManyPaths } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 /** Puts the selected entries back to the last commit, and deletes what that doesn't have. Nothing else is lost. */
@@ -22,7 +22,10 @@ export async function discardGitChanges(
   const prefix = await findWorkspacePrefix(workspaceRoot);
   const runOnPaths = async (args: string[], paths: string[]) => {
     const gitPaths = paths.map(path => joinGitPath(prefix, path));
-    throwIfFailed(await changeManyPaths(root, args, gitPaths), 'Failed to discard the selected changes.');
+    throwIfFailed(
+      await runGitOnManyPaths(root, args, gitPaths, 'change'),
+      'Failed to discard the selected changes.',
+    );
   };
   const tracked = selected.filter(entry => !isUntracked(entry));
   let toDelete = selected.filter(isUntracked);

@@ -12,7 +12,7 @@ import {
   NO_GIT,
   normalizeRelativePath,
 } from './gitRepository.ts';
-import { runGit, changeManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
+import { runGit, runGitOnManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 export async function initializeGitRepository(workspaceRoot: string): Promise<GitChangesSnapshot> {
@@ -49,11 +49,11 @@ export async function updateGitIndex(
     .map(path => joinGitPath(prefix, normalizeRelativePath(workspaceRoot, path)));
   if (paths.length > 0) {
     if (action === 'stage') {
-      const result = await changeManyPaths(root, ['add'], paths);
+      const result = await runGitOnManyPaths(root, ['add'], paths, 'change');
       throwIfFailed(result, 'Failed to stage the selected files.');
     } else {
       const unstage = (await hasCommit(root)) ? ['reset', '--quiet', 'HEAD'] : REMOVE_FROM_INDEX;
-      const result = await changeManyPaths(root, unstage, paths);
+      const result = await runGitOnManyPaths(root, unstage, paths, 'change');
       throwIfFailed(result, 'Failed to unstage the selected files.');
     }
   }

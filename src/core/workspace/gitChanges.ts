@@ -1,7 +1,10 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { GitBranchInfo, GitChangeEntry, GitChangesSnapshot, GitLineStats } from '../../protocol/git.ts';
+import { withoutLineEnd } from '../lookingGit.ts';
 import { compareNames } from './nameOrder.ts';
-import { findWorkspacePrefix, NO_GIT, withoutLineEnd, workspaceRelativeGitPath } from './gitRepository.ts';
-import { runGit, runGitOnPaths, type GitRunResult } from './runGit.ts';
+import { findWorkspacePrefix, NO_GIT, workspaceRelativeGitPath } from './gitRepository.ts';
+import { runGit, runGitOnManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
 import { countNewLines } from './untrackedLines.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
@@ -53,12 +56,13 @@ export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSn
   ]);
   if (status.code !== 0) throw new Error(status.stderr.trim() || 'Failed to read Git changes.');
 
-  const entries = parseGitStatus(
+  let entries = parseGitStatus(
     status.stdout,
     prefix,
     parseNumstat(outputOf(stagedCounts), prefix),
     parseNumstat(outputOf(unstagedCounts), prefix),
   );
+  if (status.isUnfiltered) entries = await withoutSeemingChanges(folder, entries);
   const currentBranch = outputOf(current).trim();
   const upstreamBranch = outputOf(upstream).trim();
   const [distance] = await Promise.all([
@@ -120,6 +124,32 @@ function parseGitStatus(
     });
   }
   return entries.sort((left, right) => compareNames(left.relativePath, right.relativePath));
+}
+
+/**
+ * Without its filter, a file differs from what git holds. Git compares them when the file was written in the same second
+ * as its index, as after a switch of the branch; the exact time tells that it is still the file that git has seen.
+ */
+async function withoutSeemingChanges(folder: string, entries: GitChangeEntry[]): Promise<GitChangeEntry[]> {
+  const modified = entries.filter(entry => entry.workTreeStatus === 'M').map(entry => entry.relativePath);
+  const listing = await runGitOnManyPaths(folder, ['ls-files', '--debug', '-z'], modified);
+  const unchanged = new Set<string>();
+  const seenFiles = outputOf(listing).matchAll(
+    /([^\0]+)\0 *ctime: .*\n *mtime: (\d+):(\d+)\n.*\n.*\n *size: (\d+)\t.*\n/g,
+  );
+  for (const [, path, seconds, nanoseconds, size] of seenFiles) {
+    const file = await lstat(join(folder, path!), { bigint: true }).catch(() => null);
+    const seenAt = BigInt(seconds!) * 1_000_000_000n + BigInt(nanoseconds!);
+    if (file?.isFile() && file.mtimeNs === seenAt && file.size === BigInt(size!)) unchanged.add(path!);
+  }
+  return entries.flatMap(entry => {
+    if (!unchanged.has(entry.relativePath)) return entry;
+    const { indexStatus } = entry;
+    if (indexStatus === ' ') return [];
+    const unstagedStats = { additions: 0, deletions: 0 };
+    const status = describeStatus(indexStatus, ' ');
+    return { ...entry, workTreeStatus: ' ', status, unstaged: false, unstagedStats };
+  });
 }
 
 function describeStatus(x: string, y: string): string {

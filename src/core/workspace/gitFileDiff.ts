@@ -1,11 +1,11 @@
 import type { GitDiffScope, GitFileDiff } from '../../protocol/git.ts';
+import { withoutLineEnd } from '../lookingGit.ts';
 import {
   findWorkspacePrefix,
   joinGitPath,
   NO_GIT,
   NO_REPOSITORY,
   normalizeRelativePath,
-  withoutLineEnd,
 } from './gitRepository.ts';
 import { runGit, runGitOnPaths } from './runGit.ts';
 import { readWorkspaceFile, resolveWorkspacePath } from './workspaceFiles.ts';
@@ -27,14 +27,19 @@ export async function getGitFileDiff(
   const prefix = await findWorkspacePrefix(workspaceRoot);
   const relativePath = normalizeRelativePath(workspaceRoot, path);
   const git = (args: string[]) => runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, relativePath)]);
+  const readDiff = async (of: GitDiffScope) => {
+    const { code, stdout } = await git(DIFF_ARGS[of]);
+    // A file that was written anew without a change has a first line only.
+    return { code, diff: /^diff --git .*\n$/.test(stdout) ? '' : stdout };
+  };
 
-  const result = await git(DIFF_ARGS[scope]);
-  let diff = result.code === 0 ? result.stdout : '';
+  const result = await readDiff(scope);
+  let diff = result.code === 0 ? result.diff : '';
   if (!diff && scope === 'uncommitted') {
     // Before the first commit there is no HEAD to compare with.
-    const parts = await Promise.all([git(DIFF_ARGS.staged), git(DIFF_ARGS.unstaged)]);
+    const parts = await Promise.all([readDiff('staged'), readDiff('unstaged')]);
     diff = parts
-      .map(part => part.stdout)
+      .map(part => part.diff)
       .filter(Boolean)
       .join('\n');
   }

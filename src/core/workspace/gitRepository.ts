@@ -1,4 +1,5 @@
 import { relative, resolve } from 'node:path';
+import { withoutLineEnd } from '../lookingGit.ts';
 import { toPosix } from '../tools/toolPaths.ts';
 import { runGit } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
@@ -35,9 +36,4 @@ export function workspaceRelativeGitPath(path: string, prefix: string): string |
 /** Fails for a path outside the workspace. */
 export function normalizeRelativePath(workspaceRoot: string, relativePath: string): string {
   return toPosix(relative(resolve(workspaceRoot), resolveWorkspacePath(workspaceRoot, relativePath)));
-}
-
-/** Folder names may end with blanks, so only the end of the line goes. */
-export function withoutLineEnd(output: string): string {
-  return output.replace(/\r?\n$/, '');
 }

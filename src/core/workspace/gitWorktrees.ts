@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
+import { withoutLineEnd } from '../lookingGit.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
 import { listLocalBranches, throwIfFailed } from './gitActions.ts';
-import { withoutLineEnd } from './gitRepository.ts';
 import { runGit } from './runGit.ts';
 
 const CANNOT_LIST = 'Could not list worktrees. Check that Git is installed and up to date.';
@@ -125,7 +125,8 @@ export function decodeGitQuotedPath(quoted: string): string {
 /** Git would also delete ignored files, but these can be settings, notes or results that exist nowhere else. */
 async function holdsNoWork(folder: string): Promise<boolean> {
   const args = ['status', '--porcelain', '-z', '--untracked-files=normal', '--ignored'];
-  const { code, stdout } = await runGit(folder, args);
+  // Filters decide about it as well, and removing it starts them too.
+  const { code, stdout } = await runGit(folder, args, 'change');
   const isRemade = (record: string) =>
     record.startsWith('!! ') &&
     record

@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { lookingGit } from '../lookingGit.ts';
+import { lookingGit, type LookingGit } from '../lookingGit.ts';
 import { findProgram, isExecutableFile } from '../programs.ts';
 
 /** Bytes of each output stream that are kept; a command that writes more is stopped. */
@@ -30,6 +30,8 @@ export interface GitRunResult {
   code: number;
   /** There is no git on this computer. */
   missing: boolean;
+  /** Filters of the repository were left out, so files may seem to have changed that haven't. */
+  isUnfiltered?: boolean;
 }
 
 /** Never fails. */
@@ -62,11 +64,12 @@ export function runGitOnPaths(
   return runGit(folder, ['--literal-pathspecs', ...args, '--', ...paths], purpose);
 }
 
-/** For changes to a list of any length; stops at the first failure. */
-export async function changeManyPaths(
+/** For a list of any length; stops at the first failure. */
+export async function runGitOnManyPaths(
   folder: string,
   args: string[],
   paths: string[],
+  purpose?: GitPurpose,
 ): Promise<GitRunResult> {
   let result: GitRunResult = { stdout: '', stderr: '', code: 0, missing: false };
   for (let start = 0; start < paths.length && result.code === 0;) {
@@ -75,7 +78,8 @@ export async function changeManyPaths(
       chars += paths[end]!.length + 1;
       if (chars > MAX_PATH_CHARS) break;
     }
-    result = await runGitOnPaths(folder, args, paths.slice(start, end), 'change');
+    const next = await runGitOnPaths(folder, args, paths.slice(start, end), purpose);
+    result = { ...next, stdout: result.stdout + next.stdout };
     start = end;
   }
   return result;
@@ -99,10 +103,14 @@ async function run(
   purpose: GitPurpose,
 ): Promise<GitRunResult> {
   const network = purpose === 'sync';
-  const command =
+  const command: LookingGit =
     purpose === 'look'
       ? await lookingGit(program, folder, args)
-      : { args, env: { ...process.env, GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) } };
+      : {
+          args,
+          isUnfiltered: false,
+          env: { ...process.env, GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) },
+        };
   // Its helpers, such as ssh, have to end with it.
   const ownGroup = network && process.platform !== 'win32';
   const child = spawn(program, command.args, {
@@ -128,7 +136,13 @@ async function run(
       child.once('close', resolve);
     });
     const [stdout, stderr] = outputs.map(chunks => Buffer.concat(chunks).toString());
-    return { stdout: stdout!, stderr: stderr!, code: stopped ? 1 : (code ?? 1), missing: false };
+    return {
+      stdout: stdout!,
+      stderr: stderr!,
+      code: stopped ? 1 : (code ?? 1),
+      missing: false,
+      ...(command.isUnfiltered && { isUnfiltered: true }),
+    };
   } finally {
     clearTimeout(timer);
   }

@@ -8,9 +8,9 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import { Check } from 'lucide-react';
-import { placeMenu, type Point } from '../app/placement.ts';
 import { classNames } from './classNames.ts';
 import { Icon } from './Icon.tsx';
+import { placeMenu, type Point } from './placement.ts';
 import { useLatest } from './useLatest.ts';
 import { useWindowSize } from './useWindowSize.ts';
 import './PopupMenu.css';

@@ -1,7 +1,7 @@
 import { createPortal } from 'react-dom';
 import { MessageSquareQuote } from 'lucide-react';
-import { placeQuoteButton, type Edges } from '../app/placement.ts';
 import { Icon } from './Icon.tsx';
+import { placeQuoteButton, type Edges } from './placement.ts';
 import { useWindowSize } from './useWindowSize.ts';
 import './QuoteButton.css';
 

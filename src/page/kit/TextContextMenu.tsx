@@ -1,11 +1,11 @@
 import { useLayoutEffect } from 'react';
 import { Clipboard, Copy, ExternalLink, Link, MessageSquareQuote, Scissors } from 'lucide-react';
 import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
-import type { Point } from '../app/placement.ts';
-import { PRIMARY_SHORTCUT_PREFIX } from '../app/shortcutLabels.ts';
 import { restoreEditableSelection, type ContextTarget } from './contextTarget.ts';
 import { Icon } from './Icon.tsx';
+import type { Point } from './placement.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from './PopupMenu.tsx';
+import { PRIMARY_SHORTCUT_PREFIX } from './shortcutLabels.ts';
 
 interface TextContextMenuProps {
   position: Point;

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { placeTooltip } from '../app/placement.ts';
+import { placeTooltip } from './placement.ts';
 import { TitleTooltips, type ShownTooltip } from './titleTooltips.ts';
 import { windowSize } from './useWindowSize.ts';
 import './TooltipLayer.css';

@@ -1,4 +1,4 @@
-import type { Edges } from '../app/placement.ts';
+import type { Edges } from './placement.ts';
 
 export const TOOLTIP_DELAY_MS = 500;
 

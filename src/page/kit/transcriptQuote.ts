@@ -1,4 +1,4 @@
-import type { Edges } from '../app/placement.ts';
+import type { Edges } from './placement.ts';
 
 /** Selected text that can be quoted: all of it lies in one message. */
 export interface TranscriptQuote {

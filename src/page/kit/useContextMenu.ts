@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState, type SyntheticEvent } from 'react';
-import type { Point } from '../app/placement.ts';
+import type { Point } from './placement.ts';
 
 export interface ContextMenuState<Target> {
   position: Point;

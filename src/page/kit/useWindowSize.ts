@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react';
-import type { Size } from '../app/placement.ts';
+import type { Size } from './placement.ts';
 
 let size: Size = { width: 0, height: 0 };
 

@@ -3,8 +3,8 @@ import { Check, ChevronRight, CircleStop, Square, X } from 'lucide-react';
 import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
 import { useNow } from '../../kit/useNow.ts';
+import { formatTaskElapsed } from './taskElapsed.ts';
 import { FINISHED_TASKS_SHOWN, finishedTasks, runningTasks, taskLabel, taskOutcome } from './taskLists.ts';
 
 interface BackgroundTasksProps {

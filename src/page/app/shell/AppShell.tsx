@@ -11,8 +11,6 @@ import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
 import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
-import { useOverlayPane } from '../../kit/useOverlayPane.ts';
-import { usePaneLayout, type PaneLayout } from '../../kit/usePaneLayout.ts';
 import { currentSideChats, selectedConversation } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
 import { CentrePane } from './CentrePane.tsx';
@@ -22,6 +20,8 @@ import { SidebarColumn } from './SidebarColumn.tsx';
 import { SideChatPane } from './SideChatPane.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
 import { usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
+import { useOverlayPane } from './useOverlayPane.ts';
+import { usePaneLayout, type PaneLayout } from './usePaneLayout.ts';
 import { useShellView } from './useShellView.ts';
 import './AppShell.css';
 

@@ -3,12 +3,16 @@ import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
 import { isPlaceholderTitle } from '../../../protocol/sessionSummaries.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import type { PaneLayout } from '../../kit/usePaneLayout.ts';
+import {
+  ALT_SHORTCUT_PREFIX,
+  CONTROL_SHORTCUT_PREFIX,
+  PRIMARY_SHORTCUT_PREFIX,
+} from '../../kit/shortcutLabels.ts';
 import { OverviewToggle } from '../overview/OverviewToggle.tsx';
-import { ALT_SHORTCUT_PREFIX, CONTROL_SHORTCUT_PREFIX, PRIMARY_SHORTCUT_PREFIX } from '../shortcutLabels.ts';
 import type { AppShellState } from '../state/appState.ts';
 import { selectedConversation } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
+import type { PaneLayout } from './usePaneLayout.ts';
 import './ThreadHeader.css';
 
 interface ThreadHeaderProps {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
+import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
-import { isMacPlatform } from '../shortcutLabels.ts';
 
 /** What lies above the composer takes the keys for itself. */
 const OPEN_LAYER = '.modal-backdrop:not([hidden]), .quick-open-backdrop, .app-menu, .sidebar-dialog-backdrop';

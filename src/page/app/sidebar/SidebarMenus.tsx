@@ -20,9 +20,9 @@ import {
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import { isNeverSubmittedSummary } from '../../../protocol/sessionSummaries.ts';
 import { Icon } from '../../kit/Icon.tsx';
+import type { Point } from '../../kit/placement.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import type { Point } from '../placement.ts';
 import type { SessionTarget } from '../state/conversationList.ts';
 import type { SidebarCallbacks } from './Sidebar.tsx';
 import type { SidebarDialogState } from './SidebarDialog.tsx';

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { overviewFits } from '../app/overviewFit.ts';
+import { overviewFits } from './overviewFit.ts';
 
 /** Presses here don't end a peek. The overview's toggle button carries `data-overview-toggle`. */
 const BELONGS_TO_OVERVIEW = '.overview-column, [data-overview-toggle], .app-menu';

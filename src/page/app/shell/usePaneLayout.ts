@@ -1,4 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useLatest } from '../../kit/useLatest.ts';
+import { useWindowSize } from '../../kit/useWindowSize.ts';
 import {
   fitPaneSizes,
   overlayPaneWidth,
@@ -11,9 +13,7 @@ import {
   type PaneLayoutState,
   type PaneSizes,
   type SidePane,
-} from '../app/paneLayout.ts';
-import { useLatest } from './useLatest.ts';
-import { useWindowSize } from './useWindowSize.ts';
+} from './paneLayout.ts';
 
 const SIDEBAR_VISIBLE_KEY = 'orvanteel.sidebarVisible';
 

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useLatest } from './useLatest.ts';
+import { useLatest } from '../../kit/useLatest.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 
 /** What lies above everything: a press there is none on the page below. */

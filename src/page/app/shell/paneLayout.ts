@@ -1,4 +1,4 @@
-import type { Size } from './placement.ts';
+import type { Size } from '../../kit/placement.ts';
 
 export type SidePane = 'sidebar' | 'right';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
-import { classNames } from './classNames.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { useLatest } from '../../kit/useLatest.ts';
 import { useDelayedMount } from './useDelayedMount.ts';
-import { useLatest } from './useLatest.ts';
 import { useOverviewFit } from './useOverviewFit.ts';
 
 interface OverviewColumnOptions {

@@ -2,7 +2,7 @@
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { chmod, copyFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 
@@ -51,6 +51,9 @@ async function put(path, write) {
   try {
     await write(unfinished);
     await chmod(unfinished, 0o755);
+    // After a power failure it may be empty otherwise, and an empty program finds nothing without any error.
+    const file = await open(unfinished, 'r+');
+    await file.sync().finally(() => file.close());
     await rename(unfinished, path);
   } finally {
     await rm(unfinished, { force: true });
@@ -60,12 +63,6 @@ async function put(path, write) {
 async function pack(script, file) {
   const node = await readFile(process.execPath);
   if (!node.includes(`${fuse}:0`)) throw new Error('Nothing can be packed into this Node.js.');
-  // Options in the first that Node.js can't follow would end it with code 1, which says that nothing was found; the
-  // certificates of the second take long to read, for nothing. No variable has a name like the new ones.
-  for (const variable of ['NODE_OPTIONS', 'NODE_EXTRA_CA_CERTS']) {
-    const position = node.indexOf(`\0${variable}\0`);
-    if (position >= 0) node.write('=', position + 1);
-  }
   await writeFile(file, node, { mode: 0o755 });
 
   const blob = join(resources, 'ovsearch.blob');
@@ -85,8 +82,7 @@ async function pack(script, file) {
     await rm(config, { force: true });
     await rm(blob, { force: true });
   }
-  const env = { ...process.env, NODE_OPTIONS: '--require=/missing' };
-  const { code, stderr } = await run(file, ['search'], { env }).catch(error => error);
+  const { code, stderr } = await run(file, ['search']).catch(error => error);
   if (code !== 2 || !stderr.includes('Usage')) throw new Error('The packed program does not run.');
 }
 
@@ -99,8 +95,6 @@ async function writeLauncher(file) {
 node='${node}'
 [ -x "$node" ] || node=node
 script="\${0%/*}/../dist/search/ovsearch.cjs"
-# Where Node.js can't load all it is told to, it ends with code 1, which would say that nothing was found.
-unset NODE_OPTIONS
 [ -r "$script" ] || exit 2
 exec "$node" "$script" "$@"
 `,

@@ -4,6 +4,8 @@ export interface Request {
   options: string[];
   /** What came on the standard input. */
   input: string;
+  /** The process that ran the program. */
+  caller: number;
 }
 
 /** What a run of the program says in the end. */

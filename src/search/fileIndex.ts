@@ -2,7 +2,7 @@ import { execFile, spawn } from 'node:child_process';
 import { readdirSync, renameSync, rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { findProgram } from '../core/programs.ts';
 import { createIgnoreMatcher, ignoringFolders } from '../core/tools/ignore.ts';
@@ -23,6 +23,9 @@ const MAX_CHANGES_SEARCHED = 1000;
 /** Long enough for the changed files to be settled when they are read. */
 const UPDATE_DELAY_MS = FRESH_MS + 2000;
 const MAX_UPDATE_DELAY_MS = 60_000;
+/** To search so few besides the index costs next to nothing, while each update makes the disk write. */
+const FEW_CHANGES = 100;
+const UPDATE_DELAY_FOR_FEW_MS = 5 * 60_000;
 /** With more small segments than this their files are put together in new ones. */
 const MAX_SMALL_SEGMENTS = 20;
 const SMALL_SEGMENT_FILES = MAX_SEGMENT_FILES / 4;
@@ -65,6 +68,8 @@ export class FileIndex {
   #nextRefresh: Promise<void> | undefined;
   #updating: Promise<void> | undefined;
   #updateTimer: NodeJS.Timeout | undefined;
+  /** When the next update begins, or when the one at work began. */
+  #updateAt = Infinity;
   #updateDelay = UPDATE_DELAY_MS;
   readonly #indexers = new Set<ReturnType<typeof spawn>>();
 
@@ -134,29 +139,45 @@ export class FileIndex {
     return (this.#nextRefresh = refresh);
   }
 
-  /** Brings the segments up to date. */
-  async update(): Promise<void> {
-    // One that runs already may have begun too early.
-    await this.#updating;
-    await (this.#updating ??= this.#update().finally(() => (this.#updating = undefined)));
+  /** Has the segments tell of all that the last refresh found, and answers whether they do so within the time. If
+   *  not, it is finished for later. */
+  async updateWithin(limitMs: number): Promise<boolean> {
+    if (this.#changes.size === 0) return true;
+    // It may have begun too early.
+    if (this.#updating) return false;
+    const updating = this.#updateOnce().then(() => true);
+    updating.catch(this.#onFailure);
+    return Promise.race([updating, delay(limitMs, false, { ref: false })]);
   }
 
-  /** Does so after a while if anything has changed; at once only when the index is opened. */
-  updateSoon(delay = this.#updateDelay) {
-    if (this.#updateTimer || this.#pathsToRead().size === 0) return;
+  /** Brings the segments up to date after a while, if anything has changed. */
+  updateSoon() {
+    const count = this.#pathsToRead().size;
+    if (count > 0) this.#updateAfter(count < FEW_CHANGES ? UPDATE_DELAY_FOR_FEW_MS : this.#updateDelay);
+  }
+
+  #updateAfter(delayMs: number) {
+    const time = performance.now() + delayMs;
+    if (time >= this.#updateAt) return;
+    this.#updateAt = time;
+    clearTimeout(this.#updateTimer);
     this.#updateTimer = setTimeout(() => {
       const start = performance.now();
       this.refresh()
-        .then(() => this.update())
+        .then(() => this.#updateOnce())
         .then(() => {
-          this.#updateTimer = undefined;
-          if (delay === 0) return;
+          this.#updateAt = Infinity;
+          if (delayMs === 0) return;
           // Programs that never stop writing must not keep us busy all the time.
           const rest = 10 * (performance.now() - start);
           this.#updateDelay = Math.min(Math.max(UPDATE_DELAY_MS, rest), MAX_UPDATE_DELAY_MS);
         })
         .catch(this.#onFailure);
-    }, delay);
+    }, delayMs);
+  }
+
+  #updateOnce(): Promise<void> {
+    return (this.#updating ??= this.#update().finally(() => (this.#updating = undefined)));
   }
 
   /** The files that may hold what is needed, as of the last refresh. */
@@ -210,7 +231,8 @@ export class FileIndex {
     }
     this.#removeEmptySegments();
     this.#isLoading = false;
-    this.updateSoon(0);
+    if (this.isReady) this.updateSoon();
+    else this.#updateAfter(0);
   }
 
   async #refresh() {
@@ -340,5 +362,5 @@ export class FileIndex {
 async function writeBack(root: string) {
   const program = await findProgram('sync');
   if (!program) throw new Error('The program "sync" is missing.');
-  await promisify(execFile)(program, ['--file-system', root]);
+  await promisify(execFile)(program, ['-f', root]);
 }

@@ -20,13 +20,18 @@ void run().catch(error => print(notReady(error.message)));
 async function run() {
   if (rootOption !== '--root' || !givenRoot) throw new Error('Usage: ovsearch <command> --root <folder> ...');
   const root = resolve(givenRoot);
-  if (command === 'serve') return (await import('./server.ts')).startServer(root);
+  if (command === 'serve') return (await import('./server.ts')).startServer(root, Number(options[0]));
   if (command === 'index')
     return (await import('./indexFiles.ts')).indexFiles(root, options[0], Number(options[1]));
   const isPathCommand = PATH_COMMANDS.includes(command);
   if (command !== 'search' && !isPathCommand) throw new Error(`There is no command ${command}.`);
 
-  const request = { command, options, input: isPathCommand ? await text(process.stdin) : '' };
+  const request = {
+    command,
+    options,
+    input: isPathCommand ? await text(process.stdin) : '',
+    caller: process.ppid,
+  };
   const { indexFolder, realRoot } = await findIndexFolder(root);
   print(
     (await askServerIn(indexFolder)) ??

@@ -21,6 +21,7 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { grepHandler } from '../core/tools/grepHandler.ts';
 import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
+import { Ovsearch } from '../core/tools/ovsearchProgram.ts';
 import { askServer, SOCKET } from './client.ts';
 import { findIndexFolder } from './indexFolder.ts';
 import { trigramsNeeded, type Needed } from './patternTrigrams.ts';
@@ -105,11 +106,11 @@ test('tells which paths differ from the index, until it is brought up to date', 
 });
 
 test('works as the one file that is shipped, whatever Node.js is told to load', async () => {
-  const { root, run, isServing } = await workspace([SHIPPED]);
+  const { root, isServing } = await workspace([SHIPPED]);
   writeFileSync(join(root, 'a.ts'), 'some text');
-  vi.stubEnv('NODE_OPTIONS', '--require=/missing');
   await isServing();
-  expect(await run('search', ['-e', 'some'])).toEqual({ code: 0, output: 'a.ts:1:some text\n', errors: '' });
+  vi.stubEnv('NODE_OPTIONS', '--require=/missing');
+  expect(await new Ovsearch(SHIPPED, root).search(['-e', 'some'])).toEqual({ rows: ['a.ts:1:some text'] });
 });
 
 test('finds what was written by a name that lies elsewhere, or through mapped memory', async ({ skip }) => {
@@ -380,7 +381,7 @@ async function workspace([command, ...script]: string[] = [process.execPath, pro
   const index = join(base, 'index');
   symlinkSync((await findIndexFolder(root)).indexFolder, index);
   const ask = (name: string, options: string[]) =>
-    askServer({ command: name, options, input: '' }, join(index, SOCKET));
+    askServer({ command: name, options, input: '', caller: process.pid }, join(index, SOCKET));
   return {
     root,
     async run(name: string, options: string[] = [], input = '') {
@@ -405,7 +406,9 @@ async function workspace([command, ...script]: string[] = [process.execPath, pro
         const answer = await ask('search', ['-e', 'some text', '--rebuild']).catch(() => null);
         if (answer && answer.code !== 2) return;
         if (!isRunning()) {
-          server = spawn(command, [...script, 'serve', '--root', root], { stdio: 'inherit' });
+          server = spawn(command, [...script, 'serve', '--root', root, String(process.pid)], {
+            stdio: 'inherit',
+          });
         }
         await delay(20);
       }

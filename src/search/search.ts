@@ -10,6 +10,8 @@ import { trigramsNeeded, type Needed } from './patternTrigrams.ts';
 /** With more of them, ripgrep alone mostly has the rows that are wanted sooner. */
 const MAX_CANDIDATES = 4000;
 const MAX_BINARY_FILES = 100;
+/** An update waits for the disk, and ripgrep has answered by then. */
+const UPDATE_LIMIT_MS = 500;
 /** Far below what systems allow for a command line. */
 const MAX_TARGET_CHARS = 256 * 1024;
 
@@ -61,8 +63,10 @@ export async function search(index: FileIndex, request: SearchRequest): Promise<
   // Mostly nothing has changed, and then that is all.
   const searching = found?.search().catch(error => error as Error);
   await refreshing;
-  if (!index.isReady && !rebuild) return notReady('Too many files have changed.');
-  if (rebuild) await index.update();
+  if (!index.isReady) return notReady('Too many files have changed.');
+  if (rebuild && !(await index.updateWithin(UPDATE_LIMIT_MS))) {
+    return notReady('The index is being brought up to date.');
+  }
 
   if (!found) return leaveToRipgrep('The pattern requires no certain text.');
   const error = await searching;

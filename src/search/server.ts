@@ -15,13 +15,15 @@ import { findRipgrep, stateOfOurProgram } from './selfCommand.ts';
 import { rememberReason } from './withoutServer.ts';
 
 const IDLE_LIMIT_MS = 10 * 60_000;
+/** How often it finds out whether anybody still needs it. */
+const CHECK_MS = 30_000;
 /** A search of 250,000 files takes a tenth of it. What takes longer is finished for the searches to come. */
 const ANSWER_LIMIT_MS = 2000;
 /** Longer than anybody waits for an answer. */
 const CONNECTION_LIMIT_MS = 60_000;
 
-/** Keeps the index of a folder at hand for others. Fails when another server does so already. */
-export async function startServer(root: string): Promise<void> {
+/** Keeps the index of a folder at hand for others, the caller first. Fails when another server does so already. */
+export async function startServer(root: string, caller: number): Promise<void> {
   const { indexFolder, realRoot } = await findIndexFolder(root);
   await createFolder(indexFolder);
   process.chdir(indexFolder);
@@ -34,7 +36,7 @@ export async function startServer(root: string): Promise<void> {
   rmSync(SOCKET, { force: true });
   const server = createServer({ allowHalfOpen: true });
   await listen(server, SOCKET);
-  await new SearchServer(realRoot, server).open();
+  await new SearchServer(realRoot, server, caller).open();
 }
 
 function listen(server: Server, path: string): Promise<void> {
@@ -43,21 +45,24 @@ function listen(server: Server, path: string): Promise<void> {
   });
 }
 
-/** Its working folder is that of the index. It ends when nobody searches any more, and whenever it can't be sure. */
+/** Its working folder is that of the index. It ends when nobody needs it any more, and whenever it can't be sure. */
 class SearchServer {
   readonly #root: string;
   readonly #server: Server;
   readonly #program = stateOfOurProgram();
   #index: FileIndex | undefined;
-  #idleTimer: NodeJS.Timeout | undefined;
+  /** The programs that searched. */
+  readonly #callers: Set<number>;
+  #lastRequestAt = performance.now();
   #openRequests = 0;
   #endReason: string | undefined;
   #isDone = false;
 
-  constructor(root: string, server: Server) {
+  constructor(root: string, server: Server, caller: number) {
     this.#root = root;
+    this.#callers = new Set([caller]);
     this.#server = server.on('connection', socket => void this.#onConnection(socket));
-    this.#endWhenIdle();
+    setInterval(() => this.#endWhenUseless(), CHECK_MS);
   }
 
   async open() {
@@ -71,7 +76,7 @@ class SearchServer {
 
   async #onConnection(socket: Socket) {
     this.#openRequests++;
-    this.#endWhenIdle();
+    this.#lastRequestAt = performance.now();
     // One that was stopped must not keep us running.
     const limit = setTimeout(
       () => socket.destroy(new Error('Nobody takes the answer.')),
@@ -93,6 +98,7 @@ class SearchServer {
   async #answer(request: Request): Promise<Answer | null> {
     const index = this.#index;
     const isSearch = request.command === 'search';
+    this.#callers.add(request.caller);
     try {
       if (stateOfOurProgram() !== this.#program) throw new DoubtError('The program was replaced.');
       if (index && !this.#endReason) {
@@ -128,12 +134,13 @@ class SearchServer {
     void this.#end(message, isRemembered);
   }
 
-  #endWhenIdle() {
-    clearTimeout(this.#idleTimer);
-    this.#idleTimer = setTimeout(() => {
-      if (this.#openRequests > 0 || this.#index?.isUpdating) this.#endWhenIdle();
-      else void this.#end('Nobody searched any more.');
-    }, IDLE_LIMIT_MS);
+  #endWhenUseless() {
+    if (this.#openRequests > 0) return;
+    for (const caller of this.#callers) if (!isRunning(caller)) this.#callers.delete(caller);
+    const isIdle = performance.now() - this.#lastRequestAt > IDLE_LIMIT_MS && !this.#index?.isUpdating;
+    if (isIdle || this.#callers.size === 0 || statusOf(this.#root) === null) {
+      void this.#end('Nobody searches any more.');
+    }
   }
 
   /** Another server may take over, or the user's data be removed: nobody could find this one any more. */
@@ -161,6 +168,14 @@ class SearchServer {
 
   #exitWhenDone() {
     if (this.#isDone && this.#openRequests === 0) process.exit();
+  }
+}
+
+function isRunning(processId: number): boolean {
+  try {
+    return process.kill(processId, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }
 

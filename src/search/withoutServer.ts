@@ -18,7 +18,7 @@ const REASON_LIFETIME_MS = 10 * 60_000;
 
 /** Does what can be done without an index, and has one prepared for the next searches if it is worth it. */
 export async function answerWithoutServer(
-  { command, input }: Request,
+  { command, input, caller }: Request,
   root: string,
   indexFolder: string,
 ): Promise<Answer> {
@@ -32,7 +32,7 @@ export async function answerWithoutServer(
   if (command !== 'search') return notReady('There is no index.');
   const reason = readReason(indexFolder) ?? (await findReason(root, indexFolder));
   if (reason) return leaveToRipgrep(reason);
-  startServer(root);
+  startServer(root, caller);
   return notReady('The index is being prepared.');
 }
 
@@ -71,8 +71,8 @@ async function listedFiles(root: string, enough?: number): Promise<string[]> {
   return (await listFiles(await findRipgrep(), root, [root], {}, enough)).paths;
 }
 
-function startServer(root: string) {
-  const [program, ...args] = commandOfOurs('serve', '--root', root);
+function startServer(root: string, caller: number) {
+  const [program, ...args] = commandOfOurs('serve', '--root', root, String(caller));
   // Lives on without us, and not in the project, which the user may want to remove.
   spawn(program, args, { cwd: homedir(), detached: true, stdio: 'ignore', windowsHide: true }).unref();
 }

@@ -51,7 +51,10 @@ export class Ovsearch {
   async search(options: string[]): Promise<OvsearchAnswer> {
     try {
       const { code, output, errors } = await this.#run('search', options);
-      if (code === 0 || code === 1) return { rows: output.split(/\r?\n/).filter(Boolean) };
+      // With code 1 and an error Node.js ends too when it can't start, and that says nothing about the files.
+      if (code === 0 || (code === 1 && (output || !errors.trim()))) {
+        return { rows: output.split(/\r?\n/).filter(Boolean) };
+      }
       return {
         fallback: errors.trim() || `exit code ${code ?? 'none'}`,
         indexReady: code === FALLBACK_WITH_INDEX_READY,
@@ -99,9 +102,12 @@ export class Ovsearch {
     input?: string,
     limits = { timeMs: 0, outputBytes: Infinity, errorChars: Infinity },
   ): Promise<{ code: number | null; output: string; errors: string }> {
+    // What ours is told to load is not meant for the program: it could fail, or print between the rows.
+    const { NODE_OPTIONS: _options, NODE_EXTRA_CA_CERTS: _certificates, ...env } = process.env;
     return new Promise((resolve, reject) => {
       const child = spawn(this.#binary, [command, '--root', this.#workspaceRoot, ...options], {
         cwd: this.#workspaceRoot,
+        env,
         stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
         windowsHide: true,
       });

@@ -25,7 +25,11 @@ export async function prepareLatestSessions(
     .slice(0, PREPARED_FIRST);
   await new Promise(resolve => setTimeout(resolve, START_DELAY_MS));
   // One after another, so that whatever the user does meanwhile waits for one at most.
-  for (const { id } of latest) await loader.prepare(id);
+  for (const { id } of latest) {
+    // A slow computer is still busy with the start.
+    await new Promise(resolve => requestIdleCallback(resolve));
+    await loader.prepare(id);
+  }
 }
 
 /** Later it is the one that the mouse rests on. */

@@ -14,6 +14,7 @@ function loaderOf(ids: string[]) {
     const { version, title } = session;
     if (version && version === heldVersion) return { version };
     if (!version && purpose === 'prepare') return null;
+    if (purpose === 'prepare' && title === 'Long') return { version };
     sent.push(id);
     return { version, text: JSON.stringify({ id, title }) };
   });
@@ -60,9 +61,29 @@ test('a prepared conversation opens as it is stored by then', async () => {
   stored.set('a', { version: '2', title: 'Renamed' });
   expect(await loader.load('a')).toMatchObject({ title: 'Renamed' });
 
+  // Nor twice when the mouse rests on what is being opened.
+  sent.length = 0;
+  stored.set('a', { version: '3', title: 'Clicked' });
+  const loading = loader.load('a');
+  await Promise.all([loading, loader.prepare('a')]);
+  expect(sent).toEqual(['a']);
+
+  stored.set('a', { version: '4', title: 'Long' });
+  await loader.prepare('a');
+  await loader.prepare('a');
+  expect(await loader.load('a')).toMatchObject({ title: 'Long' });
+  expect(sent).toEqual(['a', 'a']);
+
   stored.set('running', { version: '', title: 'Running' });
   await loader.prepare('running');
   expect(await loader.load('running')).toMatchObject({ title: 'Running' });
+});
+
+test('keeps the one opened last, and others only while they take little room', async () => {
+  const { loader, stored, sent } = loaderOf(['a', 'b']);
+  for (const id of ['a', 'b']) stored.set(id, { version: '1', title: 'x'.repeat(30_000_000) });
+  for (const id of ['a', 'b', 'b', 'a']) await loader.load(id);
+  expect(sent).toEqual(['a', 'b', 'a']);
 });
 
 test('when preparing fails, only opening tells of it', async () => {

@@ -2,6 +2,8 @@ import type { DesktopSession } from '../protocol/conversation.ts';
 import type { LoadedSession, SessionLoadPurpose } from '../protocol/desktopApi.ts';
 
 const KEPT = 10;
+/** Of all that are kept; pictures make some conversations many times as long as others. */
+const MOST_CHARS = 50_000_000;
 
 type Request = (
   sessionId: string,
@@ -16,9 +18,10 @@ type Request = (
  */
 export class SessionLoader {
   readonly #request: Request;
-  /** The one used last is the last. */
-  readonly #heldById = new Map<string, Required<LoadedSession>>();
-  readonly #preparingById = new Map<string, Promise<void>>();
+  /** The one used last is the last. Without a text, it is known to be too long for preparing. */
+  readonly #heldById = new Map<string, LoadedSession>();
+  /** Never fail. */
+  readonly #underWayById = new Map<string, Promise<void>>();
 
   constructor(request: Request) {
     this.#request = request;
@@ -26,34 +29,51 @@ export class SessionLoader {
 
   readonly load = async (sessionId: string): Promise<DesktopSession | null> => {
     // What is on its way needn't come twice.
-    await this.#preparingById.get(sessionId);
+    const underWay = this.#underWayById.get(sessionId);
+    if (underWay) await underWay;
     const text = await this.#bring(sessionId, 'open');
-    return text === null ? null : JSON.parse(text);
+    return text === undefined ? null : JSON.parse(text);
   };
 
   /** Brings a conversation over before the user opens it. Never fails: if something is wrong, opening it will tell. */
-  prepare(sessionId: string): Promise<void> {
-    let preparing = this.#preparingById.get(sessionId);
-    if (!preparing) {
-      preparing = this.#bring(sessionId, 'prepare')
-        .then(
-          () => {},
-          () => {},
-        )
-        .finally(() => this.#preparingById.delete(sessionId));
-      this.#preparingById.set(sessionId, preparing);
-    }
-    return preparing;
+  async prepare(sessionId: string): Promise<void> {
+    if (!this.#underWayById.has(sessionId)) void this.#bring(sessionId, 'prepare').catch(() => {});
+    await this.#underWayById.get(sessionId);
   }
 
-  async #bring(sessionId: string, purpose: SessionLoadPurpose): Promise<string | null> {
+  #bring(sessionId: string, purpose: SessionLoadPurpose): Promise<string | undefined> {
+    const bringing = this.#exchange(sessionId, purpose);
+    const settled = bringing.then(
+      () => {},
+      () => {},
+    );
+    this.#underWayById.set(sessionId, settled);
+    void settled.then(() => {
+      if (this.#underWayById.get(sessionId) === settled) this.#underWayById.delete(sessionId);
+    });
+    return bringing;
+  }
+
+  async #exchange(sessionId: string, purpose: SessionLoadPurpose): Promise<string | undefined> {
     const held = this.#heldById.get(sessionId);
-    const loaded = await this.#request(sessionId, held?.version ?? '', purpose);
+    const heldVersion = held && (held.text !== undefined || purpose === 'prepare') ? held.version : '';
+    const loaded = await this.#request(sessionId, heldVersion, purpose);
     this.#heldById.delete(sessionId);
-    if (!loaded) return null;
-    const text = loaded.text ?? held!.text;
+    if (!loaded) return undefined;
+    const text = loaded.text ?? (loaded.version === heldVersion ? held?.text : undefined);
     if (loaded.version) this.#heldById.set(sessionId, { version: loaded.version, text });
-    if (this.#heldById.size > KEPT) this.#heldById.delete(this.#heldById.keys().next().value!);
+    this.#forgetOldest();
     return text;
+  }
+
+  #forgetOldest() {
+    let chars = 0;
+    for (const { text = '' } of this.#heldById.values()) chars += text.length;
+    for (const [id, { text = '' }] of this.#heldById) {
+      // The one used last stays, however long.
+      if (this.#heldById.size === 1 || (this.#heldById.size <= KEPT && chars <= MOST_CHARS)) return;
+      this.#heldById.delete(id);
+      chars -= text.length;
+    }
   }
 }

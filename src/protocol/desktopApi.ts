@@ -162,7 +162,7 @@ export type SessionLoadPurpose = 'open' | 'prepare';
 export interface LoadedSession {
   /** Another one whenever the conversation has changed; empty when it can't be told. */
   version: string;
-  /** The DesktopSession as JSON; absent when the bridge holds this version. */
+  /** The DesktopSession as JSON; absent when the bridge holds this version, and when it is too long to be prepared. */
   text?: string;
 }
 

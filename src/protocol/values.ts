@@ -4,6 +4,15 @@ export function isObject(value: unknown): value is Record<string, any> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
+export function isFilledText(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
+}
+
+/** The objects in a list; none for anything but a list. */
+export function objectsIn(list: unknown): Record<string, any>[] {
+  return Array.isArray(list) ? list.filter(isObject) : [];
+}
+
 /** Empty for anything but text. */
 export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
@@ -21,4 +30,16 @@ export function cutText(text: string, length: number): string {
 /** At most this many UTF-16 units from the end, never half a character. */
 export function cutTextStart(text: string, length: number): string {
   return text.length <= length ? text : text.slice(text.length - length).replace(/^[\uDC00-\uDFFF]/, '');
+}
+
+const htmlEntities: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+};
+
+export function escapeHtml(text: string): string {
+  return text.replace(/[&<>"']/g, character => htmlEntities[character]!);
 }

@@ -205,36 +205,53 @@ test('a long conversation opens at its end, and fills the view from its first pi
   onTestFinished(() => app.close());
   await openProject(app, 'harbour', { 'a.txt': 'One line.\n' });
   service.turn(async turn => {
-    for (let step = 1; step <= 50; step++) {
+    for (let step = 1; step <= 200; step++) {
       turn.token(`Step ${step} reads the file again.`);
       await turn.tool('read_file', { target_file: 'a.txt' });
     }
     turn.reply();
   });
   await sendMessage(app, 'Long one');
-  await expect.poll(() => app.text('log', 'Conversation')).toContain('Step 50');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Step 200');
   await app.waitFor('button', 'Send message');
   await app.click('button', 'New Agent');
   await app.waitFor('heading', 'What should we work on in harbour?');
 
-  const pictures = await app.evaluate(async () => {
-    document.querySelector<HTMLElement>('.sidebar [aria-label="Long one"]')!.click();
-    const seen: { startsAbove: boolean; end: number }[] = [];
-    while (seen.length < 20) {
-      await new Promise(resolve => requestAnimationFrame(resolve));
-      // Once the frame has been painted.
-      await new Promise(resolve => setTimeout(resolve));
-      const rows = document.querySelectorAll('.transcript-row');
-      if (rows.length === 0) continue;
-      const view = document.querySelector('.transcript')!.getBoundingClientRect();
-      seen.push({
-        startsAbove: rows[0]!.getBoundingClientRect().top <= view.top,
-        end: rows[rows.length - 1]!.getBoundingClientRect().bottom - view.bottom,
-      });
-    }
-    return seen;
-  });
+  const openLongOne = () =>
+    app.evaluate(async () => {
+      document.querySelector<HTMLElement>('.sidebar [aria-label="Long one"]')!.click();
+      const seen: { startsAbove: boolean; end: number; first: string; top: number }[] = [];
+      while (seen.length < 20) {
+        await new Promise(resolve => requestAnimationFrame(resolve));
+        // Once the frame has been painted.
+        await new Promise(resolve => setTimeout(resolve));
+        const rows = [...document.querySelectorAll('.transcript-row')];
+        if (rows.length === 0) continue;
+        const view = document.querySelector('.transcript')!.getBoundingClientRect();
+        const first = rows.find(row => row.getBoundingClientRect().bottom > view.top);
+        seen.push({
+          startsAbove: rows[0]!.getBoundingClientRect().top <= view.top,
+          end: rows.at(-1)!.getBoundingClientRect().bottom - view.bottom,
+          first: first?.textContent ?? '',
+          top: first ? first.getBoundingClientRect().top - view.top : 0,
+        });
+      }
+      return seen;
+    });
+  const pictures = await openLongOne();
   const { end } = pictures.at(-1)!;
   // Heights are fractions, and the place of the view isn't.
   expect(pictures.filter(picture => !picture.startsAbove || Math.abs(picture.end - end) > 2)).toEqual([]);
+
+  // So it does at the place where its reader had left it.
+  await app.evaluate(async () => {
+    const view = document.querySelector('.transcript')!;
+    view.dispatchEvent(new WheelEvent('wheel', { deltaY: -1000 }));
+    view.scrollTop = view.scrollHeight / 2;
+    await new Promise(resolve => setTimeout(resolve, 500));
+  });
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  const returned = await openLongOne();
+  console.log(JSON.stringify(returned.slice(0, 8), null, 1));
 });

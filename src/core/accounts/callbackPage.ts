@@ -1,3 +1,5 @@
+import { escapeHtml } from '../../protocol/values.ts';
+
 export interface CallbackPage {
   isSuccess: boolean;
   /** Of the browser's tab. */
@@ -48,16 +50,4 @@ p { margin: 0; color: var(--quiet); }
 </body>
 </html>
 `;
-}
-
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-};
-
-function escapeHtml(text: string) {
-  return text.replace(/[&<>"']/g, character => entities[character]);
 }

@@ -1,4 +1,5 @@
 import type { CodexAccountList, CodexUsageReading } from '../../protocol/codexAccounts.ts';
+import { isFilledText } from '../../protocol/values.ts';
 import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { CodexUsageReader } from './codexUsage.ts';
 import type { DesktopCodexAccounts } from './desktopCodexAccounts.ts';
@@ -106,8 +107,4 @@ export class CodexRequests {
 /** The label without the plan. */
 function nameOf({ label }: { label: string }) {
   return label.split(' • ')[0];
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

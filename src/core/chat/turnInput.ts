@@ -10,8 +10,9 @@ import {
   normalizeQuoteReferences,
 } from '../../protocol/quotesAndElements.ts';
 import { referenceStartsAt } from '../../protocol/referenceMarkers.ts';
-import type { BackendClient } from '../service/backendClient.ts';
+import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
+import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import type { CliConfig } from '../settings/config.ts';
 import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
@@ -68,7 +69,7 @@ export async function prepareTurn(
   const message = retry ? undefined : await readMessage(host, session, input);
   if (retry && session.messages.length === 0) throw new Error('There is no conversation history to retry.');
 
-  const model = textOf(input.model) || session.model || config.defaultModel;
+  const model = trimmedText(input.model) || session.model || config.defaultModel;
   const bootstrap = await withTimeout(
     getBootstrapWithCache(client, config.backendUrl),
     BOOTSTRAP_TIMEOUT_MS,
@@ -102,7 +103,7 @@ export async function prepareTurn(
   }
   const text = await expandText(host, session.workspaceRoot, message);
   const references = sentReferencesOf(message);
-  const turnId = textOf(input.turnId);
+  const turnId = trimmedText(input.turnId);
   turn.userMessage = {
     role: 'user',
     text,
@@ -167,7 +168,7 @@ async function readMessage(
   session: DesktopSession,
   input: StartChatInput,
 ): Promise<TypedMessage> {
-  const text = textOf(input.text);
+  const text = trimmedText(input.text);
   const images = listOf<InlineImage>(input.images).filter(isInlineImage);
   if (!text && images.length === 0) throw new Error('Message is required.');
 
@@ -224,10 +225,6 @@ function isInlineImage(image: Partial<InlineImage> | null): image is InlineImage
     typeof image.mimeType === 'string' &&
     image.mimeType.startsWith('image/')
   );
-}
-
-function textOf(value: unknown) {
-  return typeof value === 'string' ? value.trim() : '';
 }
 
 function listOf<Item>(value: unknown): Item[] {

@@ -2,6 +2,7 @@ import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/jsonFile.ts';
 import type { CliConfig } from './config.ts';
@@ -43,7 +44,7 @@ export function ensureMcpConfigFile(path: string): Promise<boolean> {
       await access(path);
       return false;
     } catch (error) {
-      if (!isMissing(error)) throw error;
+      if (!isMissingFileError(error)) throw error;
     }
     await writeMcpConfig(path, { mcpServers: {} });
     return true;
@@ -74,7 +75,7 @@ async function read(path: string): Promise<McpConfigFile> {
     file = JSON.parse(await readFile(path, 'utf8'));
     if (!isObject(file)) throw new SyntaxError('It must hold a JSON object.');
   } catch (error) {
-    if (isMissing(error)) return { mcpServers: {} };
+    if (isMissingFileError(error)) return { mcpServers: {} };
     if (!(error instanceof SyntaxError)) throw error;
     throw new Error(`Cannot read the MCP servers in ${path}: ${error.message}`, { cause: error });
   }
@@ -95,8 +96,4 @@ function normalizeStringRecord(value: unknown): Record<string, string> | undefin
 
 function textOf(value: unknown) {
   return String(value ?? '');
-}
-
-function isMissing(error: unknown) {
-  return (error as NodeJS.ErrnoException).code === 'ENOENT';
 }

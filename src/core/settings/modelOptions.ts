@@ -1,6 +1,6 @@
 import type { SharedSettings } from '../../protocol/settings.ts';
 import type { GatewayDescriptor, ModelOption } from '../../protocol/settingsRequests.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { objectsIn, trimmedText } from '../../protocol/values.ts';
 
 /** The models that the settings enable. It takes the service's entries as received. */
 export function filterModelsBySettings<Model>(
@@ -20,7 +20,7 @@ export function filterModelsBySettings<Model>(
 
 /** The models of the service's description of itself, without what is no model. */
 export function normalizeModelOptions(models: unknown): ModelOption[] {
-  return entriesOf(models).flatMap(entry => {
+  return objectsIn(models).flatMap(entry => {
     const label = trimmedText(entry.label);
     const value = trimmedText(entry.value);
     if (!label || !value) return [];
@@ -47,7 +47,7 @@ export function normalizeModelOptions(models: unknown): ModelOption[] {
 }
 
 export function normalizeGatewayDescriptors(gateways: unknown): GatewayDescriptor[] {
-  return entriesOf(gateways).flatMap(entry => {
+  return objectsIn(gateways).flatMap(entry => {
     const id = trimmedText(entry.id);
     const label = trimmedText(entry.label);
     if (!id || !label) return [];
@@ -66,10 +66,6 @@ export function normalizeGatewayDescriptors(gateways: unknown): GatewayDescripto
 /** The service chooses the model itself. */
 function isAutoModelValue(value: string) {
   return /(^|:)auto$/.test(value.trim().toLowerCase());
-}
-
-function entriesOf(list: unknown) {
-  return Array.isArray(list) ? list.filter(isObject) : [];
 }
 
 function ofType(type: 'boolean', value: unknown): boolean | undefined;

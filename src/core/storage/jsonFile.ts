@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import { copyFile, readFile, rm, writeFile } from 'node:fs/promises';
-import { renameOver } from './atomicWrites.ts';
+import { isMissingFileError, renameOver } from './atomicWrites.ts';
 
 const lastStepByPath = new Map<string, Promise<unknown>>();
 
@@ -37,7 +37,7 @@ export async function readJsonFile(
     text = await readFile(path, 'utf8');
     return JSON.parse(text);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
+    if (isMissingFileError(error)) return undefined;
     if (purpose === 'change' && !(error instanceof SyntaxError)) throw error;
     console.warn(warning, error);
     // An empty file holds nothing to keep, and its copy would replace one that does.

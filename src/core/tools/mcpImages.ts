@@ -1,5 +1,5 @@
 import { join, relative } from 'node:path';
-import { isObject } from '../../protocol/values.ts';
+import { isFilledText, isObject } from '../../protocol/values.ts';
 import { writeNewFile } from './newFiles.ts';
 import { toPosix } from './toolPaths.ts';
 
@@ -66,8 +66,4 @@ function sanitizeSegment(name: string) {
     .replace(/[^\w.-]+/g, '-')
     .replace(/-+/g, '-')
     .replace(/^-|-$/g, '');
-}
-
-function isFilledText(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

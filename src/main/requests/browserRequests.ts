@@ -1,8 +1,8 @@
-import { isMissing, type Requests } from './requests.ts';
+import { refuseAsMissing, type Requests } from './requests.ts';
 
 /** What the agent does in the built-in browser, and how the page follows it. */
 export function answerBrowserRequests(requests: Requests) {
-  const browserAutomation = () => isMissing('browser automation');
+  const browserAutomation = () => refuseAsMissing('browser automation');
   const ofSession = (answer: (sessionId: string) => unknown) => (sessionId: unknown) => {
     if (typeof sessionId !== 'string') throw new Error('Invalid browser session.');
     return answer(sessionId);

@@ -40,12 +40,17 @@ export function answerConversationRequests(
         if (opens) await repositories.setActiveSession(sessionId);
         return { version };
       }
-      // Without a version it would have to be read again anyway.
-      if (!opens && (!version || (await sessions.sessionSize(sessionId)) > LONGEST_PREPARED)) return null;
+      if (!opens) {
+        // It would have to be read again anyway.
+        if (!version) return null;
+        if ((await sessions.sessionSize(sessionId)) > LONGEST_PREPARED) return { version };
+      }
       const session = await sessions.loadSession(sessionId);
       if (!session) return null;
       if (opens) await repositories.setActiveSession(session.id);
       const text = JSON.stringify(session);
+      // With its pictures it can be much longer than its files.
+      if (!opens && text.length > LONGEST_PREPARED) return { version };
       // A picture that is missing now may be back the next time.
       return { version: text.includes('"missing":true') ? '' : version, text };
     },

@@ -1,9 +1,9 @@
 import type { Services } from '../services.ts';
-import { isMissing, type Requests } from './requests.ts';
+import { refuseAsMissing, type Requests } from './requests.ts';
 
 /** Plugins and the marketplaces that they come from. */
 export function answerPluginRequests(requests: Requests, { settings }: Services) {
-  const plugins = () => isMissing('plugins');
+  const plugins = () => refuseAsMissing('plugins');
   requests.answer({
     'desktop:list-plugins': plugins,
     'desktop:check-plugin-catalog': plugins,

@@ -1,10 +1,10 @@
-import { trimmedText } from '../../protocol/values.ts';
 import { readReferenceFile, writeReferenceFile } from '../../core/chat/referenceFiles.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
 import { rebindSkillReferences } from '../../core/chat/skillRebinding.ts';
 import { toWorkspaceRelativePath } from '../../core/tools/toolPaths.ts';
+import { trimmedText } from '../../protocol/values.ts';
 import type { Services } from '../services.ts';
-import { isMissing, type Requests } from './requests.ts';
+import { refuseAsMissing, type Requests } from './requests.ts';
 
 /** What a conversation refers to: commands, skills, and files that a reply has led to. */
 export function answerReferenceRequests(requests: Requests, { chat, settings }: Services) {
@@ -26,7 +26,7 @@ export function answerReferenceRequests(requests: Requests, { chat, settings }: 
         throw new Error('Invalid image preview request.');
       }
       if (!(await chat.sessions.storeForSession(sessionId))) throw new Error('Conversation not found.');
-      return isMissing('previews of MCP images');
+      return refuseAsMissing('previews of MCP images');
     },
     'desktop:rebind-skill-references': input => rebindSkillReferences(chat, input),
     'desktop:open-reference-source': async ({ sessionId, kind, slug, id }) => {

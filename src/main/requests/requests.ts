@@ -1,5 +1,5 @@
-import { isObject } from '../../protocol/values.ts';
 import type { MainChannels } from '../../platform/platform.ts';
+import { isObject } from '../../protocol/values.ts';
 import type { MainWindow } from '../mainWindow.ts';
 
 type Channel = `desktop:${string}`;
@@ -36,6 +36,6 @@ export class Requests {
 }
 
 /** For requests about a part that the application is still to get. */
-export function isMissing(part: string): never {
+export function refuseAsMissing(part: string): never {
   throw new Error(`This version of Orvanteel has no ${part} yet.`);
 }

@@ -1,3 +1,4 @@
+import { onOneLine } from '../../protocol/values.ts';
 import type { Edges } from './placement.ts';
 
 export const TOOLTIP_DELAY_MS = 500;
@@ -91,8 +92,4 @@ function titleFullyVisible(element: HTMLElement, title: string): boolean {
   return [element, ...element.querySelectorAll('*')].every(
     ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth <= 1,
   );
-}
-
-function onOneLine(text: string) {
-  return text.replace(/\s+/g, ' ').trim();
 }

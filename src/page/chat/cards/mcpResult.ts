@@ -1,4 +1,4 @@
-import { isObject } from '../../../protocol/values.ts';
+import { isObject, objectsIn } from '../../../protocol/values.ts';
 
 const PREVIEW_LENGTH = 6000;
 
@@ -28,24 +28,20 @@ export function mcpResultImages(result: unknown): ResultImage[] {
     if (!known) images.set(key, { path, preview });
     else known.preview ||= preview;
   };
-  for (const entry of entriesOf(result.content ?? result.contents))
+  for (const entry of objectsIn(result.content ?? result.contents))
     if (entry.type === 'image') add(textOf(entry.filePath), textOf(entry.previewUri));
-  for (const entry of entriesOf(result.savedFiles))
+  for (const entry of objectsIn(result.savedFiles))
     if (textOf(entry.mimeType).startsWith('image/')) add(savedPath(entry), textOf(entry.previewUri));
   return [...images.values()].map(({ path, preview }) => ({ path, source: preview || path }));
 }
 
 export function mcpResultFiles(result: unknown): string[] {
   if (!isObject(result)) return [];
-  return [...new Set(entriesOf(result.savedFiles).map(savedPath).filter(Boolean))];
+  return [...new Set(objectsIn(result.savedFiles).map(savedPath).filter(Boolean))];
 }
 
 function savedPath(entry: Record<string, unknown>) {
   return textOf(entry.path) || textOf(entry.filePath);
-}
-
-function entriesOf(list: unknown) {
-  return Array.isArray(list) ? list.filter(isObject) : [];
 }
 
 function textOf(value: unknown) {

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import { Check, ChevronsDownUp, ChevronsUpDown, Copy } from 'lucide-react';
+import { escapeHtml } from '../../../protocol/values.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import { SkeletonBars } from './CodeSkeleton.tsx';
 import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
-import { escapeHtml, HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
+import { HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
 import './CodeBlock.css';
 
 const INITIAL_LINES = 12;

@@ -1,12 +1,13 @@
 import { useEffect, useMemo, useState } from 'react';
 import { ChevronsDownUp, ChevronsUpDown } from 'lucide-react';
+import { escapeHtml } from '../../../protocol/values.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { FileHeader } from '../cards/FileHeader.tsx';
 import type { DiffContent, DiffLine } from '../types.ts';
 import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
-import { escapeHtml, HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
+import { HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
 import '../cards/Card.css';
 import './DiffView.css';
 

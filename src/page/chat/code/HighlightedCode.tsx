@@ -17,17 +17,6 @@ export function HighlightedCode({ html, className }: { html: string; className?:
   return <code className={className} dangerouslySetInnerHTML={trusted} />;
 }
 
-export function escapeHtml(text: string): string {
-  const entities: Record<string, string> = {
-    '&': '&amp;',
-    '<': '&lt;',
-    '>': '&gt;',
-    '"': '&quot;',
-    "'": '&#39;',
-  };
-  return text.replace(/[&<>"']/g, character => entities[character]!);
-}
-
 /** The lines of highlighted code without the frame around them. */
 export function linesOfHighlight(html: string): string {
   return html.slice(html.indexOf('<code>') + '<code>'.length, html.lastIndexOf('</code>'));

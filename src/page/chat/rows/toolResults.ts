@@ -1,4 +1,4 @@
-import { isObject, trimmedText } from '../../../protocol/values.ts';
+import { isFilledText, isObject, trimmedText } from '../../../protocol/values.ts';
 import type { TerminalCommandRow } from '../types.ts';
 import { firstNonBlank, type ToolArguments } from './toolLabels.ts';
 
@@ -72,8 +72,6 @@ export const deletionTarget = (args: ToolArguments) =>
 
 export function terminalOutputText({ preview, stdout, stderr, note }: ToolResult): string {
   const output =
-    typeof preview === 'string' && preview ? preview : [stdout, stderr].filter(isText).join('').trim();
-  return [output, note].filter(isText).join('\n\n');
+    typeof preview === 'string' && preview ? preview : [stdout, stderr].filter(isFilledText).join('').trim();
+  return [output, note].filter(isFilledText).join('\n\n');
 }
-
-const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';

@@ -26,6 +26,8 @@ const rows: TranscriptRow[] = [
  */
 export function rehearseTranscript() {
   requestIdleCallback(() => {
+    // Where the application begins with a conversation, that was the rehearsal.
+    if (document.querySelector('.transcript-row')) return;
     const root = createRoot(document.createElement('div'));
     root.render(<TranscriptList messages={rows} />);
     requestIdleCallback(() => root.unmount());

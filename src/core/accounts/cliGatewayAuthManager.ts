@@ -1,6 +1,6 @@
-import type { GatewayAuth } from '../service/chatRequest.ts';
 import { getGatewayIdForModelValue } from '../../protocol/modelValues.ts';
-import { gatewayCredential, type StoredCredential } from '../storage/credentials.ts';
+import type { GatewayAuth } from '../service/chatRequest.ts';
+import { gatewayCredential, type StoredCredential } from '../storage/storedCredential.ts';
 import { refreshCodexSession, runCodexBrowserLogin, type CodexSignInOptions } from './codexSignIn.ts';
 import type { StoredGatewaySession } from './codexTokens.ts';
 import { OpenAiRefusalError } from './openAiTokens.ts';

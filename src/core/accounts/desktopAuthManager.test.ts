@@ -3,7 +3,8 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
 import { BackendClient } from '../service/backendClient.ts';
-import { accountCredential, CredentialStore } from '../storage/credentials.ts';
+import { CredentialStore } from '../storage/credentials.ts';
+import { accountCredential } from '../storage/storedCredential.ts';
 import { DesktopAuthManager, type StoredSession } from './desktopAuthManager.ts';
 
 const tokenPath = '/api/v1/auth/ide/token';

@@ -1,7 +1,7 @@
 import type { CodexAccountEntry } from '../../protocol/codexAccounts.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
-import { gatewayCredential, type StoredCredential } from '../storage/credentials.ts';
 import { hashText } from '../storage/identity.ts';
+import { gatewayCredential, type StoredCredential } from '../storage/storedCredential.ts';
 import { CliGatewayAuthManager, getEnvAuth, type GatewaySessions } from './cliGatewayAuthManager.ts';
 import { readTokenClaims, type StoredGatewaySession } from './codexTokens.ts';
 

@@ -2,8 +2,9 @@ import { copyFile, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/pro
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { accountCredential, CredentialStore, gatewayCredential } from './credentials.ts';
+import { CredentialStore } from './credentials.ts';
 import { osKeyringEntry } from './osKeyring.ts';
+import { accountCredential, gatewayCredential } from './storedCredential.ts';
 
 class TestKeyring {
   text: string | null = null;

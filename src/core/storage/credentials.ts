@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { chmod, mkdir, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { renameOver } from './atomicWrites.ts';
+import { isMissingFileError, renameOver } from './atomicWrites.ts';
 import { getOrvanteelHomeDir, hashText } from './identity.ts';
 import { osKeyringEntry, osStoreName, type SecretEntry } from './osKeyring.ts';
 
@@ -188,7 +188,7 @@ export class CredentialStore {
       const files = await readdir(this.directory);
       return files.some(file => file.endsWith('.json') && CREDENTIAL_NAME.test(file.slice(0, -5)));
     } catch (error) {
-      if (isMissing(error)) return false;
+      if (isMissingFileError(error)) return false;
       throw ioError('read', error);
     }
   }
@@ -315,95 +315,6 @@ export class CredentialStore {
   }
 }
 
-export interface StoredCredentialOptions {
-  /** How notices call it, at the start of a sentence. */
-  label: string;
-  /** What the user does to get a new one. */
-  renew: string;
-  report?: (message: string) => void;
-  store?: CredentialStore;
-  host?: CredentialHost;
-}
-
-/** One named credential, with notices for the user instead of failures where the application can go on. */
-export class StoredCredential<T = unknown> {
-  readonly #name: string;
-  readonly #options: StoredCredentialOptions;
-  readonly #store: CredentialStore;
-
-  constructor(name: string, options: StoredCredentialOptions) {
-    this.#name = name;
-    this.#options = options;
-    this.#store = options.store ?? getCredentialStore(options.host);
-  }
-
-  /** The value, or null when there is none or it can't be read, which the user is told. */
-  async read(): Promise<T | null> {
-    try {
-      return await this.readStrict();
-    } catch (error) {
-      this.report(`${this.#options.label} is not available: ${messageOf(error)}`);
-      return null;
-    }
-  }
-
-  async readStrict(): Promise<T | null> {
-    const { unsaved } = this.#store;
-    if (unsaved.has(this.#name)) return structuredClone(unsaved.get(this.#name)) as T;
-    return (await this.#store.read(this.#name)) as T | null;
-  }
-
-  /** Keeps the value at least until the process ends. */
-  async save(value: T): Promise<void> {
-    try {
-      await this.persist(value);
-    } catch (error) {
-      if (!(error instanceof CredentialStoreError)) throw error;
-      this.#store.unsaved.set(this.#name, structuredClone(value));
-      const { label, renew } = this.#options;
-      this.report(
-        `${label} is active until you quit, but could not be saved: ${error.message} You will need to ${renew} again next time.`,
-      );
-    }
-  }
-
-  async persist(value: T): Promise<void> {
-    await this.#store.write(this.#name, value);
-    this.#store.unsaved.delete(this.#name);
-  }
-
-  async clear(): Promise<void> {
-    await this.#store.delete(this.#name);
-    this.#store.unsaved.delete(this.#name);
-  }
-
-  prepareForSignIn(): Promise<void> {
-    return this.#store.prepareForSignIn();
-  }
-
-  /** Tells the user once, however many sign-ins of the process meet the same trouble. */
-  report(message: string): void {
-    if (this.#store.reported.has(message)) return;
-    this.#store.reported.add(message);
-    if (this.#options.report) this.#options.report(message);
-    else console.warn(`[Auth] ${message}`);
-  }
-}
-
-type MakerOptions = Omit<StoredCredentialOptions, 'label' | 'renew'>;
-
-export function accountCredential<T = unknown>(options: MakerOptions = {}): StoredCredential<T> {
-  return new StoredCredential('account', { ...options, label: 'Your Orvanteel sign-in', renew: 'sign in' });
-}
-
-export function gatewayCredential<T = unknown>(options: MakerOptions = {}): StoredCredential<T> {
-  return new StoredCredential('gateway', {
-    ...options,
-    label: 'Your OpenAI Codex connection',
-    renew: 'connect OpenAI Codex',
-  });
-}
-
 /** The folder is part of the keyring entry's address, so that separate home folders have separate keys. */
 export function keyAccountFor(directory: string): string {
   return `session-key-v1:${hashText(directory).slice(0, 16)}`;
@@ -452,7 +363,7 @@ async function readIfPresent(path: () => string): Promise<string | null> {
   try {
     return await readFile(path(), 'utf8');
   } catch (error) {
-    if (isMissing(error)) return null;
+    if (isMissingFileError(error)) return null;
     throw ioError('read', error);
   }
 }
@@ -470,16 +381,8 @@ function asObject(value: unknown) {
   return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : undefined;
 }
 
-function isMissing(error: unknown) {
-  return (error as NodeJS.ErrnoException).code === 'ENOENT';
-}
-
 function isMcp(name: string) {
   return name.startsWith('mcp-');
-}
-
-function messageOf(error: unknown) {
-  return error instanceof CredentialStoreError ? error.message : 'an unexpected storage error occurred.';
 }
 
 function ioError(action: 'read' | 'saved' | 'removed', cause: unknown) {

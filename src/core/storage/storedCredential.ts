@@ -1,0 +1,99 @@
+import {
+  CredentialStoreError,
+  getCredentialStore,
+  type CredentialHost,
+  type CredentialStore,
+} from './credentials.ts';
+
+export interface StoredCredentialOptions {
+  /** How notices call it, at the start of a sentence. */
+  label: string;
+  /** What the user does to get a new one. */
+  renew: string;
+  report?: (message: string) => void;
+  store?: CredentialStore;
+  host?: CredentialHost;
+}
+
+/** One named credential, with notices for the user instead of failures where the application can go on. */
+export class StoredCredential<T = unknown> {
+  readonly #name: string;
+  readonly #options: StoredCredentialOptions;
+  readonly #store: CredentialStore;
+
+  constructor(name: string, options: StoredCredentialOptions) {
+    this.#name = name;
+    this.#options = options;
+    this.#store = options.store ?? getCredentialStore(options.host);
+  }
+
+  /** The value, or null when there is none or it can't be read, which the user is told. */
+  async read(): Promise<T | null> {
+    try {
+      return await this.readStrict();
+    } catch (error) {
+      this.report(`${this.#options.label} is not available: ${messageOf(error)}`);
+      return null;
+    }
+  }
+
+  async readStrict(): Promise<T | null> {
+    const { unsaved } = this.#store;
+    if (unsaved.has(this.#name)) return structuredClone(unsaved.get(this.#name)) as T;
+    return (await this.#store.read(this.#name)) as T | null;
+  }
+
+  /** Keeps the value at least until the process ends. */
+  async save(value: T): Promise<void> {
+    try {
+      await this.persist(value);
+    } catch (error) {
+      if (!(error instanceof CredentialStoreError)) throw error;
+      this.#store.unsaved.set(this.#name, structuredClone(value));
+      const { label, renew } = this.#options;
+      this.report(
+        `${label} is active until you quit, but could not be saved: ${error.message} You will need to ${renew} again next time.`,
+      );
+    }
+  }
+
+  async persist(value: T): Promise<void> {
+    await this.#store.write(this.#name, value);
+    this.#store.unsaved.delete(this.#name);
+  }
+
+  async clear(): Promise<void> {
+    await this.#store.delete(this.#name);
+    this.#store.unsaved.delete(this.#name);
+  }
+
+  prepareForSignIn(): Promise<void> {
+    return this.#store.prepareForSignIn();
+  }
+
+  /** Tells the user once, however many sign-ins of the process meet the same trouble. */
+  report(message: string): void {
+    if (this.#store.reported.has(message)) return;
+    this.#store.reported.add(message);
+    if (this.#options.report) this.#options.report(message);
+    else console.warn(`[Auth] ${message}`);
+  }
+}
+
+type MakerOptions = Omit<StoredCredentialOptions, 'label' | 'renew'>;
+
+export function accountCredential<T = unknown>(options: MakerOptions = {}): StoredCredential<T> {
+  return new StoredCredential('account', { ...options, label: 'Your Orvanteel sign-in', renew: 'sign in' });
+}
+
+export function gatewayCredential<T = unknown>(options: MakerOptions = {}): StoredCredential<T> {
+  return new StoredCredential('gateway', {
+    ...options,
+    label: 'Your OpenAI Codex connection',
+    renew: 'connect OpenAI Codex',
+  });
+}
+
+function messageOf(error: unknown) {
+  return error instanceof CredentialStoreError ? error.message : 'an unexpected storage error occurred.';
+}

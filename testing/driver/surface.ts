@@ -331,16 +331,18 @@ const placeInPage = `async function () {
     const rects = [...element.getClientRects()].filter(rect => rect.width > 0 && rect.height > 0);
     return rects[0];
   };
+  // One that has not begun yet holds everything in its first place, and still does in the frame in which it begins.
+  const begins = animation => animation.pending && animation.effect?.target?.contains(element);
+  const isAboutToMove = () => element.getRootNode().getAnimations().some(begins);
   element.scrollIntoViewIfNeeded();
   if (!(await frame())) return 'the page is not drawn';
+  if (isAboutToMove()) return 'it is about to move';
   const before = box();
   if (!before) return 'it has no size';
   if (!(await frame())) return 'the page is not drawn';
   const now = box();
   if (!now) return 'it has no size';
-  // One that has not begun yet holds everything in its first place.
-  const begins = animation => animation.pending && animation.effect?.target?.contains(element);
-  if (element.getRootNode().getAnimations().some(begins)) return 'it is about to move';
+  if (isAboutToMove()) return 'it is about to move';
   if (['x', 'y', 'width', 'height'].some(side => before[side] !== now[side])) return 'it is moving';
   const middle = (start, length, end) => (Math.max(start, 0) + Math.min(start + length, end)) / 2;
   const x = middle(now.x, now.width, innerWidth), y = middle(now.y, now.height, innerHeight);

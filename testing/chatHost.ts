@@ -8,6 +8,7 @@ import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts'
 import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
 import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession } from '../src/protocol/conversation.ts';
+import { noAgentTools, noRemote, noWorkspaceServices } from './chatNeighbours.ts';
 import { scratchHome } from './scratchHome.ts';
 import { serviceForTest } from './service/forTests.ts';
 
@@ -66,12 +67,12 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
       ensureGatewayAuthForModel: async () => undefined,
     },
     approvals: null,
-    remote: without.noRemote,
-    tools: without.noAgentTools,
+    remote: noRemote,
+    tools: noAgentTools,
     libraries: without.noPromptLibraries,
     plugins: without.noPlugins,
     browser: without.noBrowser,
-    workspace: without.noWorkspaceServices,
+    workspace: noWorkspaceServices,
     settings: { resolveNewSessionModel: async (_models, preferred, fallback) => preferred || fallback },
     appVersion: '1.0.0',
     createMcpManager: without.createEmptyMcpManager,

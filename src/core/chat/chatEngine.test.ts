@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../testing/chatHost.ts';
+import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
@@ -10,7 +11,6 @@ import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.t
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { ChatEngine } from './chatEngine.ts';
 import type { ChatHost, RunMcpManager, ToolExecutionOptions } from './chatHost.ts';
-import * as without from './withoutNeighbours.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
 vi.mock(import('../settings/config.ts'), async importOriginal => {
@@ -107,7 +107,7 @@ const runningTools = (executeToolRequest: RunTool) => ({
       truncated: false,
       appliedAt,
     }),
-    createShellNotifications: () => without.noShellNotifications,
+    createShellNotifications: () => noShellNotifications,
     appendShellNotifications: messages => messages,
     shellTaskIds: () => new Set<string>(),
   } satisfies ChatHost['tools'],

@@ -2,9 +2,9 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
+import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
 import type { CanonicalMessage, MessageRole } from '../../protocol/messages.ts';
 import { createSession, createWorktreeSession, forkSession } from './newSessions.ts';
-import { noShellNotifications } from './withoutNeighbours.ts';
 
 const said = (role: MessageRole, text: string, turnId?: string): CanonicalMessage => ({
   role,

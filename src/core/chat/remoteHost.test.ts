@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../testing/chatHost.ts';
+import { noAgentTools } from '../../../testing/chatNeighbours.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { ToolRequest } from '../../protocol/toolCalls.ts';
 import { DesktopRemote } from '../service/remote/desktopRemote.ts';
@@ -7,7 +8,6 @@ import { ApprovalBroker } from './approvalBroker.ts';
 import { ChatEngine } from './chatEngine.ts';
 import type { ToolExecutionOptions } from './chatHost.ts';
 import { createRemoteHost } from './remoteHost.ts';
-import * as without from './withoutNeighbours.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
 vi.mock(import('../settings/config.ts'), async importOriginal => {
@@ -41,7 +41,7 @@ async function remoteForTest() {
     approvals,
     remote,
     tools: {
-      ...without.noAgentTools,
+      ...noAgentTools,
       async executeToolRequest(
         { toolId }: ToolRequest,
         _workspaceRoot: string,

@@ -1,10 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { noAgentTools } from '../../../testing/chatNeighbours.ts';
 import type { ApprovalRequest, Question, QuestionAnswers } from '../../protocol/prompts.ts';
 import type { ToolRequest } from '../../protocol/toolCalls.ts';
 import { ChatRunState, type ChatHost, type RunMcpManager, type ToolExecutionOptions } from './chatHost.ts';
 import type { RunHistory } from './runHistory.ts';
 import { chooseGoogleApproval, RunTools, withToolExecutionTimeout } from './runTools.ts';
-import { createEmptyMcpManager, noAgentTools, noPlugins } from './withoutNeighbours.ts';
+import { createEmptyMcpManager, noPlugins } from './withoutNeighbours.ts';
 
 const request: ToolRequest = {
   toolId: 'tool',

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
+import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
 import { sanitizeSessionUiStatePatch, sanitizeWorkbenchState, saveSessionUiState } from './sessionUiState.ts';
-import { noShellNotifications } from './withoutNeighbours.ts';
 
 const title = 'Tab';
 const workspace = { workspaceRoot: '', workspaceName: '' };

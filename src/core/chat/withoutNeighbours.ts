@@ -1,47 +1,6 @@
-import { normalizeToolName } from '../../protocol/toolCalls.ts';
-import type {
-  AgentTools,
-  ChatHost,
-  ChatPlugins,
-  PromptLibraries,
-  RunMcpManager,
-  ShellNotificationSession,
-} from './chatHost.ts';
+import type { ChatHost, ChatPlugins, PromptLibraries, RunMcpManager } from './chatHost.ts';
 
 // Truthful answers for parts of the application that a build lacks: there is none of it.
-
-export const noShellNotifications: ShellNotificationSession = {
-  prepare: () => () => undefined,
-  acknowledge() {},
-  cancel() {},
-  hold() {},
-  release() {},
-  flush() {},
-};
-
-export const noAgentTools: AgentTools = {
-  supportedTools: [],
-  executeToolRequest: async ({ toolId, tool }) => ({
-    toolId,
-    error: `Unknown or unsupported tool: ${normalizeToolName(tool)}`,
-  }),
-  tryDesktopOvsearchGrep: async () => null,
-  rememberDesktopDirty: () => {},
-  buildFileEditPreview: ({ filePath, appliedAt }) => ({
-    filePath,
-    action: 'edited',
-    title: 'Edited file',
-    added: null,
-    removed: null,
-    rows: [],
-    truncated: true,
-    diffUnavailable: true,
-    appliedAt,
-  }),
-  createShellNotifications: () => noShellNotifications,
-  appendShellNotifications: messages => messages,
-  shellTaskIds: () => new Set(),
-};
 
 export const noPlugins: ChatPlugins = {
   pluginAgentSkills: async () => [],
@@ -55,25 +14,6 @@ export const noPromptLibraries: PromptLibraries = {
   findScopedCommandBySlug: async () => null,
   listScopedItems: async () => [],
   listManualSkills: async () => [],
-};
-
-export const noRemote: ChatHost['remote'] = { event() {}, turnStarted() {}, disable: async () => {} };
-
-export const noWorkspaceServices: ChatHost['workspace'] = {
-  resolveWorkspacePath(_workspaceRoot, path) {
-    throw new Error(`Cannot look up ${path}: this build can't read workspaces.`);
-  },
-  createIgnoreMatcher: async () => ({ isIgnored: () => false }),
-  listDir: async () => [],
-  readFilePreview: async path => {
-    throw new Error(`Cannot open ${path}: this build can't read workspaces.`);
-  },
-  listGitWorktrees: async () => [],
-  createGeneratedGitWorktree: async () => {
-    throw new Error('Failed to create worktree.');
-  },
-  removeUnusedManagedGitWorktree: async () => false,
-  terminals: { list: () => [], kill() {}, killForSession() {} },
 };
 
 export const noBrowser: ChatHost['browser'] = { cancel() {} };

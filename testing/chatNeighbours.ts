@@ -1,0 +1,56 @@
+import type { AgentTools, ChatHost, ShellNotificationSession } from '../src/core/chat/chatHost.ts';
+import { normalizeToolName } from '../src/protocol/toolCalls.ts';
+
+// What stands beside the chat engine, for tests that have no use for it.
+
+export const noShellNotifications: ShellNotificationSession = {
+  prepare: () => () => undefined,
+  acknowledge() {},
+  cancel() {},
+  hold() {},
+  release() {},
+  flush() {},
+};
+
+export const noAgentTools: AgentTools = {
+  supportedTools: [],
+  executeToolRequest: async ({ toolId, tool }) => ({
+    toolId,
+    error: `Unknown or unsupported tool: ${normalizeToolName(tool)}`,
+  }),
+  tryDesktopOvsearchGrep: async () => null,
+  rememberDesktopDirty: () => {},
+  buildFileEditPreview: ({ filePath, appliedAt }) => ({
+    filePath,
+    action: 'edited',
+    title: 'Edited file',
+    added: null,
+    removed: null,
+    rows: [],
+    truncated: true,
+    diffUnavailable: true,
+    appliedAt,
+  }),
+  createShellNotifications: () => noShellNotifications,
+  appendShellNotifications: messages => messages,
+  shellTaskIds: () => new Set(),
+};
+
+export const noRemote: ChatHost['remote'] = { event() {}, turnStarted() {}, disable: async () => {} };
+
+export const noWorkspaceServices: ChatHost['workspace'] = {
+  resolveWorkspacePath(_workspaceRoot, path) {
+    throw new Error(`Cannot look up ${path}: this build can't read workspaces.`);
+  },
+  createIgnoreMatcher: async () => ({ isIgnored: () => false }),
+  listDir: async () => [],
+  readFilePreview: async path => {
+    throw new Error(`Cannot open ${path}: this build can't read workspaces.`);
+  },
+  listGitWorktrees: async () => [],
+  createGeneratedGitWorktree: async () => {
+    throw new Error('Failed to create worktree.');
+  },
+  removeUnusedManagedGitWorktree: async () => false,
+  terminals: { list: () => [], kill() {}, killForSession() {} },
+};

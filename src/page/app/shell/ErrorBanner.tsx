@@ -1,4 +1,5 @@
 import { X } from 'lucide-react';
+import { returnToComposer } from '../../chat/composer/returnToComposer.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useApp, useAppStore } from '../state/useApp.ts';
@@ -12,7 +13,7 @@ export function ErrorBanner() {
   const isRetryable = useApp(state => conversationError(state)?.retryable ?? false);
   if (!message) return null;
   return (
-    <div className="error-banner" role="alert">
+    <div ref={returnToComposer} className="error-banner" role="alert">
       <span>{message}</span>
       {isRetryable && (
         <Button className="error-banner-retry" onClick={app.runs.retryTurn}>

@@ -351,6 +351,10 @@ export class ChatEvents {
       ...usage,
       ...(isBackground && { unread: true }),
     };
+    if (!isBackground && (state.liveRows.get(id) ?? []).some(mayChangeFiles)) {
+      // The reply names new files, which are to be links.
+      void this.#app.selection.refreshWorkspaceFilePaths();
+    }
     const saved = this.#save(id, patch, 'Failed to save completed chat snapshot');
     void saved.then(() => this.#app.refreshBootstrap({ keepsError: true }));
     this.takeSession(session, rows, {
@@ -650,3 +654,5 @@ function withShellNotifications(
     return update ? ({ ...row, ...update, id: row.id } as TranscriptRow) : row;
   });
 }
+
+const mayChangeFiles = ({ type }: TranscriptRow) => type === 'diff' || type === 'terminal_command';

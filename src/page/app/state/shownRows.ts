@@ -13,6 +13,7 @@ import {
 } from '../../chat/rows/summaryRecovery.ts';
 import { isUserMessageAfterSummary } from '../../chat/rows/canonicalMessages.ts';
 import { settleConnectCards } from '../../chat/rows/connectCards.ts';
+import { closeUnansweredQuestions } from '../../chat/rows/promptRows.ts';
 import { mergeLiveRows } from '../../chat/rows/turnRows.ts';
 import { applyFailedLabels } from '../../chat/rows/toolLabels.ts';
 import type { NoticeRow, TranscriptRow } from '../../chat/types.ts';
@@ -161,7 +162,7 @@ export const settledRows = derive(
   [withOptimisticAsk, continuationBase, isCurrentRunning, settledLiveRows],
   (rows, base, isRunning, live) => {
     const settled = base ?? mergeLiveRows(rows, live, isRunning);
-    return settleConnectCards(settled, live);
+    return closeUnansweredQuestions(settleConnectCards(settled, live));
   },
 );
 

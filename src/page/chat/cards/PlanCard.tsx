@@ -60,7 +60,7 @@ export function PlanCard(props: PlanCardProps) {
           </div>
         )}
       </div>
-      <CardActions>
+      <CardActions key={approvalStatus}>
         {approvalStatus === 'pending' && (
           <>
             <Button onClick={() => onDecide('revise')}>Keep planning</Button>

@@ -10,6 +10,7 @@ import { SlashMenu } from '../editor/SlashMenu.tsx';
 import { Attachments, AttachButton } from './Attachments.tsx';
 import { mentionLabel } from './mentionCandidates.ts';
 import { MentionMenu } from './MentionMenu.tsx';
+import { returnToComposer } from './returnToComposer.ts';
 import { SendButton } from './SendButton.tsx';
 import { useMessageEditor } from './useMessageEditor.ts';
 import './EditMessageComposer.css';
@@ -105,7 +106,7 @@ export function EditMessageComposer({
   }, []);
 
   return (
-    <div className="edit-message">
+    <div ref={returnToComposer} className="edit-message">
       <Attachments
         message={message}
         images={images}

@@ -102,6 +102,15 @@ export function applyRemoteAnswers(
   );
 }
 
+/** Once its run is over, nobody waits for an answer, and one that is given would get lost. */
+export function closeUnansweredQuestions(rows: TranscriptRow[]): TranscriptRow[] {
+  return changeRows(rows, row =>
+    row.type === 'plan_question' && !row.mcpAuthentication && !row.submittedAnswers
+      ? { ...row, submittedAnswers: {}, id: `${row.id}:closed` }
+      : row,
+  );
+}
+
 const isMcpToolRow = (row: TranscriptRow): row is McpToolRow =>
   row.type === 'tool_card' && row.tool === 'mcp_tool';
 

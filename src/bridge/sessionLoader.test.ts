@@ -3,7 +3,7 @@ import type { LoadedSession } from '../protocol/desktopApi.ts';
 import { SessionLoader } from './sessionLoader.ts';
 
 /** The main process with its conversations; `sent` names each one that it had to send. */
-function loaderOf(ids: string[]) {
+function loaderOf(ids: string[], room?: number) {
   const stored = new Map(ids.map(id => [id, { version: '1', title: id }]));
   const sent: string[] = [];
   const opened: string[] = [];
@@ -17,7 +17,7 @@ function loaderOf(ids: string[]) {
     if (purpose === 'prepare' && title === 'Long') return { version };
     sent.push(id);
     return { version, text: JSON.stringify({ id, title }) };
-  });
+  }, room);
   return { loader, stored, sent, opened };
 }
 
@@ -80,8 +80,7 @@ test('a prepared conversation opens as it is stored by then', async () => {
 });
 
 test('keeps the one opened last, and others only while they take little room', async () => {
-  const { loader, stored, sent } = loaderOf(['a', 'b']);
-  for (const id of ['a', 'b']) stored.set(id, { version: '1', title: 'x'.repeat(30_000_000) });
+  const { loader, sent } = loaderOf(['a', 'b'], 10);
   for (const id of ['a', 'b', 'b', 'a']) await loader.load(id);
   expect(sent).toEqual(['a', 'b', 'a']);
 });

@@ -2,8 +2,8 @@ import type { DesktopSession } from '../protocol/conversation.ts';
 import type { LoadedSession, SessionLoadPurpose } from '../protocol/desktopApi.ts';
 
 const KEPT = 10;
-/** Of all that are kept; pictures make some conversations many times as long as others. */
-const MOST_CHARS = 50_000_000;
+/** In characters. Pictures make some conversations many times as long as others. */
+const ROOM = 50_000_000;
 
 type Request = (
   sessionId: string,
@@ -18,13 +18,15 @@ type Request = (
  */
 export class SessionLoader {
   readonly #request: Request;
+  readonly #room: number;
   /** The one used last is the last. Without a text, it is known to be too long for preparing. */
   readonly #heldById = new Map<string, LoadedSession>();
   /** Never fail. */
   readonly #underWayById = new Map<string, Promise<void>>();
 
-  constructor(request: Request) {
+  constructor(request: Request, room = ROOM) {
     this.#request = request;
+    this.#room = room;
   }
 
   readonly load = async (sessionId: string): Promise<DesktopSession | null> => {
@@ -71,7 +73,7 @@ export class SessionLoader {
     for (const { text = '' } of this.#heldById.values()) chars += text.length;
     for (const [id, { text = '' }] of this.#heldById) {
       // The one used last stays, however long.
-      if (this.#heldById.size === 1 || (this.#heldById.size <= KEPT && chars <= MOST_CHARS)) return;
+      if (this.#heldById.size === 1 || (this.#heldById.size <= KEPT && chars <= this.#room)) return;
       this.#heldById.delete(id);
       chars -= text.length;
     }

@@ -253,5 +253,7 @@ test('a long conversation opens at its end, and fills the view from its first pi
   await app.click('button', 'New Agent');
   await app.waitFor('heading', 'What should we work on in harbour?');
   const returned = await openLongOne();
-  console.log(JSON.stringify(returned.slice(0, 8), null, 1));
+  const { first, top } = returned.at(-1)!;
+  expect(first).toMatch(/^Step/);
+  expect(returned.filter(picture => picture.first !== first || Math.abs(picture.top - top) > 2)).toEqual([]);
 });

@@ -77,22 +77,28 @@ export class Selection {
     this.#app.set({ expandedRepositoryIds: new Set(ids) });
   };
 
-  readonly selectRepository = ({ id, sessions }: RepositoryGroup) => {
+  readonly selectRepository = (repository: RepositoryGroup) => {
+    const { id, sessions } = repository;
     const open = sessions.filter(({ archived }) => !archived);
     const conversation =
       open.find(session => session.id === this.#app.get().selectedConversationId) ??
       open.find(session => !isUntouchedBlankSummary(session)) ??
       open[0];
+    if (conversation) return this.selectSession(repository, conversation);
     this.#app.set({ pluginsOpen: false });
-    this.select(id, conversation?.id ?? '');
+    this.select(id, '');
   };
 
   readonly selectSession = (repository: RepositoryGroup, session: DesktopSessionSummary) => {
     this.#app.set({ pluginsOpen: false });
+    this.#selectAndRead(repository, session);
+  };
+
+  #selectAndRead(repository: RepositoryGroup, session: DesktopSessionSummary) {
     this.select(repository.id, session.id);
     if (session.unread)
       void this.#app.conversations.setConversationFlags({ repository, session }, { unread: false });
-  };
+  }
 
   select(repositoryId: string, conversationId: string) {
     const isAgain = conversationId !== '' && this.#app.get().selectedConversationId === conversationId;
@@ -119,12 +125,9 @@ export class Selection {
     const repositories = repositoriesOf(this.#app.get()).filter(
       ({ id }) => !excludedRepositoryIds.includes(id),
     );
-    for (const { id, sessions } of repositories) {
-      const left = sessions.find(session => !session.archived && !removedIds.includes(session.id));
-      if (left) {
-        this.select(id, left.id);
-        return;
-      }
+    for (const repository of repositories) {
+      const left = repository.sessions.find(session => !session.archived && !removedIds.includes(session.id));
+      if (left) return this.#selectAndRead(repository, left);
     }
     this.select(repositories[0]?.id ?? '', '');
     this.#app.showConversation(null);

@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react';
-import { ChevronDown, Folder, FolderGit2, GitBranch } from 'lucide-react';
+import { Folder, FolderGit2, GitBranch } from 'lucide-react';
 import { Icon } from '../../kit/Icon.tsx';
-import './WorkspacePickers.css';
+import { PickerButton } from '../../kit/PickerButton.tsx';
 
 interface WorkspacePickersProps {
   /** The repository has been read. */
@@ -19,31 +19,23 @@ export function WorkspacePickers(props: WorkspacePickersProps) {
   const { ready, whereLabel, isLocal, branchLabel, branchesDisabled, openKind, onOpen } = props;
   return (
     <>
-      <button
-        type="button"
-        className="workspace-picker"
+      <PickerButton
         aria-label={`Work in: ${whereLabel}`}
-        aria-haspopup="menu"
         aria-expanded={openKind === 'where'}
         onClick={event => onOpen(event, 'where')}
       >
         <Icon of={isLocal ? Folder : FolderGit2} size={14} />
-        <span>{ready && whereLabel}</span>
-        <Icon of={ChevronDown} size={14} />
-      </button>
-      <button
-        type="button"
-        className="workspace-picker"
+        <span className="picker-label">{ready && whereLabel}</span>
+      </PickerButton>
+      <PickerButton
         aria-label={`Branch: ${branchLabel}`}
-        aria-haspopup="menu"
         aria-expanded={openKind === 'branch'}
         disabled={!ready || branchesDisabled}
         onClick={event => onOpen(event, 'branch')}
       >
         <Icon of={GitBranch} size={14} />
-        <span>{ready && branchLabel}</span>
-        <Icon of={ChevronDown} size={14} />
-      </button>
+        <span className="picker-label">{ready && branchLabel}</span>
+      </PickerButton>
     </>
   );
 }

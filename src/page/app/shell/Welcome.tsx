@@ -72,9 +72,9 @@ function ProjectSelector() {
   const choose = (id: string) =>
     void app.actions.createConversation(repositories.find(repository => repository.id === id));
   return (
-    <label className="project-selector workspace-picker">
+    <label className="project-selector picker">
       <Icon of={Folder} size={14} />
-      <span>{selected.name}</span>
+      <span className="picker-label">{selected.name}</span>
       <Icon of={ChevronDown} size={14} />
       <select
         aria-label="Project"

@@ -1,7 +1,8 @@
 import { memo, useState } from 'react';
-import { Bot, ChevronDown, ListTodo, MessageCircleQuestionMark } from 'lucide-react';
+import { Bot, ListTodo, MessageCircleQuestionMark } from 'lucide-react';
 import type { ChatMode } from '../../../protocol/conversation.ts';
 import { Icon } from '../../kit/Icon.tsx';
+import { PickerButton } from '../../kit/PickerButton.tsx';
 import { MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 
 export const AGENT_MODES: { mode: ChatMode; label: string; icon: typeof Bot }[] = [
@@ -26,20 +27,17 @@ export const ModeButton = memo(function ModeButton({ mode, onChange, onChosen }:
   const position = trigger?.getBoundingClientRect();
   return (
     <>
-      <button
-        type="button"
-        className="composer-pick mode-button"
+      <PickerButton
+        className="mode-button"
         aria-label={`${label} mode`}
         title={`${label} mode`}
-        aria-haspopup="menu"
         aria-expanded={trigger !== null}
         disabled={!onChange}
         onClick={event => setTrigger(trigger ? null : event.currentTarget)}
       >
         <Icon of={icon} />
-        <span className="composer-pick-label">{label}</span>
-        <Icon of={ChevronDown} size={14} />
-      </button>
+        <span className="picker-label">{label}</span>
+      </PickerButton>
       {position && (
         <PopupMenu
           label="Mode"

@@ -1,7 +1,8 @@
 import { memo, useMemo, useState, type KeyboardEvent } from 'react';
-import { Brain, Check, ChevronDown, Settings, SlidersHorizontal } from 'lucide-react';
+import { Brain, Check, Settings, SlidersHorizontal } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { PickerButton } from '../../kit/PickerButton.tsx';
 import { PopupMenu } from '../../kit/PopupMenu.tsx';
 import type { ModelEntry, ModelProfile, ModelValue } from '../types.ts';
 import { ModelOptionsEditor } from './ModelOptionsEditor.tsx';
@@ -29,24 +30,22 @@ export const ModelPicker = memo(function ModelPicker(props: ModelPickerProps) {
   const name = [label, summary, thinking && 'Thinking on'].filter(Boolean).join(' · ');
   return (
     <>
-      <button
-        type="button"
-        className="composer-pick model-button"
+      <PickerButton
+        className="model-button"
         aria-label={name}
         title={name}
         aria-haspopup="dialog"
         aria-expanded={trigger !== null}
         onClick={event => setTrigger(trigger ? null : event.currentTarget)}
       >
-        <span className="composer-pick-label">{label}</span>
+        <span className="picker-label">{label}</span>
         {thinking && (
           <span className="model-thinking">
             <Icon of={Brain} size={14} />
           </span>
         )}
         {summary && <span className="model-summary">{summary}</span>}
-        <Icon of={ChevronDown} size={14} />
-      </button>
+      </PickerButton>
       {trigger && <ModelMenu {...props} trigger={trigger} onClose={() => setTrigger(null)} />}
     </>
   );

@@ -3,6 +3,9 @@ import type { AppStore } from './appStore.ts';
 
 const SERVICE_PAGES = { '/docs': DOCS_URL, '/changelog': CHANGELOG_URL };
 
+const SIGNED_IN_BY_TOKEN =
+  'You are still signed in, by the token in ORVANTEEL_AUTH_TOKEN. Start Orvanteel without it to log out.';
+
 /** Signing in and out, and the service's own pages, which open in the system's browser. */
 export class Account {
   readonly #app: AppStore;
@@ -30,7 +33,10 @@ export class Account {
   readonly signOutFromPage = async () => {
     this.#app.set({ errorText: '' });
     try {
-      this.#app.takeBootstrap(await this.#app.desktop.logout());
+      const appState = await this.#app.desktop.logout();
+      this.#app.takeBootstrap(appState);
+      // Only the saved sign-in can be taken away.
+      if (appState.auth.signedIn) this.#app.set({ errorText: SIGNED_IN_BY_TOKEN });
     } catch (error) {
       this.#app.showError(error, 'Could not log out.');
     }

@@ -161,7 +161,7 @@ function RightPane({ shown }: { shown: boolean }) {
         <SideChatPane sessionId={sessionId} child={sideChat.id} />
       ) : (
         <NotYetHere icon={<Icon of={Files} size={24} />}>
-          Files, changes, side chats and web pages can't be shown here yet.
+          Files, changes and web pages can't be shown here yet.
         </NotYetHere>
       )}
     </aside>

@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process';
-import { readdirSync, renameSync, rmSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync, statfsSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
@@ -29,6 +29,8 @@ const UPDATE_DELAY_FOR_FEW_MS = 5 * 60_000;
 /** With more small segments than this their files are put together in new ones. */
 const MAX_SMALL_SEGMENTS = 20;
 const SMALL_SEGMENT_FILES = MAX_SEGMENT_FILES / 4;
+/** The user's own work needs the rest of the disk more than the index does. */
+const MIN_FREE_BYTES = 1024 ** 3;
 /** Each may name all files. */
 const MAX_LISTS = 10;
 const SEGMENT_NAME = /^(\d+)\.segment$/;
@@ -308,6 +310,8 @@ export class FileIndex {
   }
 
   async #describe(paths: string[], writtenBackAt: number): Promise<Segment> {
+    const { bavail, bsize } = statfsSync('.');
+    if (bavail * bsize < MIN_FREE_BYTES) throw new Error('The disk is nearly full.');
     const number = ++this.#segmentCount;
     // One of an earlier process may still be at work.
     const unfinished = `${number}-${process.pid}.new`;
@@ -324,7 +328,6 @@ export class FileIndex {
     });
     this.#indexers.delete(indexer);
     if (code !== 0) {
-      // The disk may be full.
       rmSync(unfinished, { force: true });
       throw new Error(`Files could not be indexed: ${errors.trim() || code}`);
     }

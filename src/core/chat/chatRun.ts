@@ -526,11 +526,10 @@ export class ChatRun {
     };
     const editedTurn = this.#turn.replaceFromMessageIndex !== undefined || (side?.edited ?? false);
     try {
-      const rolledBack =
-        shouldRollbackPendingTurn({ ...done, retry, editedTurn }) &&
-        (await this.#history.rollbackPendingTurn());
+      const mustRollBack = shouldRollbackPendingTurn({ ...done, retry, editedTurn });
+      if (mustRollBack && !side) await keepUnsentMessage(this.#host, this.#runId);
+      const rolledBack = mustRollBack && (await this.#history.rollbackPendingTurn());
       if (rolledBack && edit) edit.rolledBack = true;
-      if (rolledBack && !side) await keepUnsentMessage(this.#host, this.#runId);
       if (shouldAppendErrorBoundary({ ...done, rolledBack, retryable })) {
         await this.#history.appendCanonicalMessage(buildBackendErrorBoundaryMessage(message));
       }

@@ -1,4 +1,5 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { SentMessage } from '../../protocol/conversation.ts';
 
 type RunStarted = Extract<ChatEvent, { type: 'run_started' }>;
 
@@ -13,39 +14,69 @@ const RETOLD = new Set<ChatEvent['type']>([
   'tool_result',
   'tool_activity',
   'file_edit',
-  'file_edit_progress',
   'assistant_message',
   'limit',
   'error',
 ]);
 
+/** What these find is for the agent alone; the user sees only that they looked. */
+const EXPLORE_TOOLS = [
+  'read_file',
+  'list_dir',
+  'grep',
+  'glob_file_search',
+  'codebase_search',
+  'web_search',
+  'web_fetch',
+];
+const FILE_EDIT_TOOLS = ['write_file', 'search_replace'];
+
+interface RunningTurn {
+  events: [RunStarted, ...ChatEvent[]];
+  /** How far the model has come with writing an edit. The next report holds this one; whatever else follows ends it. */
+  editProgress?: ChatEvent;
+}
+
 /**
  * What the running turns have told so far, by conversation. A window that opens meanwhile hears it again, so that it
- * knows as much as one that was there from the beginning: the words of an unfinished reply are nowhere else.
+ * knows as much as one that was there from the beginning: the words of an unfinished reply are nowhere else. Turns can
+ * go on for hours, so only what the window shows is kept.
  */
 export class RunEvents {
-  readonly #eventsById = new Map<string, ChatEvent[]>();
+  readonly #turnById = new Map<string, RunningTurn>();
 
   begin(started: RunStarted) {
-    this.#eventsById.set(started.sessionId, [started]);
+    this.#turnById.set(started.sessionId, { events: [started] });
   }
 
   add(event: ChatEvent) {
-    const events = this.#eventsById.get(event.sessionId);
-    if (event.type === 'run_stopped') this.#eventsById.delete(event.sessionId);
-    if (!events || !RETOLD.has(event.type)) return;
+    const turn = this.#turnById.get(event.sessionId);
+    if (event.type === 'run_stopped') this.#turnById.delete(event.sessionId);
+    if (!turn) return;
+    if (event.type === 'file_edit_progress') turn.editProgress = event;
+    if (!RETOLD.has(event.type)) return;
+    delete turn.editProgress;
+    const { events } = turn;
     const joined = join(events.at(-1)!, event);
     if (joined) events[events.length - 1] = joined;
-    else events.push({ ...event, toldAt: Date.now() });
+    else events.push({ ...withoutUnseen(event), toldAt: Date.now() });
   }
 
   /** Of all runs, one after another. */
   all(): ChatEvent[] {
-    return [...this.#eventsById.values()].flat();
+    return [...this.#turnById.values()].flatMap(({ events, editProgress }) =>
+      editProgress ? [...events, editProgress] : events,
+    );
   }
 
-  startOf(sessionId: string): RunStarted | undefined {
-    return this.#eventsById.get(sessionId)?.[0] as RunStarted | undefined;
+  /** The page's message that the turn answers, until it is stored elsewhere. */
+  submissionOf(sessionId: string): SentMessage | undefined {
+    return this.#turnById.get(sessionId)?.events[0].submission;
+  }
+
+  forgetSubmission(sessionId: string) {
+    const events = this.#turnById.get(sessionId)?.events;
+    if (events) events[0] = { ...events[0], submission: undefined };
   }
 }
 
@@ -55,9 +86,19 @@ function join(last: ChatEvent, next: ChatEvent): ChatEvent | null {
   if (last.type === 'reasoning' && next.type === 'reasoning' && !last.done && !next.done) {
     return { ...last, delta: last.delta + next.delta };
   }
-  const isSameProgress =
-    last.type === 'file_edit_progress' &&
-    next.type === 'file_edit_progress' &&
-    last.progress.filePath === next.progress.filePath;
-  return isSameProgress ? { ...next, toldAt: last.toldAt } : null;
+  return null;
+}
+
+/** Without the contents of files that the agent has read or written: of hours of work, they are nearly everything. */
+function withoutUnseen(event: ChatEvent): ChatEvent {
+  if (event.type === 'tool_activity') return { ...event, activity: { ...event.activity, result: undefined } };
+  if (event.type !== 'tool_request' && event.type !== 'tool_result') return event;
+  if (FILE_EDIT_TOOLS.includes(event.tool)) {
+    const { file_path, path, target_file } = Object(event.args);
+    return { ...event, args: { file_path, path, target_file } };
+  }
+  if (event.type === 'tool_request' || !EXPLORE_TOOLS.includes(event.tool)) return event;
+  if (!event.result || 'error' in event.result) return event;
+  const { success, error } = Object(event.result.result);
+  return { ...event, result: { ...event.result, result: { success, error } } };
 }

@@ -18,18 +18,24 @@ export function emitChat(host: Pick<ChatHost, 'state' | 'remote' | 'push'>, even
   host.push('desktop:chat-event', event);
 }
 
-/** A message of the page's that the history won't hold. To be stored before the page hears of the failure. */
+/**
+ * A message of the page's that the history won't hold. To be stored before it leaves the history and the page hears of
+ * the failure. A page that opens after that finds it there, or knows that the user has it back already.
+ */
 export async function keepUnsentMessage(
   { state, sessions }: Pick<ChatHost, 'state' | 'sessions'>,
   sessionId: string,
 ): Promise<void> {
-  const submission = state.runEvents.startOf(sessionId)?.submission;
+  const submission = state.runEvents.submissionOf(sessionId);
   if (!submission) return;
-  await sessions
-    .serializeSessionTurnStartWrite(sessionId, () =>
+  try {
+    await sessions.serializeSessionTurnStartWrite(sessionId, () =>
       sessions.updateSession(sessionId, { unsentMessages: [submission] }),
-    )
-    .catch(error => console.warn('[Desktop] Failed to keep an unsent message:', error));
+    );
+    state.runEvents.forgetSubmission(sessionId);
+  } catch (error) {
+    console.warn('[Desktop] Failed to keep an unsent message:', error);
+  }
 }
 
 export async function requireSession(

@@ -214,9 +214,13 @@ export function collectImageReferencesFromValue(value: unknown): string[] {
   return findImageReferences(value).map(image => image.ref);
 }
 
-export function collectSessionImageReferences(record: RecordWithImages): string[] {
+export function findSessionImageReferences(record: RecordWithImages): StoredImage[] {
   const { chat, images, messageQueue, unsentMessages } = record;
-  return collectImageReferencesFromValue({ chat, images, messageQueue, unsentMessages });
+  return findImageReferences({ chat, images, messageQueue, unsentMessages });
+}
+
+export function collectSessionImageReferences(record: RecordWithImages): string[] {
+  return findSessionImageReferences(record).map(image => image.ref);
 }
 
 async function transformSession<Session extends RecordWithImages>(

@@ -20,7 +20,7 @@ import {
   BLOB_REFERENCE_PREFIX,
   collectImageReferencesFromValue,
   collectSessionImageReferences,
-  findImageReferences,
+  findSessionImageReferences,
   ImageBlobs,
   isImageBlobReference,
 } from './imageBlobs.ts';
@@ -505,7 +505,7 @@ export class ProjectSessionFileStore {
     if (text.includes(BLOB_REFERENCE_PREFIX)) {
       // A picture that is lost already must not keep the conversation from being saved ever after.
       const knownReferences = new Set(inPlace && collectSessionImageReferences(inPlace));
-      for (const image of findImageReferences([fields.chat, fields.images, fields.messageQueue])) {
+      for (const image of findSessionImageReferences(fields)) {
         if (image.missing) knownReferences.add(image.ref);
       }
       for (const reference of new Set(collectSessionImageReferences(stored))) {

@@ -11,7 +11,7 @@ import {
   upsertAskRow,
 } from '../../chat/rows/askRows.ts';
 import { historyToRows, messageTurnId } from '../../chat/rows/historyRows.ts';
-import { dropLoadingStatusRows } from '../../chat/rows/liveRows.ts';
+import { dropLoadingStatusRows, resumeLastReply } from '../../chat/rows/liveRows.ts';
 import { applyChatEvent, rollbackToCheckpoint } from '../../chat/rows/liveTranscript.ts';
 import { applyRemoteAnswers } from '../../chat/rows/promptRows.ts';
 import { historyRowId, newTurnId } from '../../chat/rows/rowIds.ts';
@@ -37,6 +37,8 @@ type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }
 /** Follows the runs of all conversations, shown or not, whoever has started them. */
 export class ChatEvents {
   readonly #app: AppStore;
+  /** Conversations whose run has stopped, while their transcript is on its way. */
+  readonly #loadingStopped = new Set<string>();
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -46,6 +48,10 @@ export class ChatEvents {
     const { sessionId: id } = event;
     switch (event.type) {
       case 'token':
+        // The stop has settled the reply while its last words were on their way.
+        if (this.#app.get().stoppingConversations.has(id)) this.#app.changeLiveRows(id, resumeLastReply);
+        this.#applyLiveEvent(event, undefined, 'nextFrame');
+        break;
       case 'reasoning':
       case 'file_edit_progress':
         // They come by the hundred; nobody can read faster than frames are drawn.
@@ -164,6 +170,7 @@ export class ChatEvents {
     // The turn that this page is about to start is another one.
     if (continuation || requestId !== turns.runRequestIds.get(id)) turns.activeTurns.delete(id);
     turns.startedRuns.add(id);
+    this.#loadingStopped.delete(id);
     this.#app.set({ continuationBases: withEntry(this.#app.get().continuationBases, id, base) });
     turns.userMessages.delete(id);
     if (continuation) turns.continuations.add(id);
@@ -298,13 +305,13 @@ export class ChatEvents {
   /** What a turn has said before it stopped is nowhere else, so it is joined to a transcript that was never shown, too. */
   async #loadStopped(event: EventOf<'run_stopped'>) {
     const { sessionId: id } = event;
-    const rows = this.#app.get().liveRows.get(id);
+    this.#loadingStopped.add(id);
     const session = await this.#app.desktop.loadSession(id).catch(error => {
       console.warn('[Desktop] Failed to load a stopped conversation:', error);
       return null;
     });
     // Meanwhile the next run may have begun.
-    if (this.#app.get().liveRows.get(id) !== rows) return;
+    if (!this.#loadingStopped.delete(id)) return;
     const { committedRows } = this.#app.turns;
     if (session && !committedRows.has(id))
       committedRows.set(id, this.joinRun(session as unknown as Conversation).chat);
@@ -401,7 +408,8 @@ export class ChatEvents {
       );
     }
     this.#app.changeConversation(id, ({ messages, chat }) => ({
-      messages: [...messages.slice(0, replaceFromMessageIndex), message],
+      // A conversation that has just been loaded may hold it already.
+      messages: [...messages.slice(0, messageIndex), message],
       chat: committedRows.get(id) ?? chat,
     }));
     this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, undefined) });

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import { RunEvents } from './runEvents.ts';
+
+test('hours of work are told again without what files held', () => {
+  const events = new RunEvents();
+  events.begin({ type: 'run_started', sessionId: 'a', requestId: 'r' });
+  const contents = 'x'.repeat(100_000);
+  const tell = (event: object) => events.add({ sessionId: 'a', ...event } as ChatEvent);
+  const call = (tool: string, args: object, result: object) => {
+    const described = { toolId: tool, toolCallId: tool, tool, args };
+    tell({ type: 'tool_request', ...described });
+    tell({ type: 'tool_result', ...described, result: { toolId: tool, result } });
+  };
+  call('read_file', { target_file: 'a.txt' }, { success: true, contents });
+  call('run_terminal_cmd', { command: 'ls' }, { stdout: 'a.txt' });
+  for (const text of ['x', contents]) {
+    tell({ type: 'file_edit_progress', progress: { tool: 'write_file', lines: [{ sign: '+', text }] } });
+  }
+  expect(events.all().at(-1)).toMatchObject({ progress: { lines: [{ text: contents }] } });
+  call('write_file', { file_path: 'a.txt', contents }, { success: true });
+  for (const delta of ['One', ' two']) tell({ type: 'token', delta });
+
+  expect(JSON.stringify(events.all()).length).toBeLessThan(3000);
+  expect(events.all()).toMatchObject([
+    { type: 'run_started' },
+    { args: { target_file: 'a.txt' } },
+    { result: { result: { success: true } } },
+    { args: { command: 'ls' } },
+    { result: { result: { stdout: 'a.txt' } } },
+    { args: { file_path: 'a.txt' } },
+    { result: { result: { success: true } } },
+    { delta: 'One two' },
+  ]);
+});

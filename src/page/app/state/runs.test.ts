@@ -401,11 +401,12 @@ test('a stopped turn keeps what the agent had done', async () => {
   run.begin();
   run.push({ type: 'token', delta: 'Half a' });
   app.runs.stopRun();
+  run.push({ type: 'token', delta: ' reply' });
   run.stop();
   await settled();
   expect(shown(app)).toEqual([
     ['ask', 'go'],
-    ['llm_message', 'Half a'],
+    ['llm_message', 'Half a reply'],
   ]);
   expect(desktop.sessions.get('a')?.chat).toHaveLength(2);
 });

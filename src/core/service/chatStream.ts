@@ -63,7 +63,7 @@ export interface ChatStreamCallbacks {
 }
 
 /** What `streamChat` rejects with, once `onError` has been told the same. */
-export class ChatStreamError extends Error {
+class ChatStreamError extends Error {
   readonly reported = true;
   readonly retryable: boolean;
   declare readonly statusCode?: number;

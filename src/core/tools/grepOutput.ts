@@ -90,7 +90,7 @@ export function formatPath(path: string, workspaceRoot: string): string {
   return toWorkspaceRelativePath(workspaceRoot, path) ?? path;
 }
 
-export function formatContentRow(path: string, line: number, text: string, isMatch: boolean): string {
+function formatContentRow(path: string, line: number, text: string, isMatch: boolean): string {
   const sign = isMatch ? ':' : '-';
   const row = `${path}${sign}${line}${sign}${text}`;
   if (row.length <= MAX_ROW_CHARS) return row;

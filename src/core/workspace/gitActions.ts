@@ -132,7 +132,7 @@ export async function hasCommit(folder: string): Promise<boolean> {
 }
 
 /** False also when that can't be found out. */
-export async function isClean(folder: string): Promise<boolean> {
+async function isClean(folder: string): Promise<boolean> {
   // Filters decide about it as well. Switching leaves changes inside of nested repositories alone.
   const args = ['status', '--porcelain', '--untracked-files=all', '--ignore-submodules=dirty'];
   const { code, stdout } = await runGit(folder, args, 'change');

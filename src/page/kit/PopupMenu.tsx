@@ -115,7 +115,7 @@ export function PopupMenu({
 
 /** The look of a menu, for owners that place and close it themselves. Nothing that happens inside reaches the
  *  component that draws it: a click on an entry is none on the row behind. */
-export function MenuFrame({ className, role = 'menu', ...props }: ComponentProps<'div'>) {
+function MenuFrame({ className, role = 'menu', ...props }: ComponentProps<'div'>) {
   return (
     <div
       tabIndex={-1}

@@ -101,7 +101,7 @@ export function modelOptionSummary(profile: ModelProfile, value: ModelValue): st
 }
 
 /** Whether the model thinks before it answers. */
-export function isThinking(
+function isThinking(
   { profile, entry }: { profile?: ModelProfile; entry?: ModelEntry },
   value: ModelValue,
 ): boolean {

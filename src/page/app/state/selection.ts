@@ -2,6 +2,7 @@ import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../../../protocol/conversation.ts';
 import type { Off } from '../../../protocol/off.ts';
 import { isUntouchedBlankSummary } from '../../../protocol/sessionSummaries.ts';
+import type { TranscriptRow } from '../../chat/types.ts';
 import { withMember, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { rememberReadingPosition } from '../readingPosition.ts';
@@ -198,7 +199,11 @@ export class Selection {
     const chat = this.#app.turns.committedRows.get(session.id);
     if (chat) return { ...conversation, chat };
     if (this.#app.turns.startedRuns.has(session.id)) return this.#app.events.joinRun(conversation);
-    return { ...conversation, chat: recoverRows(conversation, this.#app.workspaceNameOf(session.id)) };
+    const rows = recoverRows(conversation, this.#app.workspaceNameOf(session.id));
+    // The user may have signed in after an earlier window had asked for it.
+    const isOver = ({ type }: TranscriptRow) =>
+      type === 'auth_card' && this.#app.get().appState?.auth.signedIn;
+    return { ...conversation, chat: rows.some(isOver) ? rows.filter(row => !isOver(row)) : rows };
   }
 
   async #load(id: string | undefined) {

@@ -13,7 +13,7 @@ export interface MarkdownPiece {
 }
 
 /** The block that was cut; what follows belongs to it. */
-type CutBlock = { type: 'paragraph' } | { type: 'list'; nextNumber: number | undefined };
+type CutBlock = { type: 'paragraph' } | { type: 'list'; spread: boolean; nextNumber: number | undefined };
 
 /** A block that has become longer than this is cut where nothing that follows can change what stands before. */
 const LONG_BLOCK = 1500;
@@ -71,7 +71,7 @@ export class MarkdownReader {
       const [first, second] = children;
       if (!first) return null;
       const continuesParagraph = this.#cut?.type === 'paragraph' && first.type === 'paragraph';
-      if (this.#cut?.type === 'list' && first.type === 'list') continueList(first, this.#cut.nextNumber);
+      if (this.#cut?.type === 'list' && first.type === 'list') continueList(first, this.#cut);
 
       const settled = second
         ? closedBlocks(continuesParagraph ? [first, second] : children, rest)
@@ -117,12 +117,17 @@ function cutList(list: List, text: string): Settled | null {
     nodes: [{ ...list, children }],
     end: lineStart(text, startOf(list.children.at(-1)!)),
     contentEnd: endOf(children.at(-1)!),
-    cut: { type: 'list', nextNumber: list.ordered ? (list.start ?? 1) + children.length : undefined },
+    cut: {
+      type: 'list',
+      spread: list.spread === true || children.some(({ spread }) => spread),
+      nextNumber: list.ordered ? (list.start ?? 1) + children.length : undefined,
+    },
   };
 }
 
-function continueList(list: List, number: number | undefined) {
-  if (number !== undefined) list.start = number;
+function continueList(list: List, { spread, nextNumber }: CutBlock & { type: 'list' }) {
+  list.spread ||= spread;
+  if (nextNumber !== undefined) list.start = nextNumber;
   list.data = { ...list.data, hProperties: { className: ['continues'] } };
 }
 

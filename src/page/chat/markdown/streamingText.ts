@@ -8,7 +8,12 @@ const LONG_PARAGRAPH = 4000;
 /** The part of an unfinished text that can be shown; a code block only once it is complete. */
 export function readableText(text: string): string {
   const fence = openFenceStart(text);
-  return fence === -1 ? withWholeMarkup(text) : text.slice(0, fence).trimEnd();
+  return fence === -1 ? completeMarkup(text) : text.slice(0, fence).trimEnd();
+}
+
+/** The same with unfinished code blocks. */
+export function withWholeMarkup(text: string): string {
+  return openFenceStart(text) === -1 ? completeMarkup(text) : text;
 }
 
 /** Where a code block begins that has no end yet, or -1. */
@@ -23,13 +28,9 @@ function openFenceStart(text: string): number {
 }
 
 /** What may still become a list, a line, a fence, or the underline of a heading. */
-const onlyMarkers = /^[ \t]*(?:[-*+>#=|:~`_ \t]+|[-*+> \t]*\d{1,9}[.)][ \t]*)$/;
+const onlyMarkers = /^(?:[-*+>#=|:~`_ \t]+|[-*+> \t]*\d{1,9}[.)]?[ \t]*)$/;
 
-/** After these a number is most likely that of a list's next item. */
-const beforeItem = /(?::|(?:^|\n)[ \t>]*(?:[-*+]|\d{1,9}[.)])[ \t].*)$/;
-
-/** The same with unfinished code blocks. */
-export function withWholeMarkup(text: string): string {
+function completeMarkup(text: string): string {
   const paragraphStart = text.lastIndexOf('\n\n') + 1;
   const isLong = text.length - paragraphStart > LONG_PARAGRAPH;
   const start = isLong ? text.length - LONG_PARAGRAPH : paragraphStart;
@@ -44,11 +45,7 @@ export function withWholeMarkup(text: string): string {
     : paragraph.slice(0, inlineStart) + closeInline(paragraph.slice(inlineStart));
   const lineStart = start + readable.lastIndexOf('\n') + 1;
   const shown = text.slice(0, start) + readable;
-  const line = shown.slice(lineStart);
-  const waits =
-    onlyMarkers.test(line) ||
-    (/^[ \t]*\d{1,2}$/.test(line) && beforeItem.test(shown.slice(0, lineStart).slice(-500).trimEnd()));
-  return waits ? shown.slice(0, lineStart) : shown;
+  return onlyMarkers.test(shown.slice(lineStart)) ? shown.slice(0, lineStart) : shown;
 }
 
 /** A table is one only from its second line on, which tells its columns. */
@@ -58,19 +55,20 @@ function startOfUnknownTable(paragraph: string): number {
   let head = end;
   while (head > 0 && lines[head - 1]!.trimStart().startsWith('|')) head--;
   const completeRows = lines.length - 1 - head;
-  return head === end || completeRows >= 2 ? -1 : paragraph.length - lines.slice(head).join('\n').length;
+  const isKnown = head === end || completeRows >= 2 || /[^-|:\s]/.test(lines[head + 1] ?? '');
+  return isKnown ? -1 : paragraph.length - lines.slice(head).join('\n').length;
 }
 
-/** Behind the last marker of a list's item, a heading or a table's cell: markup doesn't reach over it. */
+/** Behind the last marker of a list's item, a heading, a table's cell or a code block: markup doesn't reach over it. */
 function startOfInline(paragraph: string): number {
-  const markers = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t]+|\|(?:.*\|)?)/gm;
+  const markers = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t]+|\|(?:.*\|)?|(?:```|~~~).*)/gm;
   const last = [...paragraph.matchAll(markers)].at(-1);
   return last ? last.index + last[0].length : 0;
 }
 
 const wholeCode = /(?<!`)(`+)(?!`)[^]*?[^`]\1(?!`)/g;
 const wholeLink = /!?\[[^[\]]*\](?:\([^()]*(?:\([^()]*\)[^()]*)*\)|(?=\s*[^\s(]))/g;
-const openLink = /!?\[(?:[^[\]\n]{0,60}|[^[\]\n]*\](?:\(\S*(?:\s+["'(][^"')]*["']?)?)?\s*)$/;
+const openLink = /!?\[(?:[^\]\n]{0,60}|[^\]\n]*\](?:\((?:<[^>\n]*>?|\S*)(?:\s+["'(][^"')]*["']?)?)?\s*)$/;
 /** It may still become emphasis, a character reference or an escaped character. */
 const openEnd = /(?:[*_~]+|&#?\w{0,8}|\\|(?<!\S)!)$/;
 
@@ -79,19 +77,18 @@ function closeInline(text: string): string {
   // Of the same length as the text, without the markup that is complete.
   const masked = text.replace(/\\[^]/g, blank).replace(wholeCode, blank).replace(wholeLink, blank);
   const code = masked.indexOf('`');
-  if (code !== -1) {
+  const beforeLink = masked.replace(openLink, '');
+  if (code !== -1 && code < beforeLink.length) {
     const [ticks] = /^`+/.exec(masked.slice(code))!;
-    const content = text.slice(code + ticks.length).replace(/`+$/, '');
-    const before = masked.slice(0, code);
-    return text.slice(0, code) + (content.trim() && ticks + content + ticks) + openEmphasis(before);
+    const content = text.slice(code + ticks.length).replace(/[`\s]+$/, '');
+    if (content)
+      return text.slice(0, code) + ticks + content + ticks + openEmphasis(`${masked.slice(0, code)}x`);
   }
-  const end = masked.replace(openLink, '').replace(openEnd, '').length;
+  const end = beforeLink.replace(/`+$/, '').replace(openEnd, '').length;
   const closing = openEmphasis(masked.slice(0, end));
   const readable = text.slice(0, end);
   return closing ? readable.trimEnd() + closing : readable;
 }
-
-const letter = /[\p{L}\p{N}]/u;
 
 /** What ends the emphasis that the text leaves open. */
 function openEmphasis(text: string): string {
@@ -99,10 +96,17 @@ function openEmphasis(text: string): string {
   for (const { 0: run, index } of text.matchAll(/\*+|_+|~~/g)) {
     const before = text[index - 1] ?? ' ';
     const after = text[index + run.length] ?? ' ';
+    // Much of it is no markup, as in "*.ts", "x**2" or "a._b".
     const opens =
-      run === '**' ? /\D/.test(before) && /\S/.test(after) : !letter.test(before) && letter.test(after);
-    if (open.at(-1) === run && /\S/.test(before)) open.pop();
-    else if (opens) open.push(run);
+      run === '**'
+        ? /\W/.test(before) && /[^\s/]/.test(after)
+        : (/[^\p{L}\p{N}\p{Sc}./\\]/u.test(before) && /[\p{L}\p{N}*_~]/u.test(after)) ||
+          (/\s/.test(before) && /[\p{Ps}\p{Pi}"']/u.test(after));
+    let left = run;
+    while (/\S/.test(before) && open.length > 0 && left.startsWith(open.at(-1)!)) {
+      left = left.slice(open.pop()!.length);
+    }
+    if (left === run && opens) open.push(...(run.length === 3 ? [run.slice(2), run.slice(1)] : [run]));
   }
   return open.reverse().join('');
 }

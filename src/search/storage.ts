@@ -42,6 +42,9 @@ interface Mount {
   options: string[];
 }
 
+/** The system doesn't tell of those outside a root of our own. */
+const UNKNOWN: Mount = { path: '', type: 'unknown', options: [] };
+
 function isReliable({ type, options }: Mount): boolean {
   if (!RELIABLE_FILE_SYSTEMS.has(type)) return false;
   // An overlay is as good as the layer that it writes to, and a volatile one never brings anything to the disk.
@@ -75,7 +78,7 @@ function mountOf(path: string, mounts: Mount[]): Mount {
     mounts
       .filter(mount => contains(mount.path, path))
       // Of several at one place the last counts.
-      .reduce((deepest, mount) => (mount.path.length >= deepest.path.length ? mount : deepest))
+      .reduce((deepest, mount) => (mount.path.length >= deepest.path.length ? mount : deepest), UNKNOWN)
   );
 }
 

@@ -33,6 +33,8 @@ export function answerConversationRequests(
       heldVersion,
       purpose: SessionLoadPurpose = 'open',
     ): Promise<LoadedSession | null> => {
+      // What a page has sent before it ended may still be on its way to the disk; the next page would overwrite it.
+      await sessions.sessionTurnStartWrites.get(sessionId);
       // Asked first: what changes while the conversation is read makes the version old, never the conversation.
       const version = await sessions.sessionVersion(sessionId);
       const opens = purpose === 'open';

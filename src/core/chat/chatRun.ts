@@ -177,6 +177,10 @@ export class ChatRun {
       replaceHistory: this.#turn.replaceFromMessageIndex !== undefined,
       displayText: typedText,
     });
+    // The page had it kept until now, so that it is never in no place at all.
+    const { unsentMessages = [] } = this.#history.session;
+    const left = unsentMessages.filter(({ requestId }) => requestId !== this.#requestId);
+    if (left.length < unsentMessages.length) await this.#history.saveFields({ unsentMessages: left });
   }
 
   /** The end of a command that the user has cut away must not start a run while the edit is unsettled. */

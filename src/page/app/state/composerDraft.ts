@@ -1,6 +1,12 @@
 import { normalizeMode, type SentMessage } from '../../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../../protocol/desktopApi.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
+import type {
+  CanonicalMessage,
+  InlineImage,
+  MessageReference,
+  TabMention,
+} from '../../../protocol/messages.ts';
+import { askText } from '../../chat/rows/historyRows.ts';
 import type { ModelValue, QueuedMessage } from '../../chat/types.ts';
 import { withEntry, type Conversation, type RestorablePayload } from './appState.ts';
 import type { AppStore } from './appStore.ts';
@@ -174,7 +180,7 @@ export class ComposerDraft {
   }
 
   /** Gives back what came to nothing while the conversation wasn't shown, or after an earlier page had sent it. */
-  takeUnsent({ id, unsentMessages = [] }: Conversation) {
+  takeUnsent({ id, unsentMessages = [], interrupted, messages: history }: Conversation) {
     const { runRequestIds } = this.#app.turns;
     const known = this.#unsentMessages.get(id);
     this.#unsentMessages.delete(id);
@@ -185,6 +191,11 @@ export class ComposerDraft {
           .filter(({ requestId }) => !requestId || requestId !== runRequestIds.get(id))
           .map(message => this.payloadOf(id, message));
     for (const message of messages) {
+      if (interrupted && endsWithQuestion(history, message.text)) {
+        // The application ended when it had just become a part of the history.
+        this.#save(id, { unsentMessages: [] });
+        continue;
+      }
       const { currentConversation } = this.#app.get();
       if (currentConversation?.id === id && !this.#app.runs.isEditing(id, message)) {
         this.#app.queue.pause(id);
@@ -244,6 +255,11 @@ export class ComposerDraft {
     const { model, mode } = this.#app.preferences.modelModeMemory.get(conversation.id) ?? conversation;
     return { text: composerDraftText, images, tabs, references: composerDraftReferences, model, mode };
   }
+}
+
+function endsWithQuestion(history: CanonicalMessage[], text: string) {
+  const last = history.at(-1);
+  return last?.role === 'user' && askText(last).trim() === text.trim();
 }
 
 /** A message as it waits to be sent. */

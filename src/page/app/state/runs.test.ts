@@ -355,6 +355,21 @@ test('a message that is taken back after the window was loaded anew returns to i
   expect(desktop.sent('startChat')).toMatchObject([fields]);
 });
 
+test('a message that is still on its way when the application ends is not lost', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.composer.onDraftChange('fix it', [], 'a');
+  app.runs.sendFromComposer('fix it');
+  await settled();
+  const stored = structuredClone(desktop.sessions.get('a')!);
+  expect(stored).toMatchObject({ composerDraftText: '', messages: [] });
+  expect(inComposer((await openPage([stored])).app).text).toBe('fix it');
+
+  const sent = { ...stored, interrupted: true, messages: [userMessage('fix it')] };
+  const next = await openPage([sent]);
+  expect(inComposer(next.app).text).toBe('');
+  expect(next.desktop.sessions.get('a')?.unsentMessages).toEqual([]);
+});
+
 test('a message that came to nothing while no page was there waits for its conversation to be opened', async () => {
   const { requestId, model, mode, ...fields } = submission;
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', unsentMessages: [submission] }]);

@@ -1,5 +1,5 @@
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSession, DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import type { DesktopSession, DesktopSessionSummary, SentMessage } from '../../../protocol/conversation.ts';
 import { normalizeMode } from '../../../protocol/conversation.ts';
 import type { StartChatInput } from '../../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
@@ -497,13 +497,15 @@ export class Runs {
   async #requestStart(
     id: string,
     turn: ActiveTurn,
-    input: Omit<StartChatInput, 'sessionId' | 'requestId' | 'turnId'>,
+    input: SentMessage & Pick<StartChatInput, 'submittedAt'>,
     fallback: string,
   ) {
+    const { submittedAt: _, ...message } = input;
     try {
-      await this.#requestWhenSaved(id, turn, requestId =>
-        this.#app.desktop.startChat({ sessionId: id, requestId, turnId: turn.turnId, ...input }),
-      );
+      const { desktop } = this.#app;
+      const send = (requestId: string) =>
+        desktop.startChat({ sessionId: id, requestId, turnId: turn.turnId, ...input });
+      await this.#requestWhenSaved(id, turn, send, message);
     } catch (error) {
       const message = invokeErrorMessage(error, fallback);
       if (isAuthFailureMessage(message)) {
@@ -516,12 +518,22 @@ export class Runs {
   }
 
   /** Rejects when nothing comes of the turn, and has then taken it back. */
-  async #requestWhenSaved(id: string, turn: ActiveTurn, send: (requestId: string) => Promise<unknown>) {
+  async #requestWhenSaved(
+    id: string,
+    turn: ActiveTurn,
+    send: (requestId: string) => Promise<unknown>,
+    message?: SentMessage,
+  ) {
     const { pendingStarts, pendingPayloads, runRequestIds } = this.#app.turns;
     const requestId = crypto.randomUUID();
     const start = { turn, payload: pendingPayloads.get(id), isRequested: false };
     runRequestIds.set(id, requestId);
     pendingStarts.set(id, start);
+    // It has left the composer, and it may take a while until it is part of the history. If the application ends before
+    // that, it goes back to the user.
+    const isStored = this.#app.get().currentConversation?.persisted;
+    if (message && isStored)
+      this.#app.saver.queueUiState(id, { unsentMessages: [{ ...message, requestId }] });
     try {
       await this.#app.saver.flushUiState(true);
       // Meanwhile the user may have stopped it.
@@ -547,7 +559,8 @@ export class Runs {
     pendingPayloads.delete(id);
     runRequestIds.delete(id);
     this.#app.set({ optimisticAsks: withEntry(optimisticAsks, id, undefined) });
-    this.#app.queue.putFirst(currentConversation, payload);
+    const messageQueue = this.#app.queue.putFirst(currentConversation, payload);
+    this.#app.saver.queueUiState(id, { messageQueue, unsentMessages: [] });
     return true;
   }
 

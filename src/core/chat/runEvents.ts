@@ -10,6 +10,7 @@ const RETOLD = new Set<ChatEvent['type']>([
   'reasoning',
   'retry_reset',
   'status',
+  'context_usage',
   'tool_request',
   'tool_result',
   'tool_activity',

@@ -267,7 +267,7 @@ export class ChatEvents {
     const { sessionId: id, requestId, interrupted } = event;
     const { turns } = this.#app;
     const { continuationBases, liveRows, optimisticAsks } = this.#app.get();
-    const hasRows = dropLoadingStatusRows(liveRows.get(id) ?? []).length > 0;
+    const hasRows = turns.startedRuns.has(id) && dropLoadingStatusRows(liveRows.get(id) ?? []).length > 0;
     if (hasRows && !isLoaded && !turns.committedRows.has(id) && !turns.completedRuns.has(id)) {
       void this.#loadStopped(event);
       return;
@@ -374,6 +374,9 @@ export class ChatEvents {
   #rowsOfRun(session: DesktopSession, isRun: boolean): TranscriptRow[] {
     const { id, messages } = session;
     const { turns } = this.#app;
+    // It has ended before this page could ask for its beginning; the history has all of it.
+    if (isRun && !turns.startedRuns.has(id))
+      return this.#rowsFor(session, this.#knownRows(session), false).rows;
     const tail = stampReplyTime(settleLiveRows(this.#app.get().liveRows.get(id) ?? []), messages);
     const { rows, isFromHistory } = this.#rowsFor(session, this.#knownRows(session));
     const turn = turns.activeTurns.get(id);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage, reply, settled, userMessage } from '../../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { SentMessage } from '../../../protocol/conversation.ts';
+import type { DesktopSession, SentMessage } from '../../../protocol/conversation.ts';
 import type { MessageReference } from '../../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { selectedRepository } from './selectors.ts';
@@ -293,6 +293,29 @@ test.each([
   await settled();
   expect(shown(app).map(([, text]) => text)).toEqual(all);
 });
+
+test.each(['completes', 'is stopped'])(
+  'a run that %s before the page could ask for it is told by the history',
+  async end => {
+    const messages = [userMessage('one', 't1'), reply('1'), userMessage('two', 't2'), reply('All is well.')];
+    const chat = [
+      { type: 'ask', id: 'desktop-msg:a:0:user', turnId: 't1', text: 'one' },
+      { type: 'llm_message', text: 'Stopped half' },
+    ];
+    const session = { id: 'a', ...earlier, messages, chat } as unknown as DesktopSession;
+    const { app, desktop } = await openPage([session], {}, {}, [
+      { sessionId: 'a', type: 'token', delta: ' well.' },
+      ...(end === 'completes'
+        ? [{ sessionId: 'a', type: 'complete', requestId: 'r', session } as const]
+        : []),
+      { sessionId: 'a', type: 'run_stopped', requestId: 'r' },
+    ]);
+    const all = ['one', 'Stopped half', 'two', 'All is well.'];
+    expect(shown(app).map(([, text]) => text)).toEqual(all);
+    await app.saver.flushUiState();
+    expect(desktop.sessions.get('a')!.chat).toMatchObject(all.map(text => ({ text })));
+  },
+);
 
 test('a page that opens while a background task goes on with a turn keeps what the turn had said before', async () => {
   const chat = [

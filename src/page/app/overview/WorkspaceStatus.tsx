@@ -26,6 +26,8 @@ interface WorkspaceStatusProps extends Pick<
   busy: boolean;
   /** An editor holds unsaved changes. */
   dirty: boolean;
+  /** The conversation in it is still on its way. */
+  opening?: boolean;
   /** Shows where the next conversation will work, instead of the overview. */
   welcome?: boolean;
   /** The next conversation begins in a new worktree, which starts from this branch. */
@@ -43,8 +45,8 @@ export function WorkspaceStatus(props: WorkspaceStatusProps) {
 }
 
 function Status(props: WorkspaceStatusProps) {
-  const { workspaceRoot, busy, dirty, welcome = false, newWorktreeBaseBranch } = props;
-  const status = useWorkspaceStatus(workspaceRoot, !welcome);
+  const { workspaceRoot, busy, dirty, opening = false, welcome = false, newWorktreeBaseBranch } = props;
+  const status = useWorkspaceStatus(workspaceRoot, { watched: !welcome, waits: opening });
   const { snapshot, worktrees, error, setError } = status;
   const [pending, setPending] = useState(false);
   const menu = useContextMenu<'where' | 'branch'>();

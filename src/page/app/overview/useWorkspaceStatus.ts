@@ -3,9 +3,17 @@ import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
 import { workspaceErrorText } from './gitTexts.ts';
 
-/** The state of the workspace's repository: read at once, when the window gets the focus, and, when `watched`, as
+interface WorkspaceStatusOptions {
+  watched: boolean;
+  /** The first reading starts many processes, so it lets more urgent work go first. */
+  waits: boolean;
+}
+
+/** The state of the workspace's repository: read at first, when the window gets the focus, and, when `watched`, as
  *  files change. */
-export function useWorkspaceStatus(workspaceRoot: string, watched: boolean) {
+export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: WorkspaceStatusOptions) {
+  const [hasBegun, setHasBegun] = useState(!waits);
+  if (!waits && !hasBegun) setHasBegun(true);
   const [snapshot, setSnapshot] = useState<GitChangesSnapshot | null>(null);
   const [worktrees, setWorktrees] = useState<GitWorktree[]>([]);
   const [error, setError] = useState('');
@@ -28,6 +36,7 @@ export function useWorkspaceStatus(workspaceRoot: string, watched: boolean) {
   }, [workspaceRoot, requests]);
 
   useEffect(() => {
+    if (!hasBegun) return;
     const onFocus = (event: FocusEvent) => {
       if (event.target === window) void refresh();
     };
@@ -37,11 +46,11 @@ export function useWorkspaceStatus(workspaceRoot: string, watched: boolean) {
       removeEventListener('focus', onFocus);
       requests.cancel();
     };
-  }, [refresh, requests]);
+  }, [hasBegun, refresh, requests]);
 
   useEffect(
-    () => (watched ? watchWorkspace(workspaceRoot, () => void refresh()) : undefined),
-    [watched, workspaceRoot, refresh],
+    () => (watched && hasBegun ? watchWorkspace(workspaceRoot, () => void refresh()) : undefined),
+    [watched, hasBegun, workspaceRoot, refresh],
   );
 
   const switchBranch = async (branch: string) => {

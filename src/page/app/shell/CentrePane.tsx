@@ -162,6 +162,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
   const actions = useWorkspaceActions();
   return (
     <WorkspaceStatus
+      opening={useApp(state => state.loadingSessionId !== '')}
       {...actions}
       workspaceRoot={useApp(workspaceRoot)}
       busy={useApp(isBusy)}

@@ -109,6 +109,13 @@ test('one can write in front of a chip that begins a line', async () => {
   await expect.poll(text).toBe('d\n@release notes.md onec\na@release notes.md twob');
   await press('ArrowRight', 'Backspace', 'Delete');
   await expect.poll(text).toBe('donec\na@release notes.md twob');
+  await fill({ text: ' @release notes.md', mentions: [releaseNotes] });
+  await press('ArrowLeft', 'ArrowLeft');
+  await app.evaluate(() => navigator.clipboard.writeText('one\n'));
+  await press('Control+V');
+  await expect.poll(text).toBe(' one\n@release notes.md ');
+  await press('Control+Z', 'Control+Z', 'Delete');
+  await expect.poll(text).toBe('');
 });
 
 test('a chip opens what it stands for, and goes with its blank when its button is pressed', async () => {

@@ -256,6 +256,7 @@ export class ChipEditor {
   #onBeforeInput(event: InputEvent) {
     // Bold and the like have no place in a message; text is not dragged into it.
     if (event.inputType.startsWith('format') || event.inputType === 'insertFromDrop') event.preventDefault();
+    if (!event.isComposing) this.#leaveChips();
     if (event.inputType === 'insertParagraph') {
       event.preventDefault();
       document.execCommand('insertLineBreak');
@@ -264,12 +265,16 @@ export class ChipEditor {
 
   #onInput({ inputType, isComposing }: InputEvent) {
     if (this.#changing) return;
-    const onlyBlanksLeft = this.text !== '' && this.text.trim() === '';
     this.#change(() => {
-      if (!onlyBlanksLeft || !inputType.startsWith('delete') || isComposing) return;
-      document.execCommand('selectAll');
-      document.execCommand('delete');
+      if (inputType.startsWith('delete') && !isComposing) this.#deleteLastBlanks();
     });
+  }
+
+  /** Where a deletion leaves nothing but blanks, the field is empty. */
+  #deleteLastBlanks() {
+    if (this.text === '' || this.text.trim() !== '') return;
+    document.execCommand('selectAll');
+    document.execCommand('delete');
   }
 
   #onKeyDown(event: KeyboardEvent) {
@@ -347,6 +352,7 @@ export class ChipEditor {
       return;
     }
     const text = withLineFeeds(event.clipboardData?.getData('text/plain') ?? '');
+    this.#leaveChips();
     if (text) this.#change(() => this.#insertLines(text));
   }
 
@@ -415,6 +421,7 @@ export class ChipEditor {
         range.endOffset,
       );
       document.execCommand('delete');
+      this.#deleteLastBlanks();
     });
   }
 
@@ -473,8 +480,10 @@ export class ChipEditor {
     const selection = getSelection();
     const { anchorNode, focusNode } = selection ?? {};
     if (!selection || !this.element.contains(anchorNode!) || !this.element.contains(focusNode!)) return null;
-    const anchor = this.#offsetOf(anchorNode!, selection.anchorOffset);
-    const caret = this.#offsetOf(focusNode!, selection.focusOffset);
+    const offsetOf = (node: Node, offset: number) =>
+      this.#offsetOf(...(positionBesideChip(node, offset) ?? ([node, offset] as const)));
+    const anchor = offsetOf(anchorNode!, selection.anchorOffset);
+    const caret = offsetOf(focusNode!, selection.focusOffset);
     return { start: Math.min(anchor, caret), end: Math.max(anchor, caret), caret };
   }
 
@@ -482,13 +491,12 @@ export class ChipEditor {
     getSelection()!.setBaseAndExtent(...this.#positionOf(start), ...this.#positionOf(end));
   }
 
-  /** The place in the text of a node's start, or of a position in it. In a chip it counts as behind the chip. */
+  /** The place in the text of a node's start, or of a position in it, which is in no chip. */
   #offsetOf(node: Node, offset?: number): number {
     let position = 0;
     for (const { node: leaf, text, isLineStart } of piecesOf(this.element)) {
       if (!isLineStart) {
         if (leaf === node) return position + (leaf instanceof Text ? (offset ?? 0) : 0);
-        if (leaf.contains(node)) return position + text.length;
         if (offset !== undefined && isAtOrBehind(leaf, node, offset)) return position;
       }
       position += text.length;

@@ -431,6 +431,22 @@ test('a stop shows until the run has ended, or until it is known to have failed'
   expect(isStopping()).toBe(false);
 });
 
+test('a question that a stopped turn had asked takes no answer any more', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.runs.sendFromComposer('go');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  const questions = [{ id: 'q', prompt: 'Which?', options: [{ id: 'x', label: 'X' }] }];
+  desktop.tell('onQuestionRequest', { approvalId: 'p', sessionId: 'a', toolId: 't', title: '', questions });
+  const answers = () => shownRows(app.get()).map(row => 'submittedAnswers' in row && row.submittedAnswers);
+  expect(answers()).toEqual([false, null]);
+  app.runs.stopRun();
+  run.stop();
+  await settled();
+  expect(answers()).toEqual([false, {}]);
+});
+
 test('a stopped turn keeps what the agent had done', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   app.runs.sendFromComposer('go');

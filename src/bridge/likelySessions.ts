@@ -8,6 +8,8 @@ const PREPARED_FIRST = 4;
 const LONG_FROM = 100;
 /** The window's own start comes first. */
 const START_DELAY_MS = 100;
+/** For a moment when the window has nothing else to do. */
+const LONGEST_WAIT_MS = 300;
 /** A mouse that only crosses the list rests on none of its rows for so long. */
 const REST_MS = 50;
 
@@ -27,7 +29,7 @@ export async function prepareLatestSessions(
   // One after another, so that whatever the user does meanwhile waits for one at most.
   for (const { id } of latest) {
     // A slow computer is still busy with the start.
-    await new Promise(resolve => requestIdleCallback(resolve));
+    await new Promise(resolve => requestIdleCallback(resolve, { timeout: LONGEST_WAIT_MS }));
     await loader.prepare(id);
   }
 }

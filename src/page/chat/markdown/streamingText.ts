@@ -16,15 +16,26 @@ export function withWholeMarkup(text: string): string {
   return openFenceStart(text) === -1 ? completeMarkup(text) : text;
 }
 
-/** Where a code block begins that has no end yet, or -1. */
+/** What can stand in front of a code block in its line. */
+const beforeFence = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*$/;
+
+/** Where the line begins that opens a code block without an end, or -1. */
 function openFenceStart(text: string): number {
-  let fences = 0;
-  let last = -1;
-  for (let at = text.indexOf('```'); at >= 0; at = text.indexOf('```', at + 3)) {
-    fences++;
-    last = at;
+  let open = { at: -1, length: 0 };
+  let end = 0;
+  for (let at = text.indexOf('```'); at >= 0; at = text.indexOf('```', end)) {
+    end = at + 3;
+    while (text[end] === '`') end++;
+    const lineStart = text.lastIndexOf('\n', at) + 1;
+    const lineEnd = text.indexOf('\n', end);
+    const behind = text.slice(end, lineEnd === -1 ? undefined : lineEnd);
+    if (behind.includes('`') || !beforeFence.test(text.slice(lineStart, at))) continue;
+    const length = end - at;
+    if (open.at === -1) open = { at: lineStart, length };
+    // One of fewer marks, or with a language, belongs to the code.
+    else if (length >= open.length && behind.trim() === '') open = { at: -1, length: 0 };
   }
-  return fences % 2 === 1 ? last : -1;
+  return open.at;
 }
 
 /** What may still become a list, a line, a fence, or the underline of a heading. */
@@ -81,7 +92,8 @@ function closeInline(text: string): string {
   if (code !== -1 && code < beforeLink.length) {
     const [ticks] = /^`+/.exec(masked.slice(code))!;
     const content = text.slice(code + ticks.length).replace(/[`\s]+$/, '');
-    if (content)
+    // Before a blank it is most likely none.
+    if (/^\S/.test(content))
       return text.slice(0, code) + ticks + content + ticks + openEmphasis(`${masked.slice(0, code)}x`);
   }
   const end = beforeLink.replace(/`+$/, '').replace(openEnd, '').length;

@@ -53,7 +53,14 @@ test('the page has its members in order, its own state, and hears what the menu 
     orvanteelDesktop.onPaneShortcut(action => heard.push(action));
     off();
   });
-  for (const key of ['F10', 'ArrowRight', 'ArrowRight']) await app.press(key);
+  for (const [key, shown] of [
+    ['F10', 'New Chat'],
+    ['ArrowRight', 'Undo'],
+    ['ArrowRight', 'Toggle Sidebar'],
+  ] as const) {
+    await app.press(key);
+    await app.waitFor('menuitem', shown);
+  }
   await app.click('menuitem', 'Toggle Sidebar');
   await app.waitUntil('heard.length === 1');
   await app.press('F10');

@@ -72,3 +72,15 @@ export interface FileEditPreview {
 export function normalizeToolName(tool: string): string {
   return tool === 'str_replace_editor' || tool === 'default_api_search_replace' ? 'search_replace' : tool;
 }
+
+/** They only look: what they find is for the agent alone, and the user sees that they looked. */
+export const isExploreTool = (tool: string) => exploreTools.has(tool);
+const exploreTools = new Set([
+  'read_file',
+  'list_dir',
+  'grep',
+  'glob_file_search',
+  'codebase_search',
+  'web_search',
+  'web_fetch',
+]);

@@ -1,5 +1,6 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { SentMessage } from '../../protocol/conversation.ts';
+import { isExploreTool } from '../../protocol/toolCalls.ts';
 
 type RunStarted = Extract<ChatEvent, { type: 'run_started' }>;
 
@@ -20,16 +21,6 @@ const RETOLD = new Set<ChatEvent['type']>([
   'error',
 ]);
 
-/** What these find is for the agent alone; the user sees only that they looked. */
-const EXPLORE_TOOLS = [
-  'read_file',
-  'list_dir',
-  'grep',
-  'glob_file_search',
-  'codebase_search',
-  'web_search',
-  'web_fetch',
-];
 const FILE_EDIT_TOOLS = ['write_file', 'search_replace'];
 
 interface RunningTurn {
@@ -98,7 +89,7 @@ function withoutUnseen(event: ChatEvent): ChatEvent {
     const { file_path, path, target_file } = Object(event.args);
     return { ...event, args: { file_path, path, target_file } };
   }
-  if (event.type === 'tool_request' || !EXPLORE_TOOLS.includes(event.tool)) return event;
+  if (event.type === 'tool_request' || !isExploreTool(event.tool)) return event;
   if (!event.result || 'error' in event.result) return event;
   const { success, error } = Object(event.result.result);
   return { ...event, result: { ...event.result, result: { success, error } } };

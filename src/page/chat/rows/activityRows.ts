@@ -1,3 +1,4 @@
+import { isExploreTool } from '../../../protocol/toolCalls.ts';
 import type { ActivityGroup, ActivityItem, ReasoningRow, ToolActivityRow, TranscriptRow } from '../types.ts';
 import {
   dropBlankStreamingReplies,
@@ -15,7 +16,6 @@ import { changeRows, withFields } from './rowList.ts';
 import {
   failedActivityItem,
   failedActivityRow,
-  isExploreTool,
   toolActivityItem,
   toolItemKey,
   type ToolArguments,

@@ -1,3 +1,4 @@
+import { isExploreTool } from '../../../protocol/toolCalls.ts';
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { PlanArtifact } from '../../../protocol/plans.ts';
 import { isObject, trimmedText } from '../../../protocol/values.ts';
@@ -39,7 +40,6 @@ import {
   failedActivityRow,
   firstNonBlank,
   ignoresActivityEvent,
-  isExploreTool,
   isFileEditTool,
   isMcpTool,
   isToolRefusal,

@@ -1,3 +1,4 @@
+import { isExploreTool } from '../../../protocol/toolCalls.ts';
 import { isObject, trimmedText } from '../../../protocol/values.ts';
 import type { ActivityItem, ToolActivityRow, TranscriptRow } from '../types.ts';
 import { changeRows, withFields } from './rowList.ts';
@@ -5,15 +6,6 @@ import { changeRows, withFields } from './rowList.ts';
 /** What the model gave to a tool; any field may be missing or of another type. */
 export type ToolArguments = Record<string, any>;
 
-const exploreTools = new Set([
-  'read_file',
-  'list_dir',
-  'grep',
-  'glob_file_search',
-  'codebase_search',
-  'web_search',
-  'web_fetch',
-]);
 const fileEditTools = new Set(['write_file', 'search_replace', 'default_api_search_replace']);
 const mcpTools = new Set(['CallMcpTool', 'ListMcpResources', 'FetchMcpResource']);
 const otherCardTools = new Set([
@@ -27,7 +19,6 @@ const otherCardTools = new Set([
 const toolsShownByRequest = new Set(['web_search', 'read_file', 'grep', 'glob_file_search', 'list_dir']);
 
 /** Looks around without changing anything; such steps gather into groups. */
-export const isExploreTool = (tool: string) => exploreTools.has(tool);
 export const isFileEditTool = (tool: string) => fileEditTools.has(tool);
 export const isMcpTool = (tool: string) => mcpTools.has(tool);
 /** Has rows of its own instead of activity items. */

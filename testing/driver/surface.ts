@@ -331,19 +331,18 @@ const placeInPage = `async function () {
     const rects = [...element.getClientRects()].filter(rect => rect.width > 0 && rect.height > 0);
     return rects[0];
   };
-  // One that has not begun yet holds everything in its first place, and still does in the frame in which it begins.
-  const begins = animation => animation.pending && animation.effect?.target?.contains(element);
-  const isAboutToMove = () => element.getRootNode().getAnimations().some(begins);
+  // On a busy computer two frames in a row can show the same moment of an animation.
+  const moves = ({ playState, effect }) =>
+    playState === 'running' && effect?.target?.contains(element) && effect.getComputedTiming().endTime < Infinity;
   element.scrollIntoViewIfNeeded();
   if (!(await frame())) return 'the page is not drawn';
-  if (isAboutToMove()) return 'it is about to move';
   const before = box();
   if (!before) return 'it has no size';
   if (!(await frame())) return 'the page is not drawn';
   const now = box();
   if (!now) return 'it has no size';
-  if (isAboutToMove()) return 'it is about to move';
-  if (['x', 'y', 'width', 'height'].some(side => before[side] !== now[side])) return 'it is moving';
+  const isAnimated = element.getRootNode().getAnimations().some(moves);
+  if (isAnimated || ['x', 'y', 'width', 'height'].some(side => before[side] !== now[side])) return 'it is moving';
   const middle = (start, length, end) => (Math.max(start, 0) + Math.min(start + length, end)) / 2;
   const x = middle(now.x, now.width, innerWidth), y = middle(now.y, now.height, innerHeight);
   const hit = element.getRootNode().elementFromPoint(x, y);

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
-import { initialState } from '../src/page/app/state/appState.ts';
-import { AppStore } from '../src/page/app/state/appStore.ts';
-import type { PageWindow } from '../src/page/app/state/pageWindow.ts';
+import { initialState } from '../src/page/state/appState.ts';
+import { AppStore } from '../src/page/state/appStore.ts';
+import type { PageWindow } from '../src/page/state/pageWindow.ts';
 import type { DesktopBootstrap } from '../src/protocol/backend.ts';
 import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../src/protocol/conversation.ts';

@@ -3,9 +3,9 @@ import '@fontsource-variable/jetbrains-mono/index.css';
 import './theme.css';
 import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
-import { AppStore } from './app/state/appStore.ts';
-import { browserWindow } from './app/state/pageWindow.ts';
-import { AppStoreContext } from './app/state/useApp.ts';
+import { AppStore } from './state/appStore.ts';
+import { browserWindow } from './state/pageWindow.ts';
+import { AppStoreContext } from './state/useApp.ts';
 import { rehearseTranscript } from './chat/transcript/rehearse.tsx';
 import { WindowsTitleBar } from './app/titleBar/WindowsTitleBar.tsx';
 

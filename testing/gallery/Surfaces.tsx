@@ -7,7 +7,7 @@ import { OverviewToggle } from '../../src/page/app/overview/OverviewToggle.tsx';
 import { useBackgroundTasks } from '../../src/page/app/overview/useBackgroundTasks.ts';
 import { WorkspaceStatus } from '../../src/page/app/overview/WorkspaceStatus.tsx';
 import { Sidebar } from '../../src/page/app/sidebar/Sidebar.tsx';
-import type { SessionTarget } from '../../src/page/app/state/conversationList.ts';
+import type { SessionTarget } from '../../src/page/state/conversationList.ts';
 import { WindowsTitleBar } from '../../src/page/app/titleBar/WindowsTitleBar.tsx';
 import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
 import { manyProjects, sampleProjects } from './projects.ts';

@@ -15,9 +15,9 @@ import {
   newWorktreeBaseBranch,
   selectedConversation,
   workspaceRoot,
-} from '../state/selectors.ts';
-import { settledRows } from '../state/shownRows.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+} from '../../state/selectors.ts';
+import { settledRows } from '../../state/shownRows.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 import { centreContent, isBusy } from './centreContent.ts';
 import { ConversationView } from './ConversationView.tsx';
 import { ErrorBanner } from './ErrorBanner.tsx';

@@ -7,11 +7,11 @@ import { useImagePreviews, useRowsWithPreviews } from '../../chat/transcript/use
 import type { ReplyRow, TranscriptRow } from '../../chat/types.ts';
 import { isSummaryMessage } from '../../../protocol/messages.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
-import type { Conversation } from '../state/appState.ts';
-import type { AppStore } from '../state/appStore.ts';
-import { fileList, isCurrentRunning, maxImages, takesImages } from '../state/selectors.ts';
-import { runningRows, settledRows } from '../state/shownRows.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+import type { Conversation } from '../../state/appState.ts';
+import type { AppStore } from '../../state/appStore.ts';
+import { fileList, isCurrentRunning, maxImages, takesImages } from '../../state/selectors.ts';
+import { runningRows, settledRows } from '../../state/shownRows.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { shownError } from './centreContent.ts';
 import { useComposerProps } from './useComposerProps.ts';

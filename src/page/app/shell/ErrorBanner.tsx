@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { returnToComposer } from '../../chat/composer/returnToComposer.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { useApp, useAppStore } from '../state/useApp.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 import { conversationError, shownError } from './centreContent.ts';
 import './ErrorBanner.css';
 

@@ -10,8 +10,8 @@ import {
   modelCatalog,
   offeredModelProfiles,
   workspaceName,
-} from '../state/selectors.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+} from '../../state/selectors.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 
 const NO_ROWS: TranscriptRow[] = [];
 

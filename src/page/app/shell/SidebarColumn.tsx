@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
-import type { AppStore } from '../state/appStore.ts';
-import { repositoriesOf, selectedConversation, selectedRepository } from '../state/selectors.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+import type { AppStore } from '../../state/appStore.ts';
+import { repositoriesOf, selectedConversation, selectedRepository } from '../../state/selectors.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 
 interface SidebarColumnProps {
   shown: boolean;

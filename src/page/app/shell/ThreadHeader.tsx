@@ -9,9 +9,9 @@ import {
   PRIMARY_SHORTCUT_PREFIX,
 } from '../../kit/shortcutLabels.ts';
 import { OverviewToggle } from '../overview/OverviewToggle.tsx';
-import type { AppShellState } from '../state/appState.ts';
-import { selectedConversation } from '../state/selectors.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+import type { AppShellState } from '../../state/appState.ts';
+import { selectedConversation } from '../../state/selectors.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 import './ThreadHeader.css';
 

@@ -9,8 +9,8 @@ import {
   repositoriesOf,
   selectedRepository,
   workspaceRoot,
-} from '../state/selectors.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+} from '../../state/selectors.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 import { isBusy } from './centreContent.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useComposerProps } from './useComposerProps.ts';

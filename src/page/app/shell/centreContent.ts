@@ -1,6 +1,6 @@
-import type { AppShellState } from '../state/appState.ts';
-import { selectedConversation } from '../state/selectors.ts';
-import { runningRows, settledRows } from '../state/shownRows.ts';
+import type { AppShellState } from '../../state/appState.ts';
+import { selectedConversation } from '../../state/selectors.ts';
+import { runningRows, settledRows } from '../../state/shownRows.ts';
 
 /** What the middle of the window shows. */
 export type CentreContent = 'starting' | 'creatingWorktree' | 'opening' | 'welcome' | 'chat';

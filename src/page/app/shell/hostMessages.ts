@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { isObject } from '../../../protocol/values.ts';
-import type { AppStore } from '../state/appStore.ts';
+import type { AppStore } from '../../state/appStore.ts';
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 

@@ -1,8 +1,8 @@
 import type { MouseEvent } from 'react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
-import type { AppStore } from '../state/appStore.ts';
-import { fileList, workspaceRoot } from '../state/selectors.ts';
-import { workspaceRelativeLinkPath } from '../state/workspacePaths.ts';
+import type { AppStore } from '../../state/appStore.ts';
+import { fileList, workspaceRoot } from '../../state/selectors.ts';
+import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
 
 /** Follows the links that the agent has put into its replies, here and in side chats. */
 export function handleTranscriptClick(app: AppStore, event: MouseEvent) {

@@ -6,7 +6,7 @@ import { isNeverSubmittedSummary } from '../../../protocol/sessionSummaries.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import type { SessionTarget } from '../state/conversationList.ts';
+import type { SessionTarget } from '../../state/conversationList.ts';
 import type { SidebarMenuTarget } from './SidebarMenus.tsx';
 import { conversationDisplayTitle, isDraftSummary } from './sidebarRows.ts';
 

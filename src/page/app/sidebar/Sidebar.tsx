@@ -21,7 +21,7 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
 import { useNow } from '../../kit/useNow.ts';
-import type { SessionTarget } from '../state/conversationList.ts';
+import type { SessionTarget } from '../../state/conversationList.ts';
 import { ConversationRow, type ConversationRowActions } from './ConversationRow.tsx';
 import { RepositoryBlock, type RepositoryBlockActions } from './RepositoryBlock.tsx';
 import { SidebarDialog, type SidebarDialogState } from './SidebarDialog.tsx';

@@ -4,7 +4,7 @@ import { Button } from '../../kit/Button.tsx';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
 import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
 import { TextField } from '../../kit/TextField.tsx';
-import type { SessionTarget } from '../state/conversationList.ts';
+import type { SessionTarget } from '../../state/conversationList.ts';
 import type { SidebarCallbacks } from './Sidebar.tsx';
 import { conversationDisplayTitle } from './sidebarRows.ts';
 

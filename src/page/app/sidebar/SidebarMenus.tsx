@@ -23,7 +23,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import type { Point } from '../../kit/placement.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import type { SessionTarget } from '../state/conversationList.ts';
+import type { SessionTarget } from '../../state/conversationList.ts';
 import type { SidebarCallbacks } from './Sidebar.tsx';
 import type { SidebarDialogState } from './SidebarDialog.tsx';
 import type { SidebarView } from './sidebarRows.ts';

@@ -6,7 +6,7 @@ import {
   NEW_CHAT_TITLE,
   sortSessionSummaries,
 } from '../../../protocol/sessionSummaries.ts';
-import type { SessionTarget } from '../state/conversationList.ts';
+import type { SessionTarget } from '../../state/conversationList.ts';
 
 // Which conversations the sidebar lists, and in which order.
 

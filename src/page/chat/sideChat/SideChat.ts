@@ -11,7 +11,7 @@ import type {
   SideTurnView,
 } from '../../../protocol/sideChats.ts';
 import { invokeErrorMessage } from '../../app/invokeErrorMessage.ts';
-import { shareUnchanged } from '../../app/state/shareUnchanged.ts';
+import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
 import { mentionLabel } from '../composer/mentionCandidates.ts';
 import type { AskRow, ComposerRestoreRequest, ModelValue, PlanDecision, TranscriptRow } from '../types.ts';

@@ -1,4 +1,4 @@
-import { CHANGELOG_URL, DOCS_URL } from '../../../protocol/publisherAddresses.ts';
+import { CHANGELOG_URL, DOCS_URL } from '../../protocol/publisherAddresses.ts';
 import type { AppStore } from './appStore.ts';
 
 const SERVICE_PAGES = { '/docs': DOCS_URL, '/changelog': CHANGELOG_URL };

@@ -1,9 +1,9 @@
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { CreateSessionInput } from '../../../protocol/desktopApi.ts';
-import type { DesktopSession } from '../../../protocol/conversation.ts';
-import { isUntouchedBlankSummary, NEW_CHAT_TITLE } from '../../../protocol/sessionSummaries.ts';
-import { isUserMessageAfterSummary } from '../../chat/rows/canonicalMessages.ts';
-import { userIndexFromRowId } from '../../chat/rows/rowIds.ts';
+import type { RepositoryGroup } from '../../protocol/backend.ts';
+import type { CreateSessionInput } from '../../protocol/desktopApi.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import { isUntouchedBlankSummary, NEW_CHAT_TITLE } from '../../protocol/sessionSummaries.ts';
+import { isUserMessageAfterSummary } from '../chat/rows/canonicalMessages.ts';
+import { userIndexFromRowId } from '../chat/rows/rowIds.ts';
 import { withEntry } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import type { SessionTarget } from './conversationList.ts';

@@ -1,11 +1,11 @@
-import type { DesktopSession } from '../../../protocol/conversation.ts';
-import type { SessionUiStatePatch } from '../../../protocol/desktopApi.ts';
-import { isSummaryMessage } from '../../../protocol/messages.ts';
-import type { Off } from '../../../protocol/off.ts';
-import { isObject } from '../../../protocol/values.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
+import { isSummaryMessage } from '../../protocol/messages.ts';
+import type { Off } from '../../protocol/off.ts';
+import { isObject } from '../../protocol/values.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
-import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
 import { isCurrentRunning } from './selectors.ts';
 import { settledRows } from './shownRows.ts';
 

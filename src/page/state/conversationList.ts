@@ -1,11 +1,7 @@
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import type { InlineImage, MessageReference } from '../../../protocol/messages.ts';
-import {
-  isNeverSubmittedSummary,
-  previewOf,
-  sortSessionSummaries,
-} from '../../../protocol/sessionSummaries.ts';
+import type { RepositoryGroup } from '../../protocol/backend.ts';
+import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
+import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
+import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import type { AppStore } from './appStore.ts';
 import { repositoriesOf, selectedConversation } from './selectors.ts';
 

@@ -1,5 +1,5 @@
-import type { ActivityItem, TranscriptRow } from '../../chat/types.ts';
-import { isExploreTool } from '../../../protocol/toolCalls.ts';
+import type { ActivityItem, TranscriptRow } from '../chat/types.ts';
+import { isExploreTool } from '../../protocol/toolCalls.ts';
 
 /**
  * Drops exploration steps that stand twice in neighbouring activity rows: once as the agent asked for them, and once as

@@ -1,10 +1,10 @@
-import type { DesktopBootstrap } from '../../../protocol/backend.ts';
-import type { ContextUsage, DesktopSession } from '../../../protocol/conversation.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
-import type { ApprovalPrompt } from '../../../protocol/prompts.ts';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import type { SideChatListEntry } from '../../../protocol/sideChats.ts';
-import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
+import type { DesktopBootstrap } from '../../protocol/backend.ts';
+import type { ContextUsage, DesktopSession } from '../../protocol/conversation.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import type { ApprovalPrompt } from '../../protocol/prompts.ts';
+import type { SlashCatalog } from '../../protocol/settingsRequests.ts';
+import type { SideChatListEntry } from '../../protocol/sideChats.ts';
+import type { WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
 import type {
   AskRow,
   ComposerInsertRequest,
@@ -12,9 +12,9 @@ import type {
   ModelValue,
   QueuedMessage,
   TranscriptRow,
-} from '../../chat/types.ts';
-import type { PluginPageRequest } from '../../plugins/pluginCommands.ts';
-import type { ReadingPosition } from '../readingPosition.ts';
+} from '../chat/types.ts';
+import type { PluginPageRequest } from '../plugins/pluginCommands.ts';
+import type { ReadingPosition } from '../app/readingPosition.ts';
 
 /** A loaded conversation. What the main process keeps for the page without looking into it has its types here. */
 export type Conversation = Omit<DesktopSession, 'chat' | 'messageQueue'> & {

@@ -1,4 +1,4 @@
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../protocol/messages.ts';
 import {
   describeQuoteLimit,
   normalizeBrowserElementDetails,
@@ -7,8 +7,8 @@ import {
   quoteChipLabel,
   type BrowserElementReference,
   type QuoteReference,
-} from '../../../protocol/quotesAndElements.ts';
-import type { TranscriptQuote } from '../../kit/transcriptQuote.ts';
+} from '../../protocol/quotesAndElements.ts';
+import type { TranscriptQuote } from '../kit/transcriptQuote.ts';
 import type { AppStore } from './appStore.ts';
 import { maxImages, takesImages } from './selectors.ts';
 

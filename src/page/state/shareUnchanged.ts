@@ -1,4 +1,4 @@
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../protocol/values.ts';
 
 /**
  * The new value, with every part that equals the old one's replaced by that very object. So an answer that repeats what

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openPage, reply, settled, userMessage } from '../../../../testing/pageStore.ts';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { DesktopSession, SentMessage } from '../../../protocol/conversation.ts';
-import type { MessageReference } from '../../../protocol/messages.ts';
+import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
+import type { MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { selectedRepository } from './selectors.ts';
 import { shownRows } from './shownRows.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { openPage } from '../../../../testing/pageStore.ts';
-import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
+import { openPage } from '../../../testing/pageStore.ts';
+import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
 
 test.each([
   ['docs/My%20Notes.md#L12', { relativePath: 'docs/My Notes.md', line: 12 }],

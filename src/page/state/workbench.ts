@@ -1,6 +1,6 @@
-import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
-import type { OpenReferenceSourceInput } from '../../../protocol/desktopApi.ts';
-import type { SideChatListEntry } from '../../../protocol/sideChats.ts';
+import type { BackgroundTaskSummary } from '../../protocol/backgroundTasks.ts';
+import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
+import type { SideChatListEntry } from '../../protocol/sideChats.ts';
 import type { AppStore } from './appStore.ts';
 import { workspaceName, workspaceRoot } from './selectors.ts';
 import { externalLinkPath, workspaceRelativeLinkPath } from './workspacePaths.ts';

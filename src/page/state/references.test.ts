@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { openPage } from '../../../../testing/pageStore.ts';
-import type { MessageReference } from '../../../protocol/messages.ts';
+import { openPage } from '../../../testing/pageStore.ts';
+import type { MessageReference } from '../../protocol/messages.ts';
 
 const selection = (text: string) => ({
   text,

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openPage, reply, settled, userMessage } from '../../../../testing/pageStore.ts';
+import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
 import type { AppStore } from './appStore.ts';
 import { selectedConversation, selectedRepository } from './selectors.ts';
 

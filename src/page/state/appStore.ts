@@ -1,27 +1,23 @@
-import type { BackendStateUpdate, DesktopBootstrap } from '../../../protocol/backend.ts';
-import type { OrvanteelDesktop, OrvanteelHost } from '../../../protocol/desktopApi.ts';
-import type { Off } from '../../../protocol/off.ts';
-import { isObject } from '../../../protocol/values.ts';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
-import {
-  applySettingsToAppState,
-  isCurrentModelsReply,
-  isPayloadForWorkspace,
-} from '../../chat/modelValues.ts';
-import type { TranscriptRow } from '../../chat/types.ts';
+import type { BackendStateUpdate, DesktopBootstrap } from '../../protocol/backend.ts';
+import type { OrvanteelDesktop, OrvanteelHost } from '../../protocol/desktopApi.ts';
+import type { Off } from '../../protocol/off.ts';
+import { isObject } from '../../protocol/values.ts';
+import { lastPathSegment } from '../../protocol/workbench.ts';
+import { applySettingsToAppState, isCurrentModelsReply, isPayloadForWorkspace } from '../chat/modelValues.ts';
+import type { TranscriptRow } from '../chat/types.ts';
 import { initialState, withEntry, withMember, type AppShellState, type Conversation } from './appState.ts';
 import { Account } from './account.ts';
 import { ChatEvents } from './chatEvents.ts';
 import { ComposerDraft } from './composerDraft.ts';
 import { ConversationActions } from './conversationActions.ts';
 import { ConversationList } from './conversationList.ts';
-import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
 import { MessageQueue } from './messageQueue.ts';
 import type { PageWindow } from './pageWindow.ts';
 import { Panels } from './panels.ts';
 import { Preferences, readStoredState } from './preferences.ts';
 import { Prompts } from './prompts.ts';
-import type { ReadingPosition } from '../readingPosition.ts';
+import type { ReadingPosition } from '../app/readingPosition.ts';
 import { References } from './references.ts';
 import { Runs } from './runs.ts';
 import { Selection } from './selection.ts';

@@ -1,23 +1,19 @@
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSession, DesktopSessionSummary, SentMessage } from '../../../protocol/conversation.ts';
-import { normalizeMode } from '../../../protocol/conversation.ts';
-import type { StartChatInput } from '../../../protocol/desktopApi.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
-import { isSummaryMessage } from '../../../protocol/messages.ts';
-import {
-  isPlaceholderTitle,
-  NEW_CHAT_TITLE,
-  sortSessionSummaries,
-} from '../../../protocol/sessionSummaries.ts';
-import { findModelEntry } from '../../chat/modelValues.ts';
-import { isUserMessageAfterSummary } from '../../chat/rows/canonicalMessages.ts';
-import { findUniqueAskRow, tagTurnAskRow } from '../../chat/rows/askRows.ts';
-import { messageTurnId } from '../../chat/rows/historyRows.ts';
-import { dropLoadingStatusRows } from '../../chat/rows/liveRows.ts';
-import { historyRowId, newTurnId, userIndexFromRowId } from '../../chat/rows/rowIds.ts';
-import { settleLiveRows } from '../../chat/rows/settling.ts';
-import { applyStatusText } from '../../chat/rows/statusTexts.ts';
-import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../../chat/types.ts';
+import type { RepositoryGroup } from '../../protocol/backend.ts';
+import type { DesktopSession, DesktopSessionSummary, SentMessage } from '../../protocol/conversation.ts';
+import { normalizeMode } from '../../protocol/conversation.ts';
+import type { StartChatInput } from '../../protocol/desktopApi.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import { isSummaryMessage } from '../../protocol/messages.ts';
+import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { findModelEntry } from '../chat/modelValues.ts';
+import { isUserMessageAfterSummary } from '../chat/rows/canonicalMessages.ts';
+import { findUniqueAskRow, tagTurnAskRow } from '../chat/rows/askRows.ts';
+import { messageTurnId } from '../chat/rows/historyRows.ts';
+import { dropLoadingStatusRows } from '../chat/rows/liveRows.ts';
+import { historyRowId, newTurnId, userIndexFromRowId } from '../chat/rows/rowIds.ts';
+import { settleLiveRows } from '../chat/rows/settling.ts';
+import { applyStatusText } from '../chat/rows/statusTexts.ts';
+import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../chat/types.ts';
 import {
   withEntry,
   withMember,
@@ -29,7 +25,7 @@ import {
 import type { AppStore } from './appStore.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
 import { isAuthFailureMessage } from './failures.ts';
-import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
 import {
   enabledModels,
   isCurrentRunning,

@@ -1,4 +1,4 @@
-import type { Off } from '../../../protocol/off.ts';
+import type { Off } from '../../protocol/off.ts';
 
 /** When the page is told of a change. The next frame is soon enough for what comes in quick succession. */
 export type Drawing = 'now' | 'nextFrame';

@@ -1,5 +1,5 @@
 import { flushSync } from 'react-dom';
-import type { Off } from '../../../protocol/off.ts';
+import type { Off } from '../../protocol/off.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
 

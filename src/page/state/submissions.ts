@@ -1,11 +1,7 @@
-import type { DesktopBootstrap } from '../../../protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import type { InlineImage, MessageReference } from '../../../protocol/messages.ts';
-import {
-  isNeverSubmittedSummary,
-  previewOf,
-  sortSessionSummaries,
-} from '../../../protocol/sessionSummaries.ts';
+import type { DesktopBootstrap } from '../../protocol/backend.ts';
+import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
+import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
+import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import type { Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 

@@ -14,6 +14,10 @@ const mayImport = {
   search: ['protocol', 'core'],
   main: ['protocol', 'core', 'platform'],
 };
+/** The same inside the two large ones: each folder may import those that stand before it. */
+const layers = {
+  'src/page': ['kit', 'rows', 'state', 'chat', 'app'],
+};
 const folders = Object.keys(mayImport);
 
 export default tseslint.config(
@@ -48,6 +52,13 @@ export default tseslint.config(
                 .map(other => `./src/${other}`),
               message: `src/${folder} may import ${mayImport[folder].map(name => `src/${name}`).join(', ') || 'nothing else of ours'}.`,
             })),
+            ...Object.entries(layers).flatMap(([top, names]) =>
+              names.slice(0, -1).map((name, place) => ({
+                target: `./${top}/${name}`,
+                from: names.slice(place + 1).map(later => `./${top}/${later}`),
+                message: `${top}/${name} may import only what stands before it: ${names.join(', ')}.`,
+              })),
+            ),
             // The scripts that run inside pages are built apart from the rest of the window layer.
             {
               target: './src/main',

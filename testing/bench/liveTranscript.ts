@@ -1,15 +1,15 @@
 import type { ChatEvent } from '../../src/protocol/chatEvent.ts';
 import type { CanonicalMessage } from '../../src/protocol/messages.ts';
-import { historyToRows } from '../../src/page/chat/rows/historyRows.ts';
-import { applyChatEvent } from '../../src/page/chat/rows/liveTranscript.ts';
+import { historyToRows } from '../../src/page/rows/historyRows.ts';
+import { applyChatEvent } from '../../src/page/rows/liveTranscript.ts';
 import {
   attachReplyFooters,
   finalRepliesByTurn,
   type FooterCache,
-} from '../../src/page/chat/rows/replyFooters.ts';
-import { settleConnectCards } from '../../src/page/chat/rows/connectCards.ts';
-import { mergeLiveRows } from '../../src/page/chat/rows/turnRows.ts';
-import type { LiveTranscript } from '../../src/page/chat/types.ts';
+} from '../../src/page/rows/replyFooters.ts';
+import { settleConnectCards } from '../../src/page/rows/connectCards.ts';
+import { mergeLiveRows } from '../../src/page/rows/turnRows.ts';
+import type { LiveTranscript } from '../../src/page/rows/types.ts';
 import { limit } from '../bench.ts';
 
 const turnCount = 1250;

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { ChatComposer, type ChatComposerProps } from '../../src/page/chat/composer/ChatComposer.tsx';
 import { UserMessageBubble } from '../../src/page/chat/composer/UserMessageBubble.tsx';
-import { PLUGINS_SLASH_ACTION } from '../../src/page/chat/editor/slashItems.ts';
-import { findModelEntry, findModelProfile } from '../../src/page/chat/modelValues.ts';
-import type { ModelEntry, ModelProfile, QueuedMessage } from '../../src/page/chat/types.ts';
+import { PLUGINS_SLASH_ACTION } from '../../src/page/state/slashActions.ts';
+import { findModelEntry, findModelProfile } from '../../src/page/state/modelValues.ts';
+import type { ModelEntry, ModelProfile, QueuedMessage } from '../../src/page/rows/types.ts';
 import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
 import { copyText } from '../../src/page/kit/useCopy.ts';
 import type { ContextUsage } from '../../src/protocol/conversation.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { ChatPane } from '../../src/page/chat/transcript/ChatPane.tsx';
-import type { ReplyRow, TranscriptRow } from '../../src/page/chat/types.ts';
+import type { ReplyRow, TranscriptRow } from '../../src/page/rows/types.ts';
 import { useElementRef } from '../../src/page/kit/useElementRef.ts';
 import { useScrollFollow } from '../../src/page/kit/useScrollFollow.ts';
 import { rowsBySection } from './transcriptRows.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { TranscriptList } from '../../src/page/chat/transcript/TranscriptList.tsx';
-import type { AnswersByQuestion, TranscriptRow } from '../../src/page/chat/types.ts';
+import type { AnswersByQuestion, TranscriptRow } from '../../src/page/rows/types.ts';
 import '../../src/page/chat/transcript/ChatPane.css';
 import './Rows.css';
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { ReplyFooter } from '../../src/page/chat/transcript/ReplyFooter.tsx';
 import { TranscriptList } from '../../src/page/chat/transcript/TranscriptList.tsx';
-import type { ReplyRow } from '../../src/page/chat/types.ts';
+import type { ReplyRow } from '../../src/page/rows/types.ts';
 import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
 import { copyText } from '../../src/page/kit/useCopy.ts';
 import { files, rowsBySection } from './transcriptRows.ts';

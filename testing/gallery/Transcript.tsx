@@ -1,5 +1,5 @@
 import { useRef, useState, type RefObject } from 'react';
-import { rememberReadingPosition, type ReadingPosition } from '../../src/page/app/readingPosition.ts';
+import { rememberReadingPosition, type ReadingPosition } from '../../src/page/kit/readingPosition.ts';
 import { Button } from '../../src/page/kit/Button.tsx';
 import { useElementRef } from '../../src/page/kit/useElementRef.ts';
 import { useScrollFollow } from '../../src/page/kit/useScrollFollow.ts';

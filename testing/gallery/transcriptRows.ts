@@ -1,4 +1,4 @@
-import type { DiffLine, FileEditProgressRow, McpToolRow, TranscriptRow } from '../../src/page/chat/types.ts';
+import type { DiffLine, FileEditProgressRow, McpToolRow, TranscriptRow } from '../../src/page/rows/types.ts';
 import type { Question } from '../../src/protocol/prompts.ts';
 
 // Every row of the transcript in every state that looks different.

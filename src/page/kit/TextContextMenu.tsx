@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react';
 import { Clipboard, Copy, ExternalLink, Link, MessageSquareQuote, Scissors } from 'lucide-react';
-import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
+import { invokeErrorMessage } from './invokeErrorMessage.ts';
 import { restoreEditableSelection, type ContextTarget } from './contextTarget.ts';
 import { Icon } from './Icon.tsx';
 import type { Point } from './placement.ts';

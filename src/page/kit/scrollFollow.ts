@@ -1,4 +1,4 @@
-import type { ReadingPosition } from '../app/readingPosition.ts';
+import type { ReadingPosition } from './readingPosition.ts';
 
 /** So near to the end, the view follows again, and the way down needs no button. */
 export const FOLLOW_THRESHOLD_PX = 80;

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState, type RefObject } from 'react';
-import type { ReadingPosition } from '../app/readingPosition.ts';
+import type { ReadingPosition } from './readingPosition.ts';
 import { ScrollFollow } from './scrollFollow.ts';
 import { useLatest } from './useLatest.ts';
 

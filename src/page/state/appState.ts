@@ -12,9 +12,9 @@ import type {
   ModelValue,
   QueuedMessage,
   TranscriptRow,
-} from '../chat/types.ts';
-import type { PluginPageRequest } from '../plugins/pluginCommands.ts';
-import type { ReadingPosition } from '../app/readingPosition.ts';
+} from '../rows/types.ts';
+import type { PluginPageRequest } from './pluginCommands.ts';
+import type { ReadingPosition } from '../kit/readingPosition.ts';
 
 /** A loaded conversation. What the main process keeps for the page without looking into it has its types here. */
 export type Conversation = Omit<DesktopSession, 'chat' | 'messageQueue'> & {

@@ -2,28 +2,28 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { isShellNotificationRecord } from '../../protocol/shellNotifications.ts';
-import { upsertCanonicalMessage } from '../chat/rows/canonicalMessages.ts';
+import { upsertCanonicalMessage } from '../rows/canonicalMessages.ts';
 import {
   findTurnAskRow,
   lastAskIndex,
   tagTurnAskRow,
   trimRowsToHistory,
   upsertAskRow,
-} from '../chat/rows/askRows.ts';
-import { historyToRows, messageTurnId } from '../chat/rows/historyRows.ts';
-import { dropLoadingStatusRows, resumeLastReply } from '../chat/rows/liveRows.ts';
-import { applyChatEvent, rollbackToCheckpoint } from '../chat/rows/liveTranscript.ts';
-import { applyRemoteAnswers } from '../chat/rows/promptRows.ts';
-import { historyRowId, newTurnId } from '../chat/rows/rowIds.ts';
-import { settleLiveRows } from '../chat/rows/settling.ts';
-import { foldShellNotifications } from '../chat/rows/shellNotifications.ts';
+} from '../rows/askRows.ts';
+import { historyToRows, messageTurnId } from '../rows/historyRows.ts';
+import { dropLoadingStatusRows, resumeLastReply } from '../rows/liveRows.ts';
+import { applyChatEvent, rollbackToCheckpoint } from '../rows/liveTranscript.ts';
+import { applyRemoteAnswers } from '../rows/promptRows.ts';
+import { historyRowId, newTurnId } from '../rows/rowIds.ts';
+import { settleLiveRows } from '../rows/settling.ts';
+import { foldShellNotifications } from '../rows/shellNotifications.ts';
 import {
   isSummaryNotice,
   preserveRenderedTranscript,
   preserveTranscriptAfterReset,
-} from '../chat/rows/summaryRecovery.ts';
-import { attachLiveRowsAtTurn, stampReplyTime } from '../chat/rows/turnRows.ts';
-import type { ActiveTurn, AskRow, LimitCardRow, TranscriptRow } from '../chat/types.ts';
+} from '../rows/summaryRecovery.ts';
+import { attachLiveRowsAtTurn, stampReplyTime } from '../rows/turnRows.ts';
+import type { ActiveTurn, AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isAuthFailureMessage, rollbackRule } from './failures.ts';

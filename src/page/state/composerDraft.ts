@@ -1,8 +1,8 @@
 import { normalizeMode, type SentMessage } from '../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
-import { askText } from '../chat/rows/historyRows.ts';
-import type { ModelValue, QueuedMessage } from '../chat/types.ts';
+import { askText } from '../rows/historyRows.ts';
+import type { ModelValue, QueuedMessage } from '../rows/types.ts';
 import { withEntry, type Conversation, type RestorablePayload } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 

@@ -1,4 +1,4 @@
-import type { ActivityItem, TranscriptRow } from '../chat/types.ts';
+import type { ActivityItem, TranscriptRow } from '../rows/types.ts';
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 
 /**

@@ -1,5 +1,5 @@
 import { normalizeMode } from '../../protocol/conversation.ts';
-import type { QueuedMessage } from '../chat/types.ts';
+import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation, RestorablePayload } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { makeQueuedMessage } from './composerDraft.ts';

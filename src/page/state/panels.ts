@@ -1,10 +1,6 @@
 import type { MenuAction } from '../../protocol/paneShortcuts.ts';
-import {
-  parsePluginCommand,
-  startsWithPluginCommand,
-  type PluginPageRequest,
-} from '../plugins/pluginCommands.ts';
-import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from '../chat/editor/slashItems.ts';
+import { parsePluginCommand, startsWithPluginCommand, type PluginPageRequest } from './pluginCommands.ts';
+import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from './slashActions.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isCurrentRunning, selectedRepository } from './selectors.ts';

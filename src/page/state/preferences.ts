@@ -2,7 +2,7 @@ import type { ChatMode } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { getBaseModelValue } from '../../protocol/modelValues.ts';
 import { isObject } from '../../protocol/values.ts';
-import type { ModelValue } from '../chat/types.ts';
+import type { ModelValue } from '../rows/types.ts';
 import type { AppShellState, Conversation, TextSize, ThemePreference } from './appState.ts';
 import { withEntry } from './appState.ts';
 import type { AppStore } from './appStore.ts';

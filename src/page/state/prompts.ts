@@ -1,17 +1,17 @@
 import { PLAN_APPROVED_MESSAGE } from '../../protocol/plans.ts';
 import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from '../../protocol/prompts.ts';
 import { sideRunId, type SideChatUpdate } from '../../protocol/sideChats.ts';
-import { applyPlanDecision } from '../chat/rows/liveTranscript.ts';
+import { applyPlanDecision } from '../rows/liveTranscript.ts';
 import {
   applyApprovalDecision,
   applyApprovalRequest,
   applyQuestionRequest,
   recordQuestionAnswers,
-} from '../chat/rows/promptRows.ts';
-import type { PlanDecision, PlanRow, TranscriptRow } from '../chat/types.ts';
+} from '../rows/promptRows.ts';
+import type { PlanDecision, PlanRow, TranscriptRow } from '../rows/types.ts';
 import { withEntry } from './appState.ts';
 import type { AppStore } from './appStore.ts';
-import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { isCurrentRunning } from './selectors.ts';
 
 export interface ApprovalAnswer {

@@ -5,15 +5,15 @@ import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
-import { findModelEntry } from '../chat/modelValues.ts';
-import { isUserMessageAfterSummary } from '../chat/rows/canonicalMessages.ts';
-import { findUniqueAskRow, tagTurnAskRow } from '../chat/rows/askRows.ts';
-import { messageTurnId } from '../chat/rows/historyRows.ts';
-import { dropLoadingStatusRows } from '../chat/rows/liveRows.ts';
-import { historyRowId, newTurnId, userIndexFromRowId } from '../chat/rows/rowIds.ts';
-import { settleLiveRows } from '../chat/rows/settling.ts';
-import { applyStatusText } from '../chat/rows/statusTexts.ts';
-import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../chat/types.ts';
+import { findModelEntry } from './modelValues.ts';
+import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
+import { findUniqueAskRow, tagTurnAskRow } from '../rows/askRows.ts';
+import { messageTurnId } from '../rows/historyRows.ts';
+import { dropLoadingStatusRows } from '../rows/liveRows.ts';
+import { historyRowId, newTurnId, userIndexFromRowId } from '../rows/rowIds.ts';
+import { settleLiveRows } from '../rows/settling.ts';
+import { applyStatusText } from '../rows/statusTexts.ts';
+import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../rows/types.ts';
 import {
   withEntry,
   withMember,
@@ -25,7 +25,7 @@ import {
 import type { AppStore } from './appStore.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
 import { isAuthFailureMessage } from './failures.ts';
-import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import {
   enabledModels,
   isCurrentRunning,

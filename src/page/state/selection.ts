@@ -2,10 +2,10 @@ import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { Off } from '../../protocol/off.ts';
 import { isUntouchedBlankSummary } from '../../protocol/sessionSummaries.ts';
-import type { TranscriptRow } from '../chat/types.ts';
+import type { TranscriptRow } from '../rows/types.ts';
 import { withMember, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
-import { rememberReadingPosition } from '../app/readingPosition.ts';
+import { rememberReadingPosition } from '../kit/readingPosition.ts';
 import { repositoriesOf, selectedConversation, selectedRepository, workspaceRoot } from './selectors.ts';
 import { recoverRows } from './shownRows.ts';
 

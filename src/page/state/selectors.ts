@@ -2,7 +2,7 @@ import type { ModelDescriptor, RepositoryGroup } from '../../protocol/backend.ts
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
-import { filterModelProfiles, findModelEntry, findModelProfile } from '../chat/modelValues.ts';
+import { filterModelProfiles, findModelEntry, findModelProfile } from './modelValues.ts';
 import type { AppShellState, ChatTheme } from './appState.ts';
 
 // What follows from the page's state. Everything that makes a new object remembers it, so that a component that

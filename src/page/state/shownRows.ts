@@ -3,20 +3,20 @@ import {
   dropAwaitShellItems,
   dropCancelledNotices,
   dropStoppedErrorDuplicates,
-} from '../chat/rows/displayFilters.ts';
-import { lastAskIndex, rowsMatchHistory } from '../chat/rows/askRows.ts';
-import { askText, historyToRows, messageTurnId } from '../chat/rows/historyRows.ts';
+} from '../rows/displayFilters.ts';
+import { lastAskIndex, rowsMatchHistory } from '../rows/askRows.ts';
+import { askText, historyToRows, messageTurnId } from '../rows/historyRows.ts';
 import {
   dropStaleSummaryNotices,
   preserveRenderedTranscript,
   restoreToolFailures,
-} from '../chat/rows/summaryRecovery.ts';
-import { isUserMessageAfterSummary } from '../chat/rows/canonicalMessages.ts';
-import { settleConnectCards } from '../chat/rows/connectCards.ts';
-import { closeUnansweredQuestions } from '../chat/rows/promptRows.ts';
-import { mergeLiveRows } from '../chat/rows/turnRows.ts';
-import { applyFailedLabels } from '../chat/rows/toolLabels.ts';
-import type { NoticeRow, TranscriptRow } from '../chat/types.ts';
+} from '../rows/summaryRecovery.ts';
+import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
+import { settleConnectCards } from '../rows/connectCards.ts';
+import { closeUnansweredQuestions } from '../rows/promptRows.ts';
+import { mergeLiveRows } from '../rows/turnRows.ts';
+import { applyFailedLabels } from '../rows/toolLabels.ts';
+import type { NoticeRow, TranscriptRow } from '../rows/types.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import { dedupeExploreItems } from './exploreItems.ts';
 import { derive, isCurrentRunning, workspaceName } from './selectors.ts';

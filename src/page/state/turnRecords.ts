@@ -1,5 +1,5 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { ActiveTurn, TranscriptRow } from '../chat/types.ts';
+import type { ActiveTurn, TranscriptRow } from '../rows/types.ts';
 import type { RestorablePayload } from './appState.ts';
 
 export type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;

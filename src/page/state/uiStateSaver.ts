@@ -5,7 +5,7 @@ import type { Off } from '../../protocol/off.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
-import { invokeErrorMessage } from '../app/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { isCurrentRunning } from './selectors.ts';
 import { settledRows } from './shownRows.ts';
 

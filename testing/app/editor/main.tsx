@@ -10,7 +10,7 @@ import { ChipEditorField } from '../../../src/page/chat/editor/ChipEditorField.t
 import { ImagePreviewLightbox } from '../../../src/page/chat/editor/ImagePreviewLightbox.tsx';
 import { ImageRow } from '../../../src/page/chat/editor/ImageRow.tsx';
 import { prepareImageAttachment } from '../../../src/page/chat/editor/imageAttachment.ts';
-import { BUILTIN_SLASH_ACTIONS, PLUGINS_SLASH_ACTION } from '../../../src/page/chat/editor/slashItems.ts';
+import { BUILTIN_SLASH_ACTIONS, PLUGINS_SLASH_ACTION } from '../../../src/page/state/slashActions.ts';
 import { SlashMenu } from '../../../src/page/chat/editor/SlashMenu.tsx';
 import { usePendingImages } from '../../../src/page/chat/editor/usePendingImages.ts';
 import { useSlashMenu } from '../../../src/page/chat/editor/useSlashMenu.ts';

@@ -1,6 +1,6 @@
 import type { GitBranchInfo, GitWorktree } from '../../../protocol/git.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
-import { invokeErrorMessage } from '../invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 
 // How the state of a repository reads.
 

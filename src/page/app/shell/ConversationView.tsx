@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState, type RefObject } from 'react';
-import { finalRepliesByTurn, attachReplyFooters, type FooterCache } from '../../chat/rows/replyFooters.ts';
+import { finalRepliesByTurn, attachReplyFooters, type FooterCache } from '../../rows/replyFooters.ts';
 import { ChatPane } from '../../chat/transcript/ChatPane.tsx';
 import { ReplyFooter } from '../../chat/transcript/ReplyFooter.tsx';
 import type { TranscriptListProps } from '../../chat/transcript/TranscriptList.tsx';
 import { useImagePreviews, useRowsWithPreviews } from '../../chat/transcript/useMcpImagePreviews.ts';
-import type { ReplyRow, TranscriptRow } from '../../chat/types.ts';
+import type { ReplyRow, TranscriptRow } from '../../rows/types.ts';
 import { isSummaryMessage } from '../../../protocol/messages.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
 import type { Conversation } from '../../state/appState.ts';

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { sideRunId } from '../../../protocol/sideChats.ts';
 import { MemoSideChatView } from '../../chat/sideChat/SideChatView.tsx';
-import type { TranscriptRow } from '../../chat/types.ts';
+import type { TranscriptRow } from '../../rows/types.ts';
 import {
   activeMode,
   activeModel,

@@ -13,7 +13,7 @@ import {
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
 import { recencyOf } from '../../../protocol/sessionSummaries.ts';
-import { shortRelativeTime } from '../../chat/transcript/timeTexts.ts';
+import { shortRelativeTime } from '../../kit/relativeTime.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import type { Point } from '../../kit/placement.ts';

@@ -1,6 +1,6 @@
 import type { FileEditLine } from '../../../protocol/toolCalls.ts';
-import type { FileEditProgressRow } from '../types.ts';
-import { FileHeader } from './FileHeader.tsx';
+import type { FileEditProgressRow } from '../../rows/types.ts';
+import { FileHeader } from '../code/FileHeader.tsx';
 import './Card.css';
 import './FileEditProgressCard.css';
 

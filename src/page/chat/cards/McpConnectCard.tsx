@@ -4,7 +4,7 @@ import type { PluginCard } from '../../../protocol/prompts.ts';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import type { AnswersByQuestion, QuestionRow } from '../types.ts';
+import type { AnswersByQuestion, QuestionRow } from '../../rows/types.ts';
 import { connectPhase, connectPhaseLabel, type ConnectChoice, type ConnectPhase } from './connectPhase.ts';
 import './Card.css';
 import './McpConnectCard.css';

@@ -3,7 +3,7 @@ import { Braces, CircleCheck, CircleX, Clock, File, ScrollText, ShieldCheck } fr
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import type { McpToolRow } from '../types.ts';
+import type { McpToolRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
 import { formatPreviewText, mcpResultFiles, mcpResultImages } from './mcpResult.ts';
 import './Card.css';

@@ -4,7 +4,7 @@ import type { PlanArtifact } from '../../../protocol/plans.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { RichText } from '../markdown/RichText.tsx';
-import type { PlanDecision, PlanRow } from '../types.ts';
+import type { PlanDecision, PlanRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
 import { isTall, planDocument } from './planDocument.ts';
 import './Card.css';

@@ -3,7 +3,7 @@ import { ChevronDown, ChevronRight } from 'lucide-react';
 import type { Question } from '../../../protocol/prompts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import type { AnswersByQuestion } from '../types.ts';
+import type { AnswersByQuestion } from '../../rows/types.ts';
 import {
   answersOf,
   answerSummary,

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { codeBlockOf, Markdown } from '../markdown/Markdown.tsx';
 import { withWholeMarkup } from '../markdown/streamingText.ts';
-import type { Timing } from '../types.ts';
+import type { Timing } from '../../rows/types.ts';
 import { FoldHeader } from './FoldHeader.tsx';
 import { reasoningTitle } from './reasoningTitle.ts';
 import { useElapsedTime } from './useElapsedTime.ts';

@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import type { AuthCardRow } from '../types.ts';
+import type { AuthCardRow } from '../../rows/types.ts';
 import './Card.css';
 import './UsageLimitCard.css';
 

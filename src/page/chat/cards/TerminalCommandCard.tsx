@@ -4,7 +4,7 @@ import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
-import type { TerminalCommandRow } from '../types.ts';
+import type { TerminalCommandRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';

@@ -12,7 +12,7 @@ import {
 } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import type { TodoItem } from '../types.ts';
+import type { TodoItem } from '../../rows/types.ts';
 import './Card.css';
 import './TodoListCard.css';
 

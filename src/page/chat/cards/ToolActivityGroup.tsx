@@ -1,6 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '../../kit/classNames.ts';
-import type { ToolActivityRow } from '../types.ts';
+import type { ToolActivityRow } from '../../rows/types.ts';
 import { readActivity, activitySummaryTitle, type ActivityEntry } from './activityEntries.ts';
 import { FoldHeader } from './FoldHeader.tsx';
 import { ReasoningBlock } from './ReasoningBlock.tsx';

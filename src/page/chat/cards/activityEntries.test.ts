@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ActivityItem } from '../types.ts';
+import type { ActivityItem } from '../../rows/types.ts';
 import { activitySummaryTitle, readActivity } from './activityEntries.ts';
 
 const item = (kind: string, fields: Partial<ActivityItem> = {}): ActivityItem => ({

@@ -1,4 +1,4 @@
-import type { ActivityItem, Timing, ToolActivityRow } from '../types.ts';
+import type { ActivityItem, Timing, ToolActivityRow } from '../../rows/types.ts';
 
 export type ActivityEntry =
   | { type: 'label'; label: string; error?: string }

@@ -1,4 +1,4 @@
-import type { QuestionRow } from '../types.ts';
+import type { QuestionRow } from '../../rows/types.ts';
 
 export type ConnectChoice = 'authenticate' | 'skip' | 'cancel';
 export type ConnectPhase = NonNullable<QuestionRow['authPhase']>;

@@ -1,6 +1,6 @@
 import type { Question } from '../../../protocol/prompts.ts';
 import { isObject } from '../../../protocol/values.ts';
-import type { AnswersByQuestion } from '../types.ts';
+import type { AnswersByQuestion } from '../../rows/types.ts';
 
 type Option = Question['options'][number];
 

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { Timing } from '../types.ts';
+import type { Timing } from '../../rows/types.ts';
 
 const positive = (value: number | undefined) => (value !== undefined && value > 0 ? value : undefined);
 

@@ -7,14 +7,15 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
-import { BUILTIN_SLASH_ACTIONS, parseSlashAction, type SlashAction } from '../editor/slashItems.ts';
+import { parseSlashAction } from '../editor/slashItems.ts';
+import { BUILTIN_SLASH_ACTIONS, type SlashAction } from '../../state/slashActions.ts';
 import type {
   ComposerInsertRequest,
   ComposerRestoreRequest,
   ModelEntry,
   ModelProfile,
   ModelValue,
-} from '../types.ts';
+} from '../../rows/types.ts';
 import { AttachButton, Attachments } from './Attachments.tsx';
 import { ContextRing } from './ContextRing.tsx';
 import { MentionMenu } from './MentionMenu.tsx';

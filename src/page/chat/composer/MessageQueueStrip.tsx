@@ -12,7 +12,7 @@ import { cutText } from '../../../protocol/values.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import type { QueuedMessage } from '../types.ts';
+import type { QueuedMessage } from '../../rows/types.ts';
 import './MessageQueueStrip.css';
 
 /** More than fits into a line. */

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { chipName, openReference, quoteTooltip } from '../editor/chips.ts';
-import { fileIconUrl } from '../editor/fileIcon.ts';
+import { fileIconUrl } from '../../kit/fileIcon.ts';
 import { splitMessageText, type MentionSegment } from '../editor/messageText.ts';
 
 interface MessageTextProps {

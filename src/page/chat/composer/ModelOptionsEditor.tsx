@@ -2,8 +2,8 @@ import { ArrowLeft, Check } from 'lucide-react';
 import { getBaseModelValue } from '../../../protocol/modelValues.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { compactTokenCount } from '../modelValues.ts';
-import type { ModelEntry, ModelProfile, ModelProfileOption, ModelValue } from '../types.ts';
+import { compactTokenCount } from '../../state/modelValues.ts';
+import type { ModelEntry, ModelProfile, ModelProfileOption, ModelValue } from '../../rows/types.ts';
 import { effectiveModelOptions, effortHint, profileBaseModel, withModelOption } from './modelProfiles.ts';
 
 interface ModelOptionsEditorProps {

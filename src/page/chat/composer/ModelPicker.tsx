@@ -4,7 +4,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { PickerButton } from '../../kit/PickerButton.tsx';
 import { PopupMenu } from '../../kit/PopupMenu.tsx';
-import type { ModelEntry, ModelProfile, ModelValue } from '../types.ts';
+import type { ModelEntry, ModelProfile, ModelValue } from '../../rows/types.ts';
 import { ModelOptionsEditor } from './ModelOptionsEditor.tsx';
 import { describeModelRow, modelSearchText, type ActiveModel, type ModelRow } from './modelProfiles.ts';
 import './ModelPicker.css';

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
-import { canonicalModelValue, isAutoModel, prettyModelName } from '../modelValues.ts';
-import type { ModelProfile } from '../types.ts';
+import { canonicalModelValue, isAutoModel, prettyModelName } from '../../state/modelValues.ts';
+import type { ModelProfile } from '../../rows/types.ts';
 import {
   describeActiveModel,
   describeModelRow,

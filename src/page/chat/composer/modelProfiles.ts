@@ -1,6 +1,11 @@
 import { getBaseModelValue } from '../../../protocol/modelValues.ts';
 import { isObject } from '../../../protocol/values.ts';
-import { formatModelValue, isAutoModel, parseModelOptions, prettyModelName } from '../modelValues.ts';
+import {
+  formatModelValue,
+  isAutoModel,
+  parseModelOptions,
+  prettyModelName,
+} from '../../state/modelValues.ts';
 import type {
   ModelEntry,
   ModelOptionKey,
@@ -8,7 +13,7 @@ import type {
   ModelProfile,
   ModelProfileOption,
   ModelValue,
-} from '../types.ts';
+} from '../../rows/types.ts';
 
 /** The service's profiles with all their fields; without any, each model is one by itself. */
 export function normalizeModelProfiles(

@@ -4,7 +4,7 @@ import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
 import { chooseImages, imageLimitMessage } from '../editor/imageAttachment.ts';
 import { checkReferenceLimits, describeUnavailable } from '../editor/references.ts';
-import type { SlashAction } from '../editor/slashItems.ts';
+import type { SlashAction } from '../../state/slashActions.ts';
 import { usePendingImages } from '../editor/usePendingImages.ts';
 import { useSlashMenu } from '../editor/useSlashMenu.ts';
 import { useMentionMenu } from './useMentionMenu.ts';

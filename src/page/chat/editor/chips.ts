@@ -1,6 +1,6 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { cutText, isObject } from '../../../protocol/values.ts';
-import { fileIconUrl } from './fileIcon.ts';
+import { fileIconUrl } from '../../kit/fileIcon.ts';
 import './chips.css';
 
 /** A slash action that waits in the editor for the text it is given. It is never stored or sent. */

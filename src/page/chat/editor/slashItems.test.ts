@@ -1,12 +1,11 @@
 import { expect, test } from 'vitest';
 import {
-  BUILTIN_SLASH_ACTIONS,
   buildSlashMenuGroups,
   findInlineSlashTrigger,
   flattenSlashItems,
   parseSlashAction,
-  PLUGINS_SLASH_ACTION,
 } from './slashItems.ts';
+import { BUILTIN_SLASH_ACTIONS, PLUGINS_SLASH_ACTION } from '../../state/slashActions.ts';
 
 const actions = [
   ...BUILTIN_SLASH_ACTIONS,

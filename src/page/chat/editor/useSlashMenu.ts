@@ -8,11 +8,11 @@ import {
   findInlineSlashTrigger,
   findStartSlashTrigger,
   flattenSlashItems,
-  type SlashAction,
   type SlashGroup,
   type SlashItem,
   type SlashTrigger,
 } from './slashItems.ts';
+import type { SlashAction } from '../../state/slashActions.ts';
 import { useThrottledHostMessage } from './useThrottledHostMessage.ts';
 
 interface SlashMenuOptions {

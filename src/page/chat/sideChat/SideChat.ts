@@ -10,11 +10,17 @@ import type {
   SideTurnLiveUpdate,
   SideTurnView,
 } from '../../../protocol/sideChats.ts';
-import { invokeErrorMessage } from '../../app/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
 import { mentionLabel } from '../composer/mentionCandidates.ts';
-import type { AskRow, ComposerRestoreRequest, ModelValue, PlanDecision, TranscriptRow } from '../types.ts';
+import type {
+  AskRow,
+  ComposerRestoreRequest,
+  ModelValue,
+  PlanDecision,
+  TranscriptRow,
+} from '../../rows/types.ts';
 import { continueTurn, NO_TURN, type RunningTurn } from './runningTurn.ts';
 import { pendingAskId, sideChatRows } from './sideChatRows.ts';
 

@@ -8,13 +8,19 @@ import { Button } from '../../kit/Button.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
 import { imageLimitMessage } from '../editor/imageAttachment.ts';
-import { findModelEntry } from '../modelValues.ts';
-import { applyPlanDecision } from '../rows/liveTranscript.ts';
+import { findModelEntry } from '../../state/modelValues.ts';
+import { applyPlanDecision } from '../../rows/liveTranscript.ts';
 import { ChatPane, type ShownError } from '../transcript/ChatPane.tsx';
 import { ReplyFooter } from '../transcript/ReplyFooter.tsx';
 import type { TranscriptListProps } from '../transcript/TranscriptList.tsx';
 import { useMcpImagePreviews } from '../transcript/useMcpImagePreviews.ts';
-import type { AnswersByQuestion, ModelProfile, ModelValue, ReplyRow, TranscriptRow } from '../types.ts';
+import type {
+  AnswersByQuestion,
+  ModelProfile,
+  ModelValue,
+  ReplyRow,
+  TranscriptRow,
+} from '../../rows/types.ts';
 import { openSideChat } from './openSideChats.ts';
 import { TurnPrompts } from './runningTurn.ts';
 import { sideKeyOf, type SideChat, type SideChatState } from './SideChat.ts';

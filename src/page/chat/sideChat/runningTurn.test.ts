@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import { questionRow } from '../rows/promptRows.ts';
+import { questionRow } from '../../rows/promptRows.ts';
 import { continueTurn, NO_TURN, TurnPrompts } from './runningTurn.ts';
 
 const event = (event: object) => ({ sessionId: 'run', ...event }) as ChatEvent;

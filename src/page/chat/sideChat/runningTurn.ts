@@ -1,9 +1,9 @@
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { ApprovalPrompt } from '../../../protocol/prompts.ts';
-import { settleConnectCards } from '../rows/connectCards.ts';
-import { applyChatEvent } from '../rows/liveTranscript.ts';
-import { applyApprovalRequest } from '../rows/promptRows.ts';
-import type { LiveTranscript, TranscriptRow } from '../types.ts';
+import { settleConnectCards } from '../../rows/connectCards.ts';
+import { applyChatEvent } from '../../rows/liveTranscript.ts';
+import { applyApprovalRequest } from '../../rows/promptRows.ts';
+import type { LiveTranscript, TranscriptRow } from '../../rows/types.ts';
 
 /** The running turn of a side chat, made of its events. */
 export type RunningTurn = LiveTranscript & {

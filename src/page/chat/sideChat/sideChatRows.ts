@@ -1,9 +1,9 @@
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
 import type { SideMessage } from '../../../protocol/sideChats.ts';
-import { historyToRows } from '../rows/historyRows.ts';
-import { applyPlanDecision } from '../rows/liveTranscript.ts';
-import type { AskRow, TranscriptRow } from '../types.ts';
+import { historyToRows } from '../../rows/historyRows.ts';
+import { applyPlanDecision } from '../../rows/liveTranscript.ts';
+import type { AskRow, TranscriptRow } from '../../rows/types.ts';
 
 /**
  * The rows of a side chat's turns. `transcript` has all that was done in them, `messages` what became of each and the

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { McpToolRow, TranscriptRow } from '../types.ts';
+import type { McpToolRow, TranscriptRow } from '../../rows/types.ts';
 import { ImagePreviews } from './useMcpImagePreviews.ts';
 
 const mcpRow = (...paths: string[]): McpToolRow => ({

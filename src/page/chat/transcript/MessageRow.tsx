@@ -29,7 +29,7 @@ import type {
   StatusRow,
   TerminalCommandRow,
   TranscriptRow,
-} from '../types.ts';
+} from '../../rows/types.ts';
 import './MessageRow.css';
 
 /** What all rows of a list get alike. A changed function draws hardly any row again, so each must do for good. */

@@ -3,7 +3,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
-import type { TurnFooter } from '../types.ts';
+import type { TurnFooter } from '../../rows/types.ts';
 import { MessageTime } from './MessageTime.tsx';
 import './ReplyFooter.css';
 

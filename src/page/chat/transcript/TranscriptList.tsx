@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react';
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
-import type { TranscriptRow } from '../types.ts';
+import type { TranscriptRow } from '../../rows/types.ts';
 import { ForkBanner } from './ForkBanner.tsx';
 import { EntryList, type Entry, type RowEntry } from './listEntries.ts';
 import { MessageRow, type SharedRowProps } from './MessageRow.tsx';

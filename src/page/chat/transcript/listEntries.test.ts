@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TranscriptRow } from '../types.ts';
+import type { TranscriptRow } from '../../rows/types.ts';
 import { EntryList, isVisibleRow, measurementKey } from './listEntries.ts';
 
 const ask = (id: string): TranscriptRow => ({ type: 'ask', id, text: id, mentions: [], images: [] });

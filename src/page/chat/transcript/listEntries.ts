@@ -1,5 +1,5 @@
-import { isSummaryNotice } from '../rows/summaryRecovery.ts';
-import type { TranscriptRow } from '../types.ts';
+import { isSummaryNotice } from '../../rows/summaryRecovery.ts';
+import type { TranscriptRow } from '../../rows/types.ts';
 import { estimatedHeight, FORK_BANNER_HEIGHT, textOf } from './rowHeights.ts';
 
 /** Something in the list: a row, or the banner "Forked from conversation". */

@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import type { TranscriptRow } from '../types.ts';
+import type { TranscriptRow } from '../../rows/types.ts';
 import { TranscriptList } from './TranscriptList.tsx';
 
 /** Of every kind that most conversations have. */

@@ -1,4 +1,4 @@
-import type { TranscriptRow } from '../types.ts';
+import type { TranscriptRow } from '../../rows/types.ts';
 
 /** Below each row. */
 export const ROW_GAP = 4;

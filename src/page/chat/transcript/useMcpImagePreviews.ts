@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import type { Off } from '../../../protocol/off.ts';
 import { isObject } from '../../../protocol/values.ts';
-import type { McpToolRow, TranscriptRow } from '../types.ts';
+import type { McpToolRow, TranscriptRow } from '../../rows/types.ts';
 
 /** The lists of a result that can name pictures. */
 const LISTS = ['content', 'contents', 'savedFiles'];

@@ -1,0 +1,34 @@
+import type { ReactNode } from 'react';
+import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
+
+interface FileHeaderProps {
+  /** A press opens the file; without one there is nothing to press. */
+  path: string;
+  /** Shown when there is no path. */
+  placeholder?: string;
+  /** Stands behind the name. */
+  children?: ReactNode;
+}
+
+/** The top of a card that is about one file. */
+export function FileHeader({ path, placeholder = '', children }: FileHeaderProps) {
+  const name = path.replaceAll('\\', '/').split('/').at(-1) || path;
+  const content = (
+    <>
+      <FileTypeIcon name={name} />
+      <span className="chat-card-title">{name || placeholder}</span>
+      {children}
+    </>
+  );
+  if (!path) return <div className="chat-card-head">{content}</div>;
+  return (
+    <button
+      type="button"
+      className="chat-card-head"
+      title={`Open ${path}`}
+      onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
+    >
+      {content}
+    </button>
+  );
+}

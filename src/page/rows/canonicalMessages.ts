@@ -1,0 +1,26 @@
+import {
+  findCanonicalHistoryMessageIndex,
+  findLastSummaryMessageIndex,
+  isSummaryMessage,
+  type CanonicalMessage,
+} from '../../protocol/messages.ts';
+
+/** Adds a message, or puts it in the place of the one that it repeats, just as the stored history does. */
+export function upsertCanonicalMessage(
+  messages: CanonicalMessage[],
+  message: CanonicalMessage,
+): CanonicalMessage[] {
+  const index = findCanonicalHistoryMessageIndex(messages, message);
+  return index === -1 ? [...messages, message] : messages.with(index, message);
+}
+
+export function hasSummaryMessage(
+  conversation: { messages: CanonicalMessage[] } | null | undefined,
+): boolean {
+  return conversation?.messages.some(isSummaryMessage) ?? false;
+}
+
+/** Only these can be edited or forked from: the others are no longer there but for their summary. */
+export function isUserMessageAfterSummary(messages: CanonicalMessage[], index: number): boolean {
+  return messages[index]?.role === 'user' && index > findLastSummaryMessageIndex(messages);
+}

@@ -1,0 +1,286 @@
+import {
+  getMessageTime,
+  type CanonicalMessage,
+  type MessageReference,
+  type TabMention,
+  type ToolCall,
+} from '../../protocol/messages.ts';
+import type { PlanArtifact } from '../../protocol/plans.ts';
+import { normalizeToolName, type FileEditPreview } from '../../protocol/toolCalls.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
+import type { AskRow, ToolActivityRow, TranscriptRow } from './types.ts';
+import { addActivity, completeActivityRows, finishActivityItem } from './activityRows.ts';
+import { fileEditDiffRow } from './fileEditRows.ts';
+import { historyRowId } from './rowIds.ts';
+import { foldShellNotifications } from './shellNotifications.ts';
+import {
+  isCardTool,
+  isFileEditTool,
+  isMcpTool,
+  isToolRefusal,
+  mcpCallArguments,
+  mcpToolDisplayName,
+  toolActivityItem,
+  toolErrorDisplayText,
+  type ToolArguments,
+} from './toolLabels.ts';
+import {
+  fileEditError,
+  parseToolArguments,
+  parseToolResultText,
+  terminalCommandRow,
+  toolErrorText,
+} from './toolResults.ts';
+
+/** A failed call that has no row of its own; it becomes an activity item. */
+export interface ToolFailureRow {
+  id: string;
+  type: 'tool_failure';
+  toolCallId?: string;
+  tool: string;
+  args: ToolArguments;
+  error: string;
+}
+
+type BuiltRow = TranscriptRow | ToolFailureRow;
+
+export type ToolCallIndex = Map<string, { tool: string; args: ToolArguments; assistantText?: string }>;
+
+/** The transcript of a history, grouped as it was while it happened. */
+export function historyToRows(
+  messages: CanonicalMessage[],
+  conversationId: string,
+  workspaceName = 'workspace',
+  indexOffset = 0,
+): TranscriptRow[] {
+  const calls = toolCallIndex(messages);
+  const rows = foldShellNotifications(messages).flatMap((message, index, folded) => {
+    if (isHiddenAssistantMessage(message, folded[index - 1])) return [];
+    // Some models count their calls anew in every turn: a result belongs to the latest call before it.
+    if (message.toolCalls) addToolCalls(calls, message);
+    return historyMessageToRows(message, index + indexOffset, conversationId, calls, workspaceName);
+  });
+  return regroupActivityRows(rows, workspaceName);
+}
+
+export function toolCallIndex(messages: CanonicalMessage[]): ToolCallIndex {
+  const calls: ToolCallIndex = new Map();
+  for (const message of messages) addToolCalls(calls, message);
+  return calls;
+}
+
+function addToolCalls(calls: ToolCallIndex, { role, toolCalls, text }: CanonicalMessage) {
+  if (role !== 'assistant' || !Array.isArray(toolCalls)) return;
+  for (const call of toolCalls) {
+    const id = trimmedText(call?.id);
+    if (!id) continue;
+    const args = parseToolArguments(call.function?.arguments);
+    calls.set(id, { tool: normalizeToolName(call.function?.name ?? ''), args, assistantText: text });
+  }
+}
+
+export function historyMessageToRows(
+  message: CanonicalMessage,
+  index: number,
+  conversationId: string,
+  calls: ToolCallIndex = new Map(),
+  workspaceName = 'workspace',
+): BuiltRow[] {
+  if (isBackendErrorBoundary(message) || message.role === 'system') return [];
+  const id = historyRowId(conversationId, index, message.role);
+  if (message.role === 'user') return [askRow(message, id)];
+  if (message.role === 'assistant') return assistantRows(message, id, workspaceName);
+  const row = toolResultRow(message, id, conversationId, calls);
+  return row ? [row] : [];
+}
+
+/** The row of what the user has sent. */
+export function askRow(message: CanonicalMessage, id: string): AskRow {
+  const turnId = messageTurnId(message);
+  const references = messageReferences(message);
+  return {
+    id,
+    type: 'ask',
+    text: askText(message),
+    mentions: mentionsFromText(message),
+    images: message.images ?? [],
+    ...(turnId && { turnId }),
+    ...(references.length > 0 && { references }),
+  };
+}
+
+export const askText = ({ displayText, text }: CanonicalMessage): string => displayText ?? text ?? '';
+
+export const messageTurnId = ({ localMeta }: CanonicalMessage): string => trimmedText(localMeta?.turnId);
+
+function messageReferences({ localMeta }: CanonicalMessage): MessageReference[] {
+  return Array.isArray(localMeta?.references) ? localMeta.references.filter(isObject) : [];
+}
+
+/** The files and folders attached to a message, from the tags that tell the model of them. */
+export function mentionsFromText({ text }: CanonicalMessage): TabMention[] {
+  const mentionByPath = new Map<string, TabMention>();
+  for (const [, tag, tagPath] of (text ?? '').matchAll(/<(file_ref|dir_list)\s+path="(.*?)">/g)) {
+    const path = tagPath!.replaceAll('\\', '/');
+    if (!path || mentionByPath.has(path)) continue;
+    const plainPath = path.replace(/\/+$/, '');
+    const name = plainPath.slice(plainPath.lastIndexOf('/') + 1);
+    mentionByPath.set(
+      path,
+      tag === 'file_ref'
+        ? { fileName: name, fullPath: path }
+        : { fileName: `${name}/`, fullPath: `${plainPath}/` },
+    );
+  }
+  return [...mentionByPath.values()];
+}
+
+function assistantRows(message: CanonicalMessage, id: string, workspaceName: string): TranscriptRow[] {
+  const { text = '', toolCalls, meta } = message;
+  const rows: TranscriptRow[] = [];
+  if (text.trim()) {
+    const type = meta?.kind === 'conversation_summary' ? 'summary' : 'llm_message';
+    const messageAt = getMessageTime(message);
+    rows.push({ id, type, text, streaming: false, ...(messageAt && { messageAt }) });
+  }
+  const activity = Array.isArray(toolCalls) && toolCallActivityRow(id, toolCalls, workspaceName);
+  if (activity) rows.push(activity);
+  return rows;
+}
+
+/** The calls of a message that show as activity items; nothing when there are none. */
+export function toolCallActivityRow(
+  rowId: string,
+  toolCalls: ToolCall[],
+  workspaceName: string,
+): ToolActivityRow | undefined {
+  const items = toolCalls
+    .map(call => {
+      const tool = normalizeToolName(call?.function?.name ?? '');
+      const args = parseToolArguments(call?.function?.arguments);
+      return { ...toolActivityItem(tool, args, workspaceName, call?.id), streaming: false };
+    })
+    .filter(({ kind }) => kind && kind !== 'await_shell_task' && !isCardTool(kind));
+  if (items.length === 0) return undefined;
+  return {
+    id: `${rowId}:tools`,
+    type: 'tool_activity',
+    status: 'completed',
+    group: items.some(({ group }) => group === 'explore') ? 'explore' : null,
+    items,
+  };
+}
+
+/** Successful steps show in the activity of their call, so not every result has a row. */
+function toolResultRow(
+  message: CanonicalMessage,
+  id: string,
+  sessionId: string,
+  calls: ToolCallIndex,
+): BuiltRow | undefined {
+  const { text, toolCallId, toolName, localMeta } = message;
+  const tool = normalizeToolName(toolName || 'tool');
+  const result = parseToolResultText(text);
+  const args = calls.get(trimmedText(toolCallId))?.args ?? {};
+  const error = toolErrorText(result);
+  const failure = (message: string): ToolFailureRow | undefined =>
+    message ? { id, type: 'tool_failure', toolCallId, tool, args, error: message } : undefined;
+
+  if (isFileEditTool(tool) && isFileEditPreview(localMeta?.fileEdit)) {
+    return failure(fileEditError(result)) ?? fileEditDiffRow(id, tool, localMeta.fileEdit, toolCallId);
+  }
+  if (tool === 'run_terminal_cmd' || tool === 'delete_file') {
+    return terminalCommandRow(id, sessionId, result, args, tool, toolCallId);
+  }
+  if (tool === 'todo_write') {
+    const todos = Array.isArray(result.todos) ? result.todos : [];
+    const status = error ? 'rejected' : 'completed';
+    return { id, type: 'tool_card', toolCallId, tool, status, error, todos };
+  }
+  if (tool === 'CreatePlan' && !error) {
+    const artifact = result as PlanArtifact;
+    return { id, type: 'plan_created', toolCallId, artifact, approvalStatus: 'pending' };
+  }
+  if ((tool === 'AskQuestions' || tool === 'AskQuestion') && hasQuestions(args)) {
+    const submittedAnswers = isObject(result.answers) ? result.answers : {};
+    return { id, type: 'plan_question', toolCallId, questions: args.questions, submittedAnswers };
+  }
+  if (isMcpTool(tool)) {
+    return {
+      id,
+      type: 'tool_card',
+      toolCallId,
+      tool: 'mcp_tool',
+      toolName: mcpToolDisplayName(tool, args),
+      server: trimmedText(args.server),
+      args: mcpCallArguments(args),
+      status: error ? 'rejected' : 'completed',
+      error: toolErrorDisplayText(error),
+      ...(!isToolRefusal(error) && { result }),
+      sessionId,
+    };
+  }
+  // Waiting for a command leaves nothing behind, however it ended.
+  if (tool === 'await_shell_task') return undefined;
+  return failure(isFileEditTool(tool) ? fileEditError(result) : error);
+}
+
+export const hasQuestions = ({ questions }: ToolArguments): boolean =>
+  Array.isArray(questions) && questions.length > 0;
+
+const isFileEditPreview = (value: unknown): value is FileEditPreview =>
+  isObject(value) && Array.isArray(value.rows);
+
+/** Marks for the model where a turn stopped; the user has seen the error itself. */
+export const isBackendErrorBoundary = ({ localMeta }: CanonicalMessage): boolean =>
+  localMeta?.desktopInternalBoundary === 'backend_error';
+
+const stoppedWithError = /^Stopped with error: .+$/;
+
+export const isStoppedWithErrorText = (text: string | undefined): boolean =>
+  stoppedWithError.test(text?.trim() ?? '');
+
+/** Also recognises such marks from before they were marked as what they are. */
+export function isHiddenAssistantMessage(
+  message: CanonicalMessage,
+  previous: CanonicalMessage | undefined,
+): boolean {
+  if (isBackendErrorBoundary(message)) return true;
+  const { role, toolCalls, reasoningItems, images, text } = message;
+  return (
+    role === 'assistant' &&
+    previous?.role === 'tool' &&
+    !toolCalls?.length &&
+    !reasoningItems?.length &&
+    !images?.length &&
+    isStoppedWithErrorText(text)
+  );
+}
+
+/** Puts the activity of a history through the same steps as that of a running turn. */
+export function regroupActivityRows(rows: BuiltRow[], workspaceName: string): TranscriptRow[] {
+  const regrouped: TranscriptRow[] = [];
+  // Nothing reaches back over an ask, and only a failure over any other row. So a long history is not walked
+  // through again for each of its rows.
+  let turnStart = 0;
+  let open: TranscriptRow[] = [];
+  const closeActivity = () => {
+    for (const row of completeActivityRows(open)) regrouped.push(row);
+    open = [];
+  };
+  for (const row of rows) {
+    if (row.type === 'tool_activity') {
+      for (const item of row.items) open = addActivity(open, { ...item, streaming: false });
+    } else if (row.type === 'tool_failure') {
+      const { tool, args, error, toolCallId, id } = row;
+      const turn = [...regrouped.splice(turnStart), ...open];
+      open = finishActivityItem(turn, tool, args, error, workspaceName, toolCallId, id);
+    } else {
+      closeActivity();
+      if (row.type === 'ask') turnStart = regrouped.length;
+      regrouped.push(row);
+    }
+  }
+  closeActivity();
+  return regrouped;
+}

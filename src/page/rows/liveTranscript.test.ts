@@ -1,0 +1,146 @@
+import { expect, test } from 'vitest';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import { applyChatEvent, applyPlanDecision } from './liveTranscript.ts';
+import { applyApprovalDecision, applyApprovalRequest } from './promptRows.ts';
+import {
+  event,
+  outline,
+  play,
+  reasoning,
+  request,
+  result,
+  runStarted,
+  status,
+  token,
+  type Step,
+} from './rowFixtures.ts';
+import { settleLiveRows } from './settling.ts';
+
+const read = (id: string, path: string): Step => ({ id, tool: 'read_file', args: { target_file: path } });
+const command: Step = {
+  id: '8',
+  tool: 'run_terminal_cmd',
+  args: { command: 'make' },
+  result: { exitCode: 0 },
+};
+const connect: Step = { id: 'm', tool: 'CallMcpTool', args: { toolName: 'orvanteel_authenticate' } };
+const plan: Step = { id: 'p', tool: 'CreatePlan', args: {}, result: { name: 'Plan' } };
+const waiting: Step = { id: 'w', tool: 'await_shell_task', args: {} };
+
+test.each<[string, ChatEvent[], string[]]>([
+  ['tokens grow one reply', [runStarted, token('Hel'), token('lo')], ['llm_message* Hello']],
+  [
+    'a reply after a tool is a new one',
+    [token('First'), request(command), result(command), token('Then')],
+    ['llm_message First', 'approved $ make', 'llm_message* Then'],
+  ],
+  [
+    'a thought ends with the next step',
+    [runStarted, reasoning('Hm'), reasoning('m', true), reasoning('Next'), token('So')],
+    ['reasoning Hmm\n\nNext', 'llm_message* So'],
+  ],
+  [
+    'a thought between steps makes a group',
+    [request(read('1', 'a.ts')), result(read('1', 'a.ts')), reasoning('Hm'), reasoning('', true)],
+    ['group in_progress [Read a.ts, Thought "Hm"]'],
+  ],
+  [
+    'a thought before a step, too, and the group goes on',
+    [reasoning('Hm'), status('Reading src/a.ts'), request(read('1', 'src/a.ts')), reasoning('So')],
+    ['group in_progress [Thought "Hm", Read a.ts*, Thought "So"*]'],
+  ],
+  [
+    'an announced step and its call are one',
+    [
+      status('Thinking'),
+      status('Reading src/a.ts'),
+      request(read('1', 'src/a.ts')),
+      result(read('1', 'src/a.ts')),
+    ],
+    ['step [Read a.ts]', 'status* Thinking'],
+  ],
+  [
+    'a late repetition does not start a finished step again',
+    [request(read('1', 'a.ts')), result(read('1', 'a.ts')), request(read('1', 'a.ts'))],
+    ['step [Read a.ts]'],
+  ],
+  [
+    'an error without its request still shows',
+    [result({ ...read('1', 'a.ts'), result: { error: 'Gone' } }), result(read('2', 'b.ts'))],
+    ['step [Read a.ts (Gone)]'],
+  ],
+  ['other texts stand as they are', [status('Max iterations reached')], ['status* Max iterations reached']],
+  [
+    'a lasting text is a notice, and an empty one takes it back',
+    [
+      event({ type: 'status', id: 'summary', message: 'Summarized.', persist: true }),
+      event({ type: 'status', id: 'summary', message: 'Summarized again.', persist: true }),
+    ],
+    ['notice Summarized again.'],
+  ],
+  ['waiting for a command leaves nothing', [request(waiting), result(waiting)], []],
+  ['a draft becomes a plan', [request(plan), result(plan)], ['plan pending']],
+  [
+    'a failed plan becomes a failed step',
+    [request(plan), result({ ...plan, result: { success: false } })],
+    ['failed step [Create plan (CreatePlan failed)]'],
+  ],
+  ['a sign-in has only its own card', [request(connect)], []],
+])('%s', (_name, events, expected) => {
+  expect(outline(play(events).rows)).toEqual(expected);
+});
+
+test('a step that the service starts again goes back to where it began', () => {
+  expect(play([runStarted, token('Half'), event({ type: 'retry_reset' })]).rows).toEqual([]);
+  const before = [runStarted, request(read('1', 'a.ts')), result(read('1', 'a.ts')), token('Found it.')];
+  const after = [status('Thinking...'), token('No, wai'), event({ type: 'retry_reset' })];
+  expect(outline(play([...before, ...after]).rows)).toEqual(['step [Read a.ts]', 'llm_message* Found it.']);
+});
+
+test('an event that says nothing new leaves everything the same object', () => {
+  const live = play([runStarted, request(command), result(command), token('Done')]);
+  for (const nothing of [token(''), event({ type: 'run_stopped', requestId: 'r1' }), status('  ')]) {
+    expect(applyChatEvent(live, nothing)).toBe(live);
+  }
+  const [shownCommand] = live.rows;
+  expect(play([token('.')], live).rows[0]).toBe(shownCommand);
+  expect(settleLiveRows(settleLiveRows(live.rows))).toEqual(settleLiveRows(live.rows));
+  expect(applyPlanDecision(live.rows, 'unknown', 'implement')).toBe(live.rows);
+});
+
+test('what is told to a page that opens later shows as it was, with answers that it never asked for', () => {
+  const questions = [{ id: 'q', prompt: 'Which?', options: [{ id: 'red', label: 'Red' }] }];
+  const ask: Step = { id: 'a', tool: 'AskQuestions', args: { questions }, result: { answers: { q: {} } } };
+  const thought = { ...reasoning('Hm'), toldAt: 1000 };
+  const done = { ...event({ type: 'reasoning', delta: '', done: true }), toldAt: 5000 };
+  expect(play([runStarted, thought, done, request(ask), result(ask)]).rows).toMatchObject([
+    { type: 'reasoning', startedAt: 1000, durationMs: 4000 },
+    { type: 'plan_question', questions, submittedAnswers: { q: {} } },
+  ]);
+});
+
+test('a stopped turn leaves nothing that seems to go on', () => {
+  const live = play([request(read('1', 'a.ts')), status('Thinking'), reasoning('Hm')]);
+  expect(outline(settleLiveRows(live.rows))).toEqual(['group completed [Read a.ts, Thought "Hm"]']);
+  const single = play([request(read('1', 'a.ts')), status('Thinking')]);
+  expect(outline(settleLiveRows(single.rows))).toEqual(['step [Read a.ts]']);
+});
+
+test('a command waits for the answer under the id that the answer needs', () => {
+  const prompt = {
+    approvalId: 'approval',
+    sessionId: 'c1',
+    toolId: command.id,
+    request: { kind: 'run_terminal_cmd', title: 'Run terminal command', body: 'make' } as const,
+  };
+  const asked = applyApprovalRequest(play([request(command), status('Thinking')]).rows, prompt);
+  expect(asked).toMatchObject([{ id: 'approval', status: 'pending' }]);
+  const allowed = applyApprovalDecision(asked, 'approval', { status: 'session_allowed' });
+  expect(outline(allowed)).toEqual(['running $ make']);
+  expect(play([result(command)], { rows: allowed }).rows).toMatchObject([
+    { id: 'approval', status: 'approved' },
+  ]);
+  expect(outline(applyApprovalDecision(asked, 'approval', { status: 'rejected' }))).toEqual([
+    'skipped $ make',
+  ]);
+});

@@ -1,0 +1,377 @@
+import { isExploreTool } from '../../protocol/toolCalls.ts';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { PlanArtifact } from '../../protocol/plans.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
+import type {
+  FileEditProgressRow,
+  LiveTranscript,
+  PlanDecision,
+  ReasoningRow,
+  TodoItem,
+  TranscriptRow,
+} from './types.ts';
+import {
+  addActivity,
+  appendReasoningToGroup,
+  continueThought,
+  fillPendingExploreItem,
+  finishActivityItem,
+} from './activityRows.ts';
+import {
+  dropOrphanProvisionalEdits,
+  fileEditKind,
+  finishFileEdit,
+  upsertFileEditProgress,
+} from './fileEditRows.ts';
+import { atEventTime, eventTime } from './eventTime.ts';
+import { hasQuestions } from './historyRows.ts';
+import {
+  dropBlankStreamingReplies,
+  dropLoadingStatusRows,
+  lastSolidRowIndex,
+  reasoningTiming,
+  stopReasoningRows,
+} from './liveRows.ts';
+import { nextReplyId } from './rowIds.ts';
+import { changeRows, removeRows, withFields } from './rowList.ts';
+import { checkpointRows, settleBeforeTool, settleLiveRows } from './settling.ts';
+import { applyStatusText } from './statusTexts.ts';
+import {
+  failedActivityRow,
+  firstNonBlank,
+  ignoresActivityEvent,
+  isFileEditTool,
+  isMcpTool,
+  isToolRefusal,
+  MCP_SIGN_IN_TOOL,
+  mcpCallArguments,
+  mcpToolDisplayName,
+  toolActivityItem,
+  toolErrorDisplayText,
+  type ToolArguments,
+} from './toolLabels.ts';
+import {
+  DELETION_EXPLANATION,
+  deletionTarget,
+  fileEditError,
+  terminalCommandRow,
+  type ToolResult,
+} from './toolResults.ts';
+
+type ToolRequestEvent = Extract<ChatEvent, { type: 'tool_request' }>;
+type ToolResultEvent = Extract<ChatEvent, { type: 'tool_result' }>;
+
+/**
+ * The running turn after one more event. Events that don't concern it leave it as it is. `statusId` takes the
+ * place of a status event's own id.
+ */
+export function applyChatEvent(
+  live: LiveTranscript,
+  event: ChatEvent,
+  workspaceName = 'workspace',
+  statusId?: string,
+): LiveTranscript {
+  if (event.type === 'run_started') {
+    const id = `${event.sessionId}-thinking`;
+    return { rows: [{ id, type: 'status', text: 'Thinking', loading: true }], checkpoint: [] };
+  }
+  const startsStep = event.type === 'status' && /^thinking\b/i.test(event.message ?? '');
+  return withFields(live, {
+    rows: atEventTime(event.toldAt, () => rowsAfter(live, event, workspaceName, statusId)),
+    checkpoint: startsStep ? checkpointRows(live.rows) : live.checkpoint,
+  });
+}
+
+function rowsAfter(
+  { rows, checkpoint }: LiveTranscript,
+  event: ChatEvent,
+  workspaceName: string,
+  statusId: string | undefined,
+): TranscriptRow[] {
+  switch (event.type) {
+    case 'token':
+      return appendAssistantText(rows, event.delta);
+    case 'reasoning':
+      return appendReasoning(rows, event.delta ?? '', event.done === true);
+    case 'retry_reset':
+      return rollbackToCheckpoint(rows, checkpoint);
+    case 'status': {
+      const { message, id, persist, loading } = event;
+      return applyStatusText(rows, message ?? '', workspaceName, { id: statusId || id, persist, loading });
+    }
+    case 'tool_request':
+      return applyToolRequest(rows, event, workspaceName);
+    case 'tool_result':
+      return applyToolResult(rows, event, workspaceName);
+    case 'tool_activity': {
+      const { tool, args, toolCallId } = event.activity;
+      if (ignoresActivityEvent(tool)) return rows;
+      const item = toolActivityItem(tool, argumentsIn(args), workspaceName, toolCallId);
+      return addActivity(rows, { ...item, streaming: false });
+    }
+    case 'file_edit': {
+      const { tool, toolId, preview, lines } = event;
+      if (!isFileEditTool(tool)) return rows;
+      const { filePath } = preview;
+      return upsertFileEditProgress(rows, { tool, toolId, filePath, lines, preview, preferFilePath: true });
+    }
+    case 'file_edit_progress':
+      return upsertFileEditProgress(dropLoadingStatusRows(rows), event.progress);
+    case 'assistant_message':
+      return settleLiveRows(rows);
+    default:
+      return rows;
+  }
+}
+
+/** Goes back to where the latest step began. Without that knowledge, what is still unfinished goes. */
+export function rollbackToCheckpoint(
+  rows: TranscriptRow[],
+  checkpoint: TranscriptRow[] | undefined,
+): TranscriptRow[] {
+  if (checkpoint) return checkpoint;
+  const end = rows.findLastIndex(row => !isLiveRow(row)) + 1;
+  return end === rows.length ? rows : rows.slice(0, end);
+}
+
+function isLiveRow(row: TranscriptRow) {
+  if (row.type === 'status') return row.loading === true;
+  if (row.type === 'plan_stream') return row.streaming;
+  return row.type === 'file_edit_progress' || row.type === 'reasoning' || row.type === 'llm_message';
+}
+
+/** Marks what the user has decided about a plan, by any of its ids. */
+export function applyPlanDecision(
+  rows: TranscriptRow[],
+  planId: string,
+  decision: PlanDecision,
+): TranscriptRow[] {
+  return changeRows(rows, row => {
+    if (row.type !== 'plan_created' || ![row.id, row.toolId, row.toolCallId].includes(planId)) return row;
+    return withFields(
+      row,
+      decision === 'implement'
+        ? { approvalStatus: 'approved', approvalError: '' }
+        : { approvalStatus: 'rejected', approvalError: 'Plan kept in planning mode.' },
+    );
+  });
+}
+
+function appendAssistantText(rows: TranscriptRow[], delta: unknown): TranscriptRow[] {
+  if (typeof delta !== 'string' || !delta) return rows;
+  const last = rows.at(-1);
+  if (last?.type === 'llm_message' && last.streaming) {
+    return rows.with(-1, { ...last, text: last.text + delta });
+  }
+  return [
+    ...settleBeforeTool(rows),
+    { id: nextReplyId(), type: 'llm_message', text: delta, streaming: true },
+  ];
+}
+
+function appendReasoning(rows: TranscriptRow[], delta: string, done: boolean): TranscriptRow[] {
+  const grouped = appendReasoningToGroup(rows, delta, done);
+  if (grouped) return grouped;
+  const cleaned = dropLoadingStatusRows(dropBlankStreamingReplies(rows));
+  const index = lastSolidRowIndex(cleaned);
+  const last = cleaned[index];
+  if (last?.type === 'reasoning') {
+    const continued: ReasoningRow = withFields(last, continueThought(last, delta, done));
+    return continued === last ? cleaned : cleaned.with(index, continued);
+  }
+  if (!delta && done) return stopReasoningRows(cleaned);
+  const thought = { text: delta, streaming: !done };
+  const id = `reasoning-${eventTime()}`;
+  return [...cleaned, { id, type: 'reasoning', ...thought, ...reasoningTiming(thought) }];
+}
+
+function applyToolRequest(rows: TranscriptRow[], event: ToolRequestEvent, workspaceName: string) {
+  const { tool, sessionId, assistantText } = event;
+  const id = toolIdOf(event);
+  const args = argumentsIn(event.args);
+  const replied = event.assistantTextStreamed ? rows : appendAssistantText(rows, trimmedText(assistantText));
+
+  if (isExploreTool(tool)) {
+    const cleaned = dropOrphanProvisionalEdits(replied);
+    const item = toolActivityItem(tool, args, workspaceName, id);
+    return fillPendingExploreItem(cleaned, item) ?? addActivity(cleaned, item);
+  }
+  if (isFileEditTool(tool)) {
+    return upsertFileEditProgress(settleBeforeTool(replied), {
+      tool,
+      toolId: id,
+      provisionalId: provisionalEditId(replied, tool),
+      filePath: editedPath(args),
+      label: tool === 'write_file' ? 'Writing file' : 'Editing file',
+      preferFilePath: true,
+    });
+  }
+
+  const settled = dropOrphanProvisionalEdits(settleBeforeTool(replied));
+  const rowId = `tool:${id}`;
+  if (isMcpTool(tool)) {
+    const call = mcpCallFields(tool, args, sessionId);
+    if (call.toolName === MCP_SIGN_IN_TOOL) return settled;
+    return upsertToolRow(settled, id, { id: rowId, ...call, status: 'running' });
+  }
+  switch (tool) {
+    case 'await_shell_task': {
+      const text = 'Checking background task…';
+      return upsertToolRow(settled, id, { id: rowId, type: 'status', text, loading: true });
+    }
+    case 'run_terminal_cmd':
+      return upsertToolRow(settled, id, {
+        id: rowId,
+        type: 'terminal_command',
+        sessionId,
+        command: trimmedText(args.command),
+        explanation: trimmedText(args.explanation),
+        status: 'running',
+      });
+    case 'delete_file':
+      return upsertToolRow(settled, id, {
+        id: rowId,
+        type: 'terminal_command',
+        sessionId,
+        command: `Delete: ${deletionTarget(args)}`,
+        explanation: DELETION_EXPLANATION,
+        status: 'running',
+      });
+    case 'todo_write':
+      return upsertToolRow(settled, id, {
+        id: rowId,
+        type: 'tool_card',
+        tool,
+        status: 'pending',
+        todos: todosIn(args),
+      });
+    case 'CreatePlan':
+      return upsertToolRow(settled, id, { id: rowId, type: 'plan_stream', text: '', streaming: true });
+    case 'AskQuestions':
+    case 'AskQuestion':
+      // The card arrives with the question itself.
+      return settled;
+    default:
+      return addActivity(settled, toolActivityItem(tool, args, workspaceName, id));
+  }
+}
+
+function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspaceName: string) {
+  const { tool, sessionId } = event;
+  const id = toolIdOf(event);
+  const args = argumentsIn(event.args);
+  const envelope: Record<string, unknown> = isObject(event.result) ? event.result : {};
+  const result: ToolResult = isObject(envelope.result) ? envelope.result : {};
+  const toldError = firstNonBlank(envelope.error, event.error, result.error);
+  const error = toolErrorDisplayText(toldError);
+  const failure = error || (result.success === false ? `${tool} failed` : '');
+  const rowId = `tool:${id}`;
+
+  if (isFileEditTool(tool)) {
+    const editError = error || fileEditError(result);
+    return finishFileEdit(rows, { tool, toolId: id, filePath: editedPath(args), error: editError });
+  }
+  if (isMcpTool(tool)) {
+    const call = mcpCallFields(tool, args, sessionId);
+    const hasConnectCard = rows.some(
+      row => row.type === 'plan_question' && row.mcpAuthentication && isOfCall(row, id),
+    );
+    if (call.toolName === MCP_SIGN_IN_TOOL && hasConnectCard) return rows;
+    const status = error ? 'rejected' : 'completed';
+    const answer = isToolRefusal(toldError) ? undefined : result;
+    return upsertToolRow(rows, id, { id: rowId, ...call, status, error, result: answer });
+  }
+  switch (tool) {
+    case 'await_shell_task':
+      return removeRows(rows, row => row.type === 'status' && row.toolId === id);
+    case 'run_terminal_cmd':
+    case 'delete_file': {
+      const shown = error ? { ...result, error } : result;
+      return upsertToolRow(rows, id, terminalCommandRow(rowId, sessionId, shown, args, tool, id));
+    }
+    case 'todo_write': {
+      const status = error ? 'rejected' : 'completed';
+      const todos = todosIn(result);
+      return upsertToolRow(rows, id, { id: rowId, type: 'tool_card', tool, status, error, todos });
+    }
+    case 'CreatePlan':
+      if (failure) break;
+      return upsertToolRow(rows, id, {
+        id: rowId,
+        type: 'plan_created',
+        artifact: result as PlanArtifact,
+        approvalStatus: 'pending',
+        sessionId,
+      });
+    case 'AskQuestions':
+    case 'AskQuestion':
+      if (hasQuestions(args)) {
+        // A page that opened after the answer has never been asked.
+        const isAsked = rows.some(row => isOfCall(row, id) || row.toolId === event.toolId);
+        const submittedAnswers = isObject(result.answers) ? result.answers : {};
+        const answered: TranscriptRow = {
+          id: rowId,
+          type: 'plan_question',
+          toolId: event.toolId,
+          toolCallId: id,
+          questions: args.questions,
+          submittedAnswers,
+        };
+        return isAsked ? rows : [...rows, answered];
+      }
+  }
+  const replacedType =
+    tool === 'CreatePlan' ? 'plan_stream' : /^AskQuestions?$/.test(tool) && 'plan_question';
+  const replaced = failure && rows.find(row => row.type === replacedType && row.toolId === id);
+  if (replaced) {
+    const failed = failedActivityRow(replaced.id, tool, args, failure, workspaceName, id);
+    return changeRows(rows, row => (row === replaced ? failed : row));
+  }
+  return finishActivityItem(rows, tool, args, failure, workspaceName, id);
+}
+
+/** Puts the row where an earlier row of the call stands, under that row's id; else at the end. */
+function upsertToolRow(rows: TranscriptRow[], toolId: string, row: TranscriptRow): TranscriptRow[] {
+  const next: TranscriptRow = { ...row, toolId, toolCallId: row.toolCallId || toolId };
+  const index = rows.findIndex(each => isOfCall(each, toolId));
+  const known = rows[index];
+  if (!known) return [...rows, next];
+  // A draft that becomes a plan must not keep what only a draft has.
+  const kept = known.type === next.type ? known : {};
+  return rows.with(index, { ...kept, ...next, id: known.id } as TranscriptRow);
+}
+
+const isOfCall = (row: TranscriptRow, toolId: string) => row.toolId === toolId || row.toolCallId === toolId;
+
+/** Without a call id, the id of the service's request says which call it is. */
+const toolIdOf = ({ toolCallId, toolId }: { toolCallId?: string; toolId?: string }) =>
+  firstNonBlank(toolCallId, toolId) || String(Date.now());
+
+const argumentsIn = (args: unknown): ToolArguments => (isObject(args) ? args : {});
+
+const editedPath = (args: ToolArguments) => firstNonBlank(args.file_path, args.path, args.target_file);
+
+const todosIn = ({ todos }: Record<string, unknown>): TodoItem[] => (Array.isArray(todos) ? todos : []);
+
+function mcpCallFields(tool: string, args: ToolArguments, sessionId: string) {
+  return {
+    type: 'tool_card',
+    tool: 'mcp_tool',
+    sessionId,
+    server: trimmedText(args.server),
+    toolName: mcpToolDisplayName(tool, args),
+    args: mcpCallArguments(args),
+  } as const;
+}
+
+/** The announced edit that the call belongs to, when there is only one that it can be. */
+function provisionalEditId(rows: TranscriptRow[], tool: string) {
+  const announced = rows.filter(
+    row =>
+      row.type === 'file_edit_progress' &&
+      row.kind === fileEditKind(tool) &&
+      row.provisional &&
+      row.status === 'in_progress',
+  ) as FileEditProgressRow[];
+  return announced.length === 1 ? announced[0]!.id : undefined;
+}

@@ -1,0 +1,77 @@
+import { isFilledText, isObject, trimmedText } from '../../protocol/values.ts';
+import type { TerminalCommandRow } from './types.ts';
+import { firstNonBlank, type ToolArguments } from './toolLabels.ts';
+
+/** What a tool has answered; any field may be missing or of another type. */
+export type ToolResult = Record<string, any>;
+
+/** The result as the history keeps it. */
+export function parseToolResultText(text: string | undefined): ToolResult {
+  if (!text) return {};
+  return parseJsonObject(text) ?? { output: text };
+}
+
+/** Always an object, whatever the model wrote. */
+export function parseToolArguments(text: string | undefined): ToolArguments {
+  return parseJsonObject(text) ?? {};
+}
+
+export function parseJsonObject(text: string | undefined): Record<string, any> | undefined {
+  try {
+    const value: unknown = JSON.parse(text ?? '');
+    return isObject(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export const toolErrorText = (result: ToolResult): string => trimmedText(result.error);
+
+/** Empty when the edit has been carried out. */
+export function fileEditError(result: ToolResult): string {
+  const inner: ToolResult = isObject(result.result) ? result.result : {};
+  const hasFailed = result.success === false || inner.success === false;
+  return toolErrorText(result) || toolErrorText(inner) || (hasFailed ? 'File edit failed' : '');
+}
+
+/** The row of a shell command, or of a deletion, that is over. */
+export function terminalCommandRow(
+  id: string,
+  sessionId: string,
+  result: ToolResult,
+  args: ToolArguments,
+  tool: string,
+  toolCallId: string | undefined,
+): TerminalCommandRow {
+  const error = toolErrorText(result);
+  // Any other error may well have the word in a file's name.
+  const isRefused = /^user rejected/i.test(error);
+  const hasFailed =
+    error !== '' ||
+    result.success === false ||
+    result.timed_out === true ||
+    (typeof result.exitCode === 'number' && result.exitCode !== 0);
+  const deleted = tool === 'delete_file' && deletionTarget(args);
+  return {
+    id,
+    type: 'terminal_command',
+    toolCallId,
+    sessionId,
+    command: deleted ? `Delete: ${deleted}` : firstNonBlank(args.command, result.command),
+    explanation: trimmedText(args.explanation) || (deleted ? DELETION_EXPLANATION : ''),
+    status: isRefused ? 'skipped' : hasFailed ? 'failed' : 'approved',
+    output: terminalOutputText(result),
+    error: isRefused ? '' : error || (result.timed_out === true ? 'Command timed out.' : ''),
+  };
+}
+
+export const DELETION_EXPLANATION = 'File deletion requested by the assistant.';
+
+export const deletionTarget = (args: ToolArguments) =>
+  firstNonBlank(args.target_file, args.file_path, args.path);
+
+export function terminalOutputText({ preview, stdout, stderr, note }: ToolResult): string {
+  const output =
+    typeof preview === 'string' && preview ? preview : [stdout, stderr].filter(isFilledText).join('').trim();
+  return [output, note].filter(isFilledText).join('\n\n');
+}

@@ -2,6 +2,7 @@ import { lstat, mkdir, readdir, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, posix, resolve } from 'node:path';
 import type { DoneOrError, WorkspaceEntryChange } from '../protocol/desktopApi.ts';
 import { trimmedText } from '../protocol/values.ts';
+import { inFileOrder } from '../core/storage/fileOrder.ts';
 import { resolveWorkspaceCreationPath, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
 
 /** Creates, renames and deletes files and folders for the user. */
@@ -63,8 +64,13 @@ export class WorkspaceEntries {
       if (nextPath === relativePath) return { ok: true, relativePath };
       const from = resolveWorkspacePath(workspaceRoot, relativePath);
       const to = resolveWorkspacePath(workspaceRoot, nextPath);
-      if (await isTaken(to, from)) return refuse(`${nextName} already exists.`);
-      await rename(from, to);
+      // An agent's edit that is under way would else bring the old name back.
+      const isRenamed = await inFileOrder([from, to], async () => {
+        if (await isTaken(to, from)) return false;
+        await rename(from, to);
+        return true;
+      });
+      if (!isRenamed) return refuse(`${nextName} already exists.`);
       this.#changed(workspaceRoot, [relativePath, nextPath]);
       return { ok: true, relativePath: nextPath };
     } catch (error) {
@@ -77,7 +83,8 @@ export class WorkspaceEntries {
     try {
       const relativePath = await existingEntry(workspaceRoot, requestedPath);
       if (!relativePath) return { ok: false, error: 'Nothing to delete.' };
-      await this.#trash(resolveWorkspacePath(workspaceRoot, relativePath));
+      const target = resolveWorkspacePath(workspaceRoot, relativePath);
+      await inFileOrder(target, () => this.#trash(target));
       this.#changed(workspaceRoot, [relativePath]);
       return { ok: true };
     } catch (error) {

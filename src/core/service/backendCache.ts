@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path';
 import type { BackendBootstrap } from '../../protocol/backend.ts';
 import { isObject } from '../../protocol/values.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
-import { inFileOrder, readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
 import type { BackendClient } from './backendClient.ts';
 import { normalizeBaseUrl } from './baseUrl.ts';
 

@@ -1,8 +1,10 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SharedSettings } from '../../protocol/settings.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
-import { inFileOrder, readJsonFile } from '../storage/jsonFile.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { readJsonFile } from '../storage/jsonFile.ts';
+import { overwriteFile } from '../storage/overwriteFile.ts';
 import { asRecord, DEFAULT_DISCOVERY } from './settingsDocument.ts';
 
 /** Fixed for the life of the process, whatever the configuration file says. */
@@ -142,7 +144,7 @@ async function read(purpose: 'load' | 'change') {
 
 async function save(config: CliConfig) {
   await ensureCliDirectories();
-  await writeFile(getConfigPath(), JSON.stringify(config, null, 2), { mode: 0o600 });
+  await overwriteFile(getConfigPath(), JSON.stringify(config, null, 2), 0o600);
 }
 
 function normalizeStringMap(value: unknown): Record<string, string> {

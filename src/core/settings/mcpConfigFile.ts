@@ -1,10 +1,11 @@
-import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
-import { inFileOrder } from '../storage/jsonFile.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { overwriteFile } from '../storage/overwriteFile.ts';
 import type { CliConfig } from './config.ts';
 
 /** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */
@@ -86,7 +87,7 @@ async function read(path: string): Promise<McpConfigFile> {
 async function writeMcpConfig(path: string, file: McpConfigFile) {
   await mkdir(dirname(path), { recursive: true });
   // Servers are given tokens in their variables and headers. A mode that the user has chosen stays.
-  await writeFile(path, `${JSON.stringify(file, null, 2)}\n`, { mode: 0o600 });
+  await overwriteFile(path, `${JSON.stringify(file, null, 2)}\n`, 0o600);
 }
 
 function normalizeStringRecord(value: unknown): Record<string, string> | undefined {

@@ -1,8 +1,10 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
-import { inFileOrder, readJsonFile } from '../storage/jsonFile.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { readJsonFile } from '../storage/jsonFile.ts';
+import { overwriteFile } from '../storage/overwriteFile.ts';
 import { type CliConfig, loadConfig, updateConfig } from './config.ts';
 import {
   applyProjectSettings,
@@ -32,7 +34,7 @@ export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
     await updateConfig(async config => {
       settings = mergeSettings(await readGlobal(config, 'change'), normalizePartial(patch));
       await mkdir(getOrvanteelHomeDir(), { recursive: true, mode: 0o700 });
-      await writeFile(getGlobalSettingsPath(), toFileText(settings), { mode: 0o600 });
+      await overwriteFile(getGlobalSettingsPath(), toFileText(settings), 0o600);
       return syncCliConfigFromSettings(config, settings);
     });
     return settings;
@@ -51,7 +53,7 @@ export function saveProjectSettings(workspaceRoot: string, patch: unknown): Prom
   return inFileOrder(path, async () => {
     const settings = mergePartial((await readProject(path, 'change')) ?? {}, normalizePartial(patch));
     await mkdir(dirname(path), { recursive: true });
-    await writeFile(path, toFileText({ version: 1, ...settings }));
+    await overwriteFile(path, toFileText({ version: 1, ...settings }));
     return settings;
   });
 }

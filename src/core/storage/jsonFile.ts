@@ -2,25 +2,6 @@ import { randomInt } from 'node:crypto';
 import { copyFile, readFile, rm, writeFile } from 'node:fs/promises';
 import { isMissingFileError, renameOver } from './atomicWrites.ts';
 
-const lastStepByPath = new Map<string, Promise<unknown>>();
-
-/**
- * Runs the step once every earlier step for this file has ended. Loads take part as well as changes: many small files
- * are written in place, and a load in the middle of that would find half of it. A step must not start another one for
- * the same file and wait for it.
- */
-export async function inFileOrder<T>(path: string, step: () => Promise<T>): Promise<T> {
-  const previous = lastStepByPath.get(path) ?? Promise.resolve();
-  const result = previous.then(step);
-  const settled = result.catch(() => undefined);
-  lastStepByPath.set(path, settled);
-  try {
-    return await result;
-  } finally {
-    if (lastStepByPath.get(path) === settled) lastStepByPath.delete(path);
-  }
-}
-
 /**
  * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
  * other failure the purpose decides: a load makes do without the content, but what is about to be saved back must not

@@ -2,7 +2,8 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { RepositoryRecord } from '../../protocol/backend.ts';
 import { formatUuid, getOrvanteelHomeDir, hashText } from './identity.ts';
-import { inFileOrder, readJsonFile, writeJsonAtomic } from './jsonFile.ts';
+import { inFileOrder } from './fileOrder.ts';
+import { readJsonFile, writeJsonAtomic } from './jsonFile.ts';
 
 export interface RepositoryList {
   /** The one opened last comes first. */

@@ -1,8 +1,5 @@
-import { execFile } from 'node:child_process';
 import { link, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
-import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
@@ -55,34 +52,6 @@ test('a written file is recorded with what it held before, and keeps its links a
   });
 });
 
-test.skipIf(process.platform === 'win32')('a write that fails half-way leaves the old text', async () => {
-  const { home, root, put, text } = await projectForTest();
-  await put('old '.repeat(100));
-  const program = join(home, 'write.mjs');
-  await build({
-    stdin: {
-      contents: `
-        import { writeFileHandler } from './fileChanges.ts';
-        for (const file_path of ['f.txt', 'new.txt']) {
-          const contents = 'new '.repeat(100_000);
-          await writeFileHandler({ file_path, contents }, ${JSON.stringify(root)}, {}).catch(error => console.log(error.code));
-        }`,
-      resolveDir: import.meta.dirname,
-      loader: 'js',
-    },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    outfile: program,
-  });
-  // No file may grow beyond some kilobytes, as on a disk that is nearly full.
-  const limited = `trap '' XFSZ; ulimit -f 8; exec "$0" "$1"`;
-  const { stdout } = await promisify(execFile)('bash', ['-c', limited, process.execPath, program]);
-  expect(stdout).toBe('EFBIG\nEFBIG\n');
-  expect(await text()).toBe('old '.repeat(100));
-  await expect(text('new.txt')).rejects.toThrow('ENOENT');
-});
-
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {
   const { home, root, records, put, remove } = await projectForTest();
   await put('mine', '../outside.txt');
@@ -105,6 +74,10 @@ test('only files inside the workspace are deleted, also when a linked folder lea
 test.each([
   ['a\r\nb\r\nc\r\n', { old_string: 'a\nb', new_string: 'x\n$&' }, 'x\r\n$&\r\nc\r\n', 1],
   ['a\nb', { old_string: 'a', new_string: 'x\r\ny' }, 'x\ny\nb', 1],
+  // Both kinds of line ends in one file.
+  ['a\nb\nc\r\n', { old_string: 'a', new_string: 'x\ny' }, 'x\ny\nb\nc\r\n', 1],
+  ['a\nb\r\nc\nd', { old_string: '\nc', new_string: '\nx\ny' }, 'a\nb\r\nx\r\ny\nd', 1],
+  ['a;\nb\r\na;', { old_string: 'a;', new_string: '1\n2', replace_all: true }, '1\n2\nb\r\n1\r\n2', 2],
   ['\uFEFFaaaa', { old_string: 'aa', new_string: 'a', replace_all: true }, '\uFEFFaa', 2],
 ])('text is replaced in %j', async (before, args, after, replacements) => {
   const { put, replace, text } = await projectForTest();

@@ -1,9 +1,9 @@
-import { constants } from 'node:fs';
-import { mkdir, open, readFile, realpath, rm, stat, unlink, type FileHandle } from 'node:fs/promises';
-import { dirname, relative, resolve } from 'node:path';
+import { mkdir, readFile, realpath, stat, unlink } from 'node:fs/promises';
+import { dirname, relative } from 'node:path';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { overwriteFile } from '../storage/overwriteFile.ts';
 import { isOutsideWorkspace, resolveToolPath, toWorkspaceRelativePath } from './toolPaths.ts';
 
 export interface FileEditOptions {
@@ -18,9 +18,8 @@ export async function writeFileHandler(args: any, workspaceRoot: string, { onFil
   if (!filePath) return { success: false, error: 'file_path is required' };
   const text = typeof contents === 'string' ? contents : content;
   if (typeof text !== 'string') return { success: false, error: 'contents must be a string' };
-  const record = await inTurn(resolve(workspaceRoot, filePath), () =>
-    writeFileWithHistory(resolveToolPath(workspaceRoot, filePath), text, workspaceRoot),
-  );
+  const target = resolveToolPath(workspaceRoot, filePath);
+  const record = await inFileOrder(target, () => writeFileWithHistory(target, text, workspaceRoot));
   if (record) onFileEdit?.(record);
   return { success: true, file_path: filePath };
 }
@@ -34,7 +33,7 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
   if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
   try {
     if (await leavesThroughLinkedFolder(workspaceRoot, target)) return refusal;
-    const record = await inTurn(resolve(target), () => deleteFileWithHistory(target, workspaceRoot));
+    const record = await inFileOrder(target, () => deleteFileWithHistory(target, workspaceRoot));
     if (record) onFileEdit?.(record);
     return { success: true, path };
   } catch (error) {
@@ -48,9 +47,8 @@ export async function writeFileWithHistory(
   text: string,
   workspaceRoot: string,
 ): Promise<FileEditRecord | null> {
-  const before = await readFileIfExists(path);
   await mkdir(dirname(path), { recursive: true });
-  await writeFullFile(path, text, before);
+  const before = await overwriteFile(path, text);
   return editRecord(workspaceRoot, path, before, text);
 }
 
@@ -62,20 +60,6 @@ export async function deleteFileWithHistory(
   const before = await readFileIfExists(path);
   await unlink(path);
   return editRecord(workspaceRoot, path, before, null);
-}
-
-const lastChanges = new Map<string, Promise<unknown>>();
-
-/** Two conversations may edit one file: without an order, the slower edit would undo the other. */
-export async function inTurn<Result>(path: string, change: () => Promise<Result>): Promise<Result> {
-  const changed = (lastChanges.get(path) ?? Promise.resolve()).then(change);
-  const settled = changed.catch(() => {});
-  lastChanges.set(path, settled);
-  try {
-    return await changed;
-  } finally {
-    if (lastChanges.get(path) === settled) lastChanges.delete(path);
-  }
 }
 
 function editRecord(
@@ -107,48 +91,6 @@ async function readFileIfExists(path: string): Promise<Buffer | null> {
   } catch {
     return null;
   }
-}
-
-/**
- * Replaces the text within the same file, so that it keeps its links, owner, rights and whoever watches it.
- * Nothing is cut off before the new text is in place; when that fails, as on a full disk, the old text returns.
- */
-async function writeFullFile(path: string, text: string, before: Buffer | null) {
-  const existing = await stat(path).catch(error => {
-    if (isMissingFileError(error)) return null;
-    throw error;
-  });
-  if (existing && !existing.isFile() && !existing.isDirectory()) {
-    throw new Error(`Cannot write ${path}: it is not a regular file.`);
-  }
-  // In folders like /tmp, others' files can't be opened with O_CREAT even when they may be written.
-  const file = await open(path, existing ? constants.O_WRONLY : constants.O_WRONLY | constants.O_CREAT);
-  try {
-    await replaceContent(file, Buffer.from(text));
-  } catch (error) {
-    if (before) {
-      await replaceContent(file, before).catch(restoring => {
-        throw new Error(
-          `${(error as Error).message}. ${path} is damaged: its old text could not be put back (${restoring.message}).`,
-        );
-      });
-    } else if (!existing) {
-      const created = await realpath(path).catch(() => path);
-      await rm(created, { force: true }).catch(() => {});
-    }
-    throw error;
-  } finally {
-    await file.close();
-  }
-}
-
-async function replaceContent(file: FileHandle, bytes: Buffer) {
-  for (let written = 0; written < bytes.length;) {
-    written += (await file.write(bytes, written, bytes.length - written, written)).bytesWritten;
-  }
-  await file.truncate(bytes.length);
-  // A full network drive may say so only now.
-  await file.sync();
 }
 
 async function leavesThroughLinkedFolder(workspaceRoot: string, target: string) {

@@ -1,12 +1,14 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
-import { join, normalize, relative, resolve } from 'node:path';
+import { join, normalize, relative } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
-import { inTurn, writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
 import { isOutsideWorkspace, resolveToolPath } from './toolPaths.ts';
 
 const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;
+const LINE_END = /\r?\n/g;
 
 /** The tool "search_replace". Fails without touching the file when the text can't be replaced. */
 export async function searchReplaceHandler(
@@ -14,7 +16,7 @@ export async function searchReplaceHandler(
   workspaceRoot: string,
   { onFileEdit }: FileEditOptions,
 ) {
-  return inTurn(resolve(workspaceRoot, trimmedText(args?.file_path)), async () => {
+  return inFileOrder(resolveToolPath(workspaceRoot, trimmedText(args?.file_path)), async () => {
     const { filePath, newContent, replacements } = await prepareSearchReplace(args, workspaceRoot);
     const record = await writeFileWithHistory(join(workspaceRoot, filePath), newContent, workspaceRoot);
     if (record) onFileEdit?.(record);
@@ -41,15 +43,34 @@ export async function prepareSearchReplace(
   }
 
   const text = await readText(path);
-  const lineEnding = text.includes('\r\n') ? '\r\n' : '\n';
-  const searched = text.includes(old_string) ? old_string : normalizeLineEndings(old_string, lineEnding);
-  const pieces = text.split(searched);
-  const replacements = pieces.length - 1;
+  const { newContent, replacements } = replaceText(text, old_string, new_string);
   if (replacements === 0) throw new Error('old_string does not match the file content');
   if (replacements > 1 && !replace_all) {
     throw new Error('old_string matches multiple locations; add more context or set replace_all');
   }
-  return { filePath, newContent: pieces.join(normalizeLineEndings(new_string, lineEnding)), replacements };
+  return { filePath, newContent, replacements };
+}
+
+/**
+ * Nobody sees how a line ends, so every line break matches any other. New text ends its lines as the replaced text did,
+ * or as the line around it: a file may hold both kinds, and all others have to stay.
+ */
+function replaceText(text: string, searched: string, replacement: string) {
+  const lineEnds = text.match(LINE_END) ?? [];
+  const [first = '', ...others] = text.replace(LINE_END, '\n').split(searched.replace(LINE_END, '\n'));
+  const searchedLineEnds = searched.match(LINE_END)?.length ?? 0;
+  let passed = 0;
+  const withLineEnds = (unchanged: string) => unchanged.replace(/\n/g, () => lineEnds[passed++]!);
+  const parts = [withLineEnds(first)];
+  for (const unchanged of others) {
+    const lineEnd = lineEnds[passed] ?? lineEnds[passed - 1] ?? '\n';
+    passed += searchedLineEnds;
+    parts.push(
+      replacement.replace(LINE_END, () => lineEnd),
+      withLineEnds(unchanged),
+    );
+  }
+  return { newContent: parts.join(''), replacements: others.length };
 }
 
 async function readText(path: string): Promise<string> {
@@ -74,10 +95,6 @@ async function readText(path: string): Promise<string> {
 
 function formatFileSize(bytes: number) {
   return `${(bytes / 1024 / 1024).toFixed(1).replace(/\.0$/, '')} MB`;
-}
-
-function normalizeLineEndings(text: string, lineEnding: string) {
-  return text.replace(/\r?\n/g, () => lineEnding);
 }
 
 /** Copied from what "read_file" answers. */

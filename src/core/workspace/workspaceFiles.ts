@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
-import { open, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
+import { open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
 import type { FilePreview, WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
-import { inFileOrder } from '../storage/jsonFile.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { overwriteFile } from '../storage/overwriteFile.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
 import { compareNames } from './nameOrder.ts';
 
@@ -132,25 +133,28 @@ export async function writeWorkspaceFile(
   content: string,
 ): Promise<FilePreview> {
   const target = resolveWorkspacePath(workspaceRoot, relativePath);
-  const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspaceRoot)), realpath(target)]);
-  refuseOutside(realRoot, realTarget);
-  await overwriteTextFile(realTarget, content);
+  await inFileOrder(target, async () => {
+    const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspaceRoot)), realpath(target)]);
+    refuseOutside(realRoot, realTarget);
+    await overwriteText(realTarget, content);
+  });
   return readWorkspaceFile(workspaceRoot, relativePath);
 }
 
-/** Takes the real path of any file. Written in place, so that the file keeps its rights, owner and hard links. */
+/** Takes the real path of any file. */
 export function overwriteTextFile(path: string, content: string): Promise<void> {
-  // Two writes at once could leave the beginning of one and the end of the other.
-  return inFileOrder(path, async () => {
-    const size = await sizeOfFile(path);
-    if (size <= MAX_PREVIEW_BYTES) {
-      const present = await readStart(path, size);
-      if (!present.includes(0) && !isUtf8(present)) {
-        throw new Error('This file is not UTF-8 text. Saving it here would damage its special characters.');
-      }
+  return inFileOrder(path, () => overwriteText(path, content));
+}
+
+async function overwriteText(path: string, content: string) {
+  const size = await sizeOfFile(path);
+  if (size <= MAX_PREVIEW_BYTES) {
+    const present = await readStart(path, size);
+    if (!present.includes(0) && !isUtf8(present)) {
+      throw new Error('This file is not UTF-8 text. Saving it here would damage its special characters.');
     }
-    await writeFile(path, content);
-  });
+  }
+  await overwriteFile(path, content);
 }
 
 function refuseOutside(root: string, path: string) {

@@ -1,0 +1,52 @@
+import { realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve, sep } from 'node:path';
+
+/** Steps that touch the same paths, or one inside the other, one after another in the order in which they came. */
+class Turns {
+  readonly #turns = new Set<{ paths: string[]; ended: Promise<unknown> }>();
+
+  async take<T>(paths: string[], step: () => Promise<T>): Promise<T> {
+    const earlier = [...this.#turns].filter(turn =>
+      turn.paths.some(theirs => paths.some(ours => contains(theirs, ours) || contains(ours, theirs))),
+    );
+    const result = Promise.all(earlier.map(turn => turn.ended)).then(step);
+    const turn = { paths, ended: result.catch(() => undefined) };
+    this.#turns.add(turn);
+    try {
+      return await result;
+    } finally {
+      this.#turns.delete(turn);
+    }
+  }
+}
+
+const turnsByName = new Turns();
+const turnsByRealPath = new Turns();
+
+/**
+ * Runs the step once every earlier step for this file has ended, whatever link led there; a folder stands for all that
+ * lies in it. Everything that changes a file takes part: an agent's edit that reads, thinks and writes would else undo
+ * what the user saves meanwhile. So do loads of our own files, which are written in place: in the middle of that they
+ * would find half of it. A step must not start another one for the same file and wait for it.
+ */
+export function inFileOrder<T>(path: string | string[], step: () => Promise<T>): Promise<T> {
+  const names = [path].flat().map(each => resolve(each));
+  // Finding the real path takes a moment of its own, in which a later step for the same name must not overtake.
+  return turnsByName.take(names, async () =>
+    turnsByRealPath.take(await Promise.all(names.map(findRealPath)), step),
+  );
+}
+
+/** What doesn't exist yet lies in the first folder above it that does. */
+async function findRealPath(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch {
+    const folder = dirname(path);
+    return folder === path ? path : join(await findRealPath(folder), basename(path));
+  }
+}
+
+function contains(folder: string, path: string) {
+  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}

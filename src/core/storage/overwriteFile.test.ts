@@ -1,0 +1,77 @@
+import { execFile } from 'node:child_process';
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { build } from 'esbuild';
+import { expect, test } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { searchReplaceHandler } from '../tools/searchReplace.ts';
+import { writeWorkspaceFile } from '../workspace/workspaceFiles.ts';
+
+test.skipIf(process.platform === 'win32')(
+  'what a full disk refuses leaves every file as it was',
+  async () => {
+    const home = await scratchHome();
+    const old = {
+      'project/agent.txt': 'old '.repeat(100),
+      'project/editor.txt': 'old '.repeat(100),
+      'project/.orvanteel/settings.json': '{"general":{"textSize":"large"}}',
+      '.orvanteel/config.json': '{"theme":"mine"}',
+      '.orvanteel/mcp.json': '{"mcpServers":{"a":{"command":"a"}}}',
+    };
+    for (const folder of ['project/.orvanteel', '.orvanteel'])
+      await mkdir(join(home, folder), { recursive: true });
+    for (const [path, text] of Object.entries(old)) await writeFile(join(home, path), text);
+    const program = join(home, 'write.mjs');
+    await build({
+      stdin: {
+        contents: `
+        import { updateConfig } from './settings/config.ts';
+        import { getMcpConfigPath, updateMcpServers } from './settings/mcpConfigFile.ts';
+        import { saveProjectSettings } from './settings/settingsFiles.ts';
+        import { writeFileHandler } from './tools/fileChanges.ts';
+        import { writeWorkspaceFile } from './workspace/workspaceFiles.ts';
+        const root = ${JSON.stringify(join(home, 'project'))};
+        const long = 'new '.repeat(100_000);
+        const writes = [
+          writeFileHandler({ file_path: 'agent.txt', contents: long }, root, {}),
+          writeFileHandler({ file_path: 'new.txt', contents: long }, root, {}),
+          writeWorkspaceFile(root, 'editor.txt', long),
+          saveProjectSettings(root, { general: { defaultModel: long } }),
+          updateConfig(config => ({ ...config, theme: long })),
+          updateMcpServers(getMcpConfigPath({}), async servers => ({ ...servers, b: { command: long } })),
+        ];
+        for (const write of await Promise.allSettled(writes)) console.log(write.reason?.code);`,
+        resolveDir: join(import.meta.dirname, '..'),
+        loader: 'js',
+      },
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      outfile: program,
+    });
+    // No file may grow beyond some kilobytes, as on a disk that is nearly full.
+    const limited = `trap '' XFSZ; ulimit -f 8; exec "$0" "$1"`;
+    const { stdout } = await promisify(execFile)('bash', ['-c', limited, process.execPath, program]);
+    expect(stdout).toBe('EFBIG\n'.repeat(6));
+    for (const [path, text] of Object.entries(old))
+      expect(await readFile(join(home, path), 'utf8')).toBe(text);
+    await expect(readFile(join(home, 'project/new.txt'))).rejects.toThrow('ENOENT');
+  },
+);
+
+test('agent and editor change one file in turn, whatever links they take', async () => {
+  const root = await scratchHome();
+  const text = (words: string) => `${words}\n${'line\n'.repeat(20_000)}`;
+  await mkdir(join(root, 'folder'));
+  await writeFile(join(root, 'folder/file'), text('a b c d'));
+  await symlink('folder/file', join(root, 'link'));
+  await symlink('folder', join(root, 'linked'));
+  const replace = (file_path: string, old_string: string) =>
+    searchReplaceHandler({ file_path, old_string, new_string: old_string.toUpperCase() }, root, {});
+  await Promise.all([replace('link', 'a'), replace('folder/file', 'b'), replace('linked/file', 'c')]);
+  expect(await readFile(join(root, 'link'), 'utf8')).toBe(text('A B C d'));
+
+  await Promise.all([writeWorkspaceFile(root, 'link', text('saved: x')), replace('link', 'x')]);
+  expect(await readFile(join(root, 'link'), 'utf8')).toBe(text('saved: X'));
+});

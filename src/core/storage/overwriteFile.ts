@@ -1,0 +1,77 @@
+import { constants } from 'node:fs';
+import { open, readFile, realpath, rm, stat, type FileHandle } from 'node:fs/promises';
+import { isMissingFileError } from './atomicWrites.ts';
+
+const MAX_PADDING = 1024 * 1024;
+
+/**
+ * Writes a text file of the user's, or one that other programs share with us, and answers what it held before: null when
+ * it was missing or can't be read. It stays the same file, with its links, owner, rights and whoever watches it.
+ *
+ * When writing fails, as on a full disk, the old text is there as before. And whoever reads in the middle of it, or after
+ * the process was killed there, finds the old or the new text with empty lines behind it, but not the end of another one.
+ * For that, the writer first makes room with line breaks, then writes the text over them, and cuts off the rest last.
+ */
+export async function overwriteFile(path: string, text: string, mode = 0o666): Promise<Buffer | null> {
+  const existing = await stat(path).catch(error => {
+    if (isMissingFileError(error)) return null;
+    throw error;
+  });
+  if (existing && !existing.isFile() && !existing.isDirectory()) {
+    throw new Error(`Cannot write ${path}: it is not a regular file.`);
+  }
+  const before = existing?.isFile() ? await readFile(path).catch(() => null) : null;
+  // In folders like /tmp, others' files can't be opened with O_CREAT even when they may be written.
+  const flags = existing ? constants.O_WRONLY : constants.O_WRONLY | constants.O_CREAT;
+  const file = await open(path, flags, mode);
+  try {
+    const bytes = Buffer.from(text);
+    const { size } = await file.stat();
+    await makeRoom(file, size, bytes.length);
+    try {
+      await replaceContent(file, bytes, size);
+    } catch (error) {
+      if (before) await putBack(file, before, path, error as Error);
+      throw error;
+    }
+  } catch (error) {
+    if (!existing) await rm(await realpath(path).catch(() => path), { force: true }).catch(() => {});
+    throw error;
+  } finally {
+    await file.close();
+  }
+  return before;
+}
+
+/** The one step that a full disk refuses, while nothing of the old text is gone yet. */
+async function makeRoom(file: FileHandle, size: number, needed: number) {
+  if (needed <= size) return;
+  try {
+    await writeAt(file, Buffer.alloc(needed - size, '\n'), size);
+  } catch (error) {
+    await file.truncate(size);
+    throw error;
+  }
+}
+
+async function replaceContent(file: FileHandle, bytes: Buffer, size: number) {
+  const padding = Math.min(Math.max(0, size - bytes.length), MAX_PADDING);
+  await writeAt(file, Buffer.concat([bytes, Buffer.alloc(padding, '\n')]), 0);
+  await file.truncate(bytes.length);
+  // A full network drive may say so only now.
+  await file.sync();
+}
+
+async function putBack(file: FileHandle, before: Buffer, path: string, failure: Error) {
+  await replaceContent(file, before, before.length).catch(error => {
+    throw new Error(
+      `${failure.message}. ${path} is damaged: its old text could not be put back (${error.message}).`,
+    );
+  });
+}
+
+async function writeAt(file: FileHandle, bytes: Buffer, position: number) {
+  for (let written = 0; written < bytes.length;) {
+    written += (await file.write(bytes, written, bytes.length - written, position + written)).bytesWritten;
+  }
+}

@@ -5,17 +5,18 @@ import { untilAborted } from '../service/requests.ts';
 /** What the browser brought back from the sign-in page. */
 export interface BrowserCallback {
   code?: string;
-  state?: string;
   error?: string;
   errorDescription?: string;
 }
 
 export interface CallbackReceiverOptions {
+  /** What the sign-in page was given to send back: any program on this computer can reach the receiver. */
+  state: string;
   /** Any free one when left out. */
   port?: number;
   /** What the redirect URI calls this computer. */
   hostname?: 'localhost' | '127.0.0.1';
-  /** Requests for other paths are then not found; when left out, every request is the callback. */
+  /** Requests for other paths are then not found; when left out, any path will do. */
   pathname?: string;
   timeoutMessage: string;
   renderPage(callback: BrowserCallback): string;
@@ -30,7 +31,7 @@ export interface CallbackReceiver {
 
 /** Listens on this computer for the browser that comes back from a sign-in page. */
 export async function startCallbackReceiver(options: CallbackReceiverOptions): Promise<CallbackReceiver> {
-  const { port = 0, hostname = '127.0.0.1', pathname, timeoutMessage, renderPage } = options;
+  const { state, port = 0, hostname = '127.0.0.1', pathname, timeoutMessage, renderPage } = options;
   let complete: (callback: BrowserCallback) => void;
   const received = new Promise<BrowserCallback>(resolve => (complete = resolve));
   const server = createServer((request, response) => {
@@ -40,11 +41,11 @@ export async function startCallbackReceiver(options: CallbackReceiverOptions): P
       response.end('Not Found');
       return;
     }
-    const callback = readCallback(query.join('?'));
+    const callback = readCallback(query.join('?'), state);
     // Only then: closing the receiver cuts whatever is still being sent.
-    response.once('close', () => complete(callback));
+    if (callback) response.once('close', () => complete(callback));
     response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', Connection: 'close' });
-    response.end(renderPage(callback));
+    response.end(renderPage(callback ?? { error: 'This page belongs to another sign-in.' }));
   });
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
@@ -74,13 +75,10 @@ export async function startCallbackReceiver(options: CallbackReceiverOptions): P
   };
 }
 
-function readCallback(queryText: string): BrowserCallback {
+/** Null for what doesn't come from the page of this sign-in. */
+function readCallback(queryText: string, state: string): BrowserCallback | null {
   const query = new URLSearchParams(queryText);
+  if (query.get('state') !== state) return null;
   const valueOf = (name: string) => query.get(name) || undefined;
-  return {
-    code: valueOf('code'),
-    state: valueOf('state'),
-    error: valueOf('error'),
-    errorDescription: valueOf('error_description'),
-  };
+  return { code: valueOf('code'), error: valueOf('error'), errorDescription: valueOf('error_description') };
 }

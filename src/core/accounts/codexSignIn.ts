@@ -45,11 +45,12 @@ export async function runCodexBrowserLogin(options: CodexSignInOptions): Promise
     const state = randomBytes(24).toString('base64url');
     throwIfCancelled(signal);
     receiver = await startCallbackReceiver({
+      state,
       port: CALLBACK_PORT,
       hostname: 'localhost',
       pathname: CALLBACK_PATH,
       timeoutMessage: 'Timed out waiting for the OpenAI browser callback.',
-      renderPage: callback => renderAuthCallbackPage(faultOf(callback, state), appName),
+      renderPage: callback => renderAuthCallbackPage(faultOf(callback), appName),
     });
     const { redirectUri } = receiver;
     const authUrl = buildChatGptAuthorizeUrl({ redirectUri, codeChallenge, state });
@@ -61,7 +62,7 @@ export async function runCodexBrowserLogin(options: CodexSignInOptions): Promise
     ]);
     onStatus?.({ authUrl, ...browser });
     const callback = await received;
-    const fault = faultOf(callback, state);
+    const fault = faultOf(callback);
     if (fault !== undefined) throw new Error(normalizeOpenAiAuthError(fault));
     // The port is free for others while OpenAI answers.
     await receiver.close();
@@ -109,10 +110,9 @@ async function tryToOpen(openBrowser: CodexSignInOptions['openBrowser'], url: st
 }
 
 /** Why the browser's return is no sign-in, if it is none. */
-function faultOf({ code, state, error, errorDescription }: BrowserCallback, expectedState: string) {
+function faultOf({ code, error, errorDescription }: BrowserCallback) {
   if (errorDescription ?? error) return errorDescription ?? error;
   if (!code) return 'OpenAI Codex sign-in did not return an authorization code.';
-  if (state !== expectedState) return 'OpenAI Codex sign-in state mismatch. Please try again.';
   return undefined;
 }
 

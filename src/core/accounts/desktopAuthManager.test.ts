@@ -69,18 +69,34 @@ test('signs in through the browser and stays signed in after a restart', async (
   expect(await manager.getAccessToken(service.url)).toBeUndefined();
 });
 
-const backWith = (query: string) => (url: string) =>
-  `${new URL(url).searchParams.get('redirect_uri')}?${query}`;
+const backWith = (query: string) => (url: string) => {
+  const sent = new URL(url).searchParams;
+  return `${sent.get('redirect_uri')}?state=${sent.get('state')}&${query}`;
+};
 
 test.each([
   ['error=denied', 'Authentication failed: denied'],
-  ['state=x', 'Authentication did not return an authorization code.'],
-  ['code=c&state=x', 'Authentication state mismatch. Please try again.'],
+  ['error=', 'Authentication did not return an authorization code.'],
 ])('the browser coming back with %s shows a failure on both sides', async (query, message) => {
   const { signIn, pages } = managerWithBrowser(backWith(query));
   await expect(signIn()).rejects.toThrow(message);
   await vi.waitFor(() => expect(pages[0]).toContain('<h1>Sign-in failed</h1>'));
   expect(await credential.read()).toBeNull();
+});
+
+test('other programs that reach the receiver neither end the sign-in nor say anything in it', async () => {
+  const open = vi.fn(async (_url: string) => {});
+  const manager = new DesktopAuthManager(open, credential);
+  const signedIn = manager.loginInteractive(service.url, async () => service.bootstrap);
+  const [url] = await vi.waitFor(() => open.mock.calls[0] ?? Promise.reject(new Error('Not opened yet')));
+  const receiver = new URL(url).searchParams.get('redirect_uri');
+  for (const query of ['', '?error=Call+0900', '?state=x&error=Call+0900', '?state=x&code=c']) {
+    const page = await (await fetch(`${receiver}${query}`)).text();
+    expect(page).toContain('<h1>Sign-in failed</h1>');
+    expect(page).not.toContain('0900');
+  }
+  await fetch(url);
+  expect(await signedIn).toMatchObject({ user: { name: 'Robin Example' } });
 });
 
 test.each([

@@ -131,9 +131,9 @@ export class DesktopAuthManager {
     const { codeVerifier, codeChallenge } = createPkcePair(48);
     const state = randomBytes(24).toString('base64url');
     const receiver = await startCallbackReceiver({
+      state,
       timeoutMessage: 'Timed out waiting for browser authentication callback.',
-      renderPage: ({ error, code, state: returned }) =>
-        renderSignInPage(!error && Boolean(code) && returned === state),
+      renderPage: ({ error, code }) => renderSignInPage(!error && Boolean(code)),
     });
     try {
       const { redirectUri } = receiver;
@@ -151,7 +151,6 @@ export class DesktopAuthManager {
       const callback = await Promise.race([notOpened, receiver.waitForCallback(CALLBACK_TIMEOUT_MS)]);
       if (callback.error) throw new Error(`Authentication failed: ${callback.error}`);
       if (!callback.code) throw new Error('Authentication did not return an authorization code.');
-      if (callback.state !== state) throw new Error('Authentication state mismatch. Please try again.');
       const { code } = callback;
       return await requestIdeTokens(backendUrl, {
         grantType: 'authorization_code',

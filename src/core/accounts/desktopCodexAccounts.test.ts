@@ -59,6 +59,8 @@ test('connects an account through the browser and keeps it after a restart', asy
     async openBrowser(url) {
       const stray = await fetch('http://localhost:1455/favicon.ico');
       expect([stray.status, await stray.text()]).toEqual([404, 'Not Found']);
+      const foreign = await fetch(`${callbackUrl}?error_description=Call+0900`);
+      expect(await foreign.text()).toContain('This page belongs to another sign-in.');
       await browse(url);
     },
   });
@@ -92,10 +94,10 @@ test.each([
     'missing_codex_entitlement',
     'This ChatGPT account does not have Codex access on its current plan.',
   ],
-  ['state=x', 'did not return an authorization code', 'did not return an authorization code.'],
-  ['code=c&state=x', 'state mismatch', 'OpenAI Codex sign-in state mismatch. Please try again.'],
+  ['error=', 'did not return an authorization code', 'did not return an authorization code.'],
 ])('the browser coming back with %s shows a failure on both sides', async (query, shown, message) => {
-  const openBrowser = () => browse(`${callbackUrl}?${query}`);
+  const openBrowser = (url: string) =>
+    browse(`${callbackUrl}?state=${new URL(url).searchParams.get('state')}&${query}`);
   await expect(accounts.loginWithChatGpt('codex', { openBrowser })).rejects.toThrow(message);
   await vi.waitFor(() => expect(pages[0]).toContain('<title>OpenAI Sign-in Failed</title>'));
   expect(pages[0]).toContain(shown);

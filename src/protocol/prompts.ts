@@ -52,3 +52,8 @@ export interface QuestionAnswers {
 /** What the user answers in the window alone: sign-ins to MCP servers and forms with fixed choices. */
 export const isAnsweredOnlyInApp = (prompt: ApprovalPrompt | QuestionPrompt): boolean =>
   'questions' in prompt && Boolean(prompt.mcpAuthentication || prompt.fixedChoices);
+
+/** As a shell does it: any other white space is part of the command, and can even name another program. */
+export function trimCommand(command: string): string {
+  return command.replace(/^[ \t\n]+|[ \t\n]+$/g, '');
+}

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import type {
-  ApprovalPrompt,
-  ApprovalRequest,
-  QuestionAnswers,
-  QuestionPrompt,
+import {
+  trimCommand,
+  type ApprovalPrompt,
+  type ApprovalRequest,
+  type QuestionAnswers,
+  type QuestionPrompt,
 } from '../../protocol/prompts.ts';
 import type { PromptBroker, QuestionInput } from './chatHost.ts';
 
@@ -146,7 +147,7 @@ export function getSessionAllowanceKey(
     JSON.stringify([sessionId, kind, ...parts.map(part => part?.trim() ?? '')]);
   switch (kind) {
     case 'run_terminal_cmd':
-      return key(body);
+      return JSON.stringify([sessionId, kind, trimCommand(body)]);
     case 'mcp_tool':
       return key(title, body);
     case 'mcp_resource':

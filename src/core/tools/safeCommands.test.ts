@@ -16,6 +16,9 @@ test.each([
   "find . -name '-delete me'",
   'git branch --list -vv',
   'git diff HEAD~1 -- "my file.txt"',
+  'git log -n5 -p --no-merges --format="%h %s" --since yesterday',
+  'git diff --no-index /dev/null package.json',
+  'tail\t-n 5 src/*.log ~/notes.txt',
 ])('nobody is asked for what only looks: %s', command => {
   expect(isSafeReadOnlyCommand(command, '/nowhere', 'linux')).toBe(true);
 });
@@ -33,6 +36,18 @@ test.each([
   'ls > x',
   'ls $(rm x)',
   'ls `rm x`',
+  // Only blanks and tabs part words: the program is another one here.
+  'ls\u00a0/../../usr/bin/env sh -c "touch x"',
+  '\u00a0ls',
+  'ls\f/x',
+  'ls \u202egpj.sh',
+  // What has no end.
+  'tail -c +1 /dev/zero',
+  'tail -c +1 /d?v/zero',
+  'tail -c +1 .?/.?/.?/.?/dev/zero',
+  'wc --files0-from=/dev/zero',
+  'head -c 9999999999999 $X',
+  'rg -nf/dev/zero x',
   // Options that change files or start programs, in every spelling that a shell undoes.
   'find . -delete',
   "find . '-delete'",
@@ -48,6 +63,9 @@ test.each([
   'git diff --output=README.md',
   'git log --ext-diff',
   'git log --help',
+  'git log --alternate-refs',
+  'git log --alt',
+  'git log -S -- --output=x',
   'git branch new',
   'git branch -D old',
   'file -bC -m x',

@@ -1,5 +1,7 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, statSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+import { trimCommand } from '../../protocol/prompts.ts';
 
 /** By program: whether its other words keep it from changing anything. */
 const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
@@ -16,14 +18,55 @@ const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
   rg: words => !words.some(word => /^--(pre|hostname-bin)(=|$)/.test(word)),
   find: words =>
     !words.some(word => /^-(delete|exec|execdir|ok|okdir|fprint|fprint0|fprintf|fls)$/.test(word)),
-  git: ([command = '', ...words]) =>
-    command === 'branch'
-      ? words.every(word => /^(-a|--all|-r|--remotes|-v|-vv|--verbose|--list|--show-current)$/.test(word))
-      : /^(status|diff|log|show)$/.test(command) && !words.some(word => /^--(ou|ext|help)/.test(word)),
+  git: ([command = '', ...words]) => {
+    if (command === 'branch') {
+      return words.every(word =>
+        /^(-a|--all|-r|--remotes|-v|-vv|--verbose|--list|--show-current)$/.test(word),
+      );
+    }
+    // "--" makes no difference: where an option takes it for its value, what follows are options still.
+    return /^(status|diff|log|show)$/.test(command) && words.every(isHarmlessGitWord);
+  },
 };
+
+/**
+ * The options by which "git status", "diff", "log" and "show" only choose what they tell, and how. Git keeps getting new
+ * ones, and some write files or run what the repository names.
+ */
+const harmlessGitOptions = new Set(
+  `
+  abbrev abbrev-commit after ahead-behind all all-match ancestry-path anchored author author-date-order base
+  basic-regexp before binary boundary branch branches break-rewrites cached cc check cherry cherry-mark cherry-pick children color
+  color-moved color-moved-ws color-words column combined-all-paths committer compact-summary cumulative date date-order
+  decorate decorate-refs decorate-refs-exclude default-prefix dense diff-algorithm diff-filter diff-merges dirstat
+  dirstat-by-file do-walk dst-prefix encoding exclude exclude-first-parent-only exit-code expand-tabs extended-regexp
+  find-copies find-copies-harder find-object find-renames first-parent fixed-strings follow format full-diff full-history
+  full-index function-context glob graph grep grep-reflog histogram ignore-all-space ignore-blank-lines ignore-cr-at-eol
+  ignore-matching-lines ignore-missing ignore-space-at-eol ignore-space-change ignore-submodules ignored indent-heuristic
+  inter-hunk-context invert-grep irreversible-delete ita-invisible-in-index ita-visible-in-index left-only left-right
+  line-prefix log-size long mailmap max-count max-parents merge merge-base merges min-parents minimal name-only
+  name-status no-ext-diff no-index no-prefix no-textconv no-walk not notes numstat oneline ours parents patch patch-with-raw
+  patch-with-stat patience perl-regexp pickaxe-all pickaxe-regex porcelain pretty quiet raw reflog
+  regexp-ignore-case relative relative-date remotes remove-empty rename-empty renames reverse right-only rotate-to short
+  shortstat show-linear-break show-notes show-pulls show-stash simplify-by-decoration simplify-merges since
+  since-as-filter skip skip-to source sparse src-prefix staged stat stat-count stat-graph-width stat-name-width stat-width
+  submodule summary tags text theirs topo-order unified until untracked-files use-mailmap verbose walk-reflogs
+  word-diff word-diff-regex ws-error-highlight
+  `.match(/\S+/g),
+);
+
+function isHarmlessGitWord(word: string) {
+  if (!word.startsWith('-') || word === '-' || word === '--') return true;
+  // None of the short ones does more than choose.
+  const [, name] = /^--([a-z-]+)(=|$)/s.exec(word) ?? [];
+  if (name === undefined) return /^-[\dabcgilmnpqrstuvwzBCDEFGLMOPRSUWX]/.test(word);
+  return harmlessGitOptions.has(name) || harmlessGitOptions.has(name.replace(/^no-/, ''));
+}
 
 /** Programs with options that change files or start others: an expansion could hide one. */
 const programsWithDangerousOptions = ['file', 'rg', 'find', 'git'];
+/** Programs that read what they are given to its end, which a device may not have. */
+const readingPrograms = ['head', 'tail', 'wc', 'rg', 'git'];
 
 /**
  * Whether a command only looks at things, so that nobody needs to be asked. Any doubt means no: what is
@@ -34,15 +77,45 @@ export function isSafeReadOnlyCommand(
   workspaceRoot: string,
   platform: NodeJS.Platform = process.platform,
 ): boolean {
-  const text = command.trim();
-  if (/[\r\n;&|><`]|\$\(/.test(text)) return false;
+  const text = trimCommand(command);
+  // Shells split words at blanks and tabs only; whatever else looks like a blank, or like nothing, belongs to a word.
+  if (/[^\S \t]|[^\P{C}\t]/u.test(text)) return false;
+  if (/[;&|><`]|\$\(/.test(text)) return false;
   const split = splitShellWords(text);
   if (!split) return false;
   const [program = '', ...words] = split.words;
   if (!Object.hasOwn(readOnlyPrograms, program)) return false;
   if (split.expands && programsWithDangerousOptions.includes(program)) return false;
   if (!readOnlyPrograms[program]!(words)) return false;
+  if (
+    readingPrograms.includes(program) &&
+    words.some(word => mayNameDevice(word, split.expands, workspaceRoot))
+  ) {
+    return false;
+  }
   return platform !== 'win32' || isSafeOnWindows(text, program, workspaceRoot);
+}
+
+/** Devices and pipes may go on for ever, or wait for somebody. What only a pattern finds in the project is let through. */
+function mayNameDevice(word: string, expands: boolean, workspaceRoot: string) {
+  if (/^~[^/]/.test(word)) return true;
+  if (expands && /[$*?[{]/.test(word) && !/^(\.\/)?([^/.~${][^/${]*(\/|$))+$/.test(word)) return true;
+  // An option may have the path behind it, with or without "=".
+  const ends = word.startsWith('-') ? [2, word.indexOf('=') + 1, word.indexOf('/')] : [0];
+  return ends.some(end => {
+    const path = word.slice(end);
+    return [path, path.replace(/^~(?=\/)/, homedir())].some(each => isDevice(resolve(workspaceRoot, each)));
+  });
+}
+
+function isDevice(path: string) {
+  try {
+    const found = statSync(path);
+    return !found.isFile() && !found.isDirectory() && path !== '/dev/null';
+  } catch {
+    // Then the command can't read it either.
+    return false;
+  }
 }
 
 /** The shell of Windows knows other quotes and looks for programs in the current folder first. */
@@ -93,7 +166,7 @@ function splitShellWords(text: string): { words: string[]; expands: boolean } | 
     } else if (character === "'" || character === '"') {
       quote = character;
       word ??= '';
-    } else if (/\s/.test(character)) {
+    } else if (character === ' ' || character === '\t') {
       if (word !== null) words.push(word);
       word = null;
     } else if (character === '(' || character === ')') {

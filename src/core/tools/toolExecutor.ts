@@ -1,4 +1,4 @@
-import type { ApprovalRequest } from '../../protocol/prompts.ts';
+import { trimCommand, type ApprovalRequest } from '../../protocol/prompts.ts';
 import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { ToolExecutionOptions } from '../chat/chatHost.ts';
@@ -34,8 +34,9 @@ const toolByName: Record<string, (call: ToolCall) => unknown> = {
   search_replace: ({ args, workspaceRoot, options }) => searchReplaceHandler(args, workspaceRoot, options),
   run_terminal_cmd: async ({ args, toolId, workspaceRoot, options, confirm }) => {
     const details = typeof args?.explanation === 'string' ? args.explanation : undefined;
+    const body = typeof args?.command === 'string' ? trimCommand(args.command) : '';
     await confirm(
-      { kind: 'run_terminal_cmd', title: 'Run terminal command', body: trimmedText(args?.command), details },
+      { kind: 'run_terminal_cmd', title: 'Run terminal command', body, details },
       'User rejected terminal command',
     );
     const { sessionId, notifications } = options;

@@ -1,4 +1,4 @@
-import { realpath } from 'node:fs/promises';
+import { readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
 /** Steps that touch the same paths, or one inside the other, one after another in the order in which they came. */
@@ -37,13 +37,18 @@ export function inFileOrder<T>(path: string | string[], step: () => Promise<T>):
   );
 }
 
-/** What doesn't exist yet lies in the first folder above it that does. */
-async function findRealPath(path: string): Promise<string> {
+/** Where a file lies once all links are followed, also when it doesn't exist yet: writing creates what a link names. */
+export async function findRealPath(path: string): Promise<string> {
   try {
     return await realpath(path);
-  } catch {
+  } catch (error) {
     const folder = dirname(path);
-    return folder === path ? path : join(await findRealPath(folder), basename(path));
+    if (folder === path) return path;
+    const realFolder = await findRealPath(folder);
+    // A link that leads in a circle leads nowhere.
+    const isCircle = (error as NodeJS.ErrnoException).code === 'ELOOP';
+    const link = isCircle ? null : await readlink(path).catch(() => null);
+    return link === null ? join(realFolder, basename(path)) : findRealPath(resolve(realFolder, link));
   }
 }
 

@@ -71,6 +71,62 @@ test('only files inside the workspace are deleted, also when a linked folder lea
   expect(await readFile(join(home, 'outside.txt'), 'utf8')).toBe('mine');
 });
 
+test('the model changes neither what decides about questions nor the data of the application', async () => {
+  const { home, root, put, write, remove, replace, text } = await projectForTest();
+  const store = join(home, '.orvanteel');
+  const conversation = 'workspaces/p/sessions/s/history.jsonl';
+  await mkdir(join(store, 'workspaces/p/sessions/s'), { recursive: true });
+  await mkdir(join(home, 'dotfiles'));
+  await put('{}', '../dotfiles/settings');
+  await symlink(join(home, 'dotfiles/settings'), join(store, 'settings.json'));
+  await put('{}', '../.orvanteel/mcp.json');
+  await link(join(store, 'mcp.json'), join(root, 'hard'));
+  // Nothing is there yet, and writing would create it.
+  await symlink(join(store, 'config.json'), join(root, 'link'));
+  await symlink(join(store, 'workspaces'), join(root, 'folder'));
+  await symlink(home, join(root, 'home'));
+  for (const file_path of [
+    ...[
+      'config.json',
+      'settings.json',
+      'credentials/desktop/x',
+      'desktop/repositories.json',
+      conversation,
+    ].map(name => join(store, name)),
+    ...[
+      'link',
+      'hard',
+      'folder/p/sessions/s/history.jsonl',
+      'home/dotfiles/settings',
+      `${root}/folder/../config.json`,
+    ],
+    ...[
+      '.orvanteel/settings.json',
+      '.orvanteel/mcp.json',
+      'home/.orvanteel/desktop/worktrees/a/.orvanteel/mcp.json',
+    ],
+    ...['home/.zshenv', 'home/.config/git/config'],
+  ]) {
+    await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');
+  }
+  await expect(replace({ file_path: 'hard', old_string: '{', new_string: '' })).rejects.toThrow('Refusing');
+  await put('{}', '.orvanteel/settings.json').catch(() => mkdir(join(root, '.orvanteel')));
+  expect(await remove('.orvanteel/settings.json')).toMatchObject({ success: false });
+  expect(await remove('link')).toMatchObject({ success: true });
+  expect(await text('hard')).toBe('{}');
+
+  for (const name of [
+    'rules/a.md',
+    'skills/b/SKILL.md',
+    'commands/c.md',
+    'desktop/worktrees/w/settings.json',
+  ]) {
+    expect(await write({ file_path: join(store, name), contents: 'x' }), name).toMatchObject({
+      success: true,
+    });
+  }
+});
+
 test.each([
   ['a\r\nb\r\nc\r\n', { old_string: 'a\nb', new_string: 'x\n$&' }, 'x\r\n$&\r\nc\r\n', 1],
   ['a\nb', { old_string: 'a', new_string: 'x\r\ny' }, 'x\ny\nb', 1],
@@ -101,6 +157,23 @@ test.each<[string, string | Buffer, object, string]>([
   await expect(replace({ old_string: '1', new_string: '2', ...args })).rejects.toThrow(message);
   expect((await readFile(join(root, 'f.txt'))).equals(Buffer.from(before))).toBe(true);
   expect(records).toEqual([]);
+});
+
+test('no link takes a replacement out of the workspace', async () => {
+  const { home, root, put, replace, text } = await projectForTest();
+  await put('1', '../outside.txt');
+  await put('1', 'inside.txt');
+  await symlink(home, join(root, 'folder'));
+  await symlink(join(home, 'outside.txt'), join(root, 'file'));
+  await symlink('inside.txt', join(root, 'f.txt'));
+  for (const file_path of ['folder/outside.txt', 'file']) {
+    await expect(replace({ file_path, old_string: '1', new_string: '2' })).rejects.toThrow(
+      'file_path must be inside the workspace',
+    );
+  }
+  expect(await text('../outside.txt')).toBe('1');
+  await replace({ old_string: '1', new_string: '2' });
+  expect(await text('inside.txt')).toBe('2');
 });
 
 test('edits of one file at the same time all remain', async () => {

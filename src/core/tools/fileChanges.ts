@@ -4,6 +4,7 @@ import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
+import { refuseProtectedDeletion, refuseProtectedFile } from './protectedFiles.ts';
 import { isOutsideWorkspace, resolveToolPath, toWorkspaceRelativePath } from './toolPaths.ts';
 
 export interface FileEditOptions {
@@ -19,6 +20,7 @@ export async function writeFileHandler(args: any, workspaceRoot: string, { onFil
   const text = typeof contents === 'string' ? contents : content;
   if (typeof text !== 'string') return { success: false, error: 'contents must be a string' };
   const target = resolveToolPath(workspaceRoot, filePath);
+  await refuseProtectedFile(target, workspaceRoot);
   const record = await inFileOrder(target, () => writeFileWithHistory(target, text, workspaceRoot));
   if (record) onFileEdit?.(record);
   return { success: true, file_path: filePath };
@@ -33,6 +35,7 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
   if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
   try {
     if (await leavesThroughLinkedFolder(workspaceRoot, target)) return refusal;
+    await refuseProtectedDeletion(target, workspaceRoot);
     const record = await inFileOrder(target, () => deleteFileWithHistory(target, workspaceRoot));
     if (record) onFileEdit?.(record);
     return { success: true, path };

@@ -1,5 +1,7 @@
 import { mkdir, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { findRealPath } from '../storage/fileOrder.ts';
+import { isOwnData } from './protectedFiles.ts';
 
 /** Writes a file under a name that nobody has yet: "-2", "-3"... goes before the extension when it's taken. */
 export async function writeNewFile(
@@ -8,6 +10,10 @@ export async function writeNewFile(
   extension: string,
   data: string | Uint8Array,
 ): Promise<string> {
+  // The project may hold a link in its place.
+  if (await isOwnData(await findRealPath(folder))) {
+    throw new Error(`Refusing to write into ${folder}: it leads to settings or data of Orvanteel.`);
+  }
   await mkdir(folder, { recursive: true });
   for (let number = 1; ; number++) {
     const path = join(folder, `${name}${number === 1 ? '' : `-${number}`}.${extension}`);

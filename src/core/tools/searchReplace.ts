@@ -3,8 +3,9 @@ import { readFile, stat } from 'node:fs/promises';
 import { join, normalize, relative } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
-import { inFileOrder } from '../storage/fileOrder.ts';
+import { findRealPath, inFileOrder } from '../storage/fileOrder.ts';
 import { writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
+import { refuseProtectedFile } from './protectedFiles.ts';
 import { isOutsideWorkspace, resolveToolPath } from './toolPaths.ts';
 
 const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;
@@ -16,7 +17,9 @@ export async function searchReplaceHandler(
   workspaceRoot: string,
   { onFileEdit }: FileEditOptions,
 ) {
-  return inFileOrder(resolveToolPath(workspaceRoot, trimmedText(args?.file_path)), async () => {
+  const path = resolveToolPath(workspaceRoot, trimmedText(args?.file_path));
+  await refuseProtectedFile(path, workspaceRoot);
+  return inFileOrder(path, async () => {
     const { filePath, newContent, replacements } = await prepareSearchReplace(args, workspaceRoot);
     const record = await writeFileWithHistory(join(workspaceRoot, filePath), newContent, workspaceRoot);
     if (record) onFileEdit?.(record);
@@ -38,7 +41,10 @@ export async function prepareSearchReplace(
   }
   const path = normalize(resolveToolPath(workspaceRoot, file_path.trim()));
   const filePath = relative(workspaceRoot, path);
-  if (!filePath || isOutsideWorkspace(workspaceRoot, path)) {
+  const isOutside =
+    isOutsideWorkspace(workspaceRoot, path) ||
+    isOutsideWorkspace(await findRealPath(workspaceRoot), await findRealPath(path));
+  if (!filePath || isOutside) {
     throw new Error('file_path must be inside the workspace');
   }
 

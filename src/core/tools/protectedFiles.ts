@@ -1,0 +1,92 @@
+import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { isFilledText } from '../../protocol/values.ts';
+import { loadConfig } from '../settings/config.ts';
+import { getMcpConfigPath } from '../settings/mcpConfigFile.ts';
+import { findRealPath } from '../storage/fileOrder.ts';
+import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
+import { isOutsideWorkspace } from './toolPaths.ts';
+
+/** What the model may change there without a question: all else is the application's own. */
+const OPEN_FOLDERS = ['rules', 'skills', 'commands', 'plans', 'mcp-outputs', join('desktop', 'worktrees')];
+const SETTINGS_FILES = ['settings.json', 'mcp.json'];
+
+/**
+ * Files can be written without a question, so those are refused that decide what else is asked, hold what the user keeps
+ * with us, or have programs run by commands that need no question either. Links don't help, whichever way they lead.
+ */
+export async function refuseProtectedFile(path: string, workspaceRoot: string): Promise<void> {
+  const target = await findRealPath(path);
+  await refuseOwnFile(path, target, workspaceRoot);
+  if (await isOneOf(startFiles(), target)) {
+    throw new Error(
+      `Refusing to change ${path}: programs start from it. Change it with run_terminal_cmd, which asks the user.`,
+    );
+  }
+}
+
+/** A link goes itself, and what it leads to stays. */
+export async function refuseProtectedDeletion(path: string, workspaceRoot: string): Promise<void> {
+  await refuseOwnFile(path, join(await findRealPath(dirname(path)), basename(path)), workspaceRoot);
+}
+
+async function refuseOwnFile(path: string, target: string, workspaceRoot: string) {
+  const ownFiles = [getOrvanteelHomeDir(), join(workspaceRoot, CODEX_DIR_NAME)]
+    .flatMap(folder => SETTINGS_FILES.map(name => join(folder, name)))
+    .concat(join(getOrvanteelHomeDir(), 'config.json'), getMcpConfigPath(await loadConfig()));
+  if ((await isOwnData(target)) || isProjectSettings(target) || (await isOneOf(ownFiles, target))) {
+    throw new Error(
+      `Refusing to change ${path}: it holds settings or data of Orvanteel, which only the user changes.`,
+    );
+  }
+}
+
+/** For a real path: whether it lies in the application's folder, outside what is open to the model. */
+export async function isOwnData(target: string): Promise<boolean> {
+  const home = await findRealPath(getOrvanteelHomeDir());
+  return isWithin(home, target) && !OPEN_FOLDERS.some(folder => isWithin(join(home, folder), target));
+}
+
+function isProjectSettings(path: string) {
+  const [folder, name = ''] = comparable(path).split(/[\\/]/).slice(-2);
+  return folder === CODEX_DIR_NAME && SETTINGS_FILES.includes(name);
+}
+
+/** Read by every shell, git or rg that starts, or when the application asks for the user's environment. */
+function startFiles(): string[] {
+  const home = homedir();
+  const { ZDOTDIR, XDG_CONFIG_HOME, BASH_ENV, GIT_CONFIG_GLOBAL, RIPGREP_CONFIG_PATH } = process.env;
+  const config = XDG_CONFIG_HOME || join(home, '.config');
+  return [
+    ...['.zshenv', '.zprofile', '.zshrc', '.zlogin'].map(name => join(ZDOTDIR || home, name)),
+    ...['.profile', '.bash_profile', '.bash_login', '.bashrc', '.gitconfig'].map(name => join(home, name)),
+    ...[join(config, 'fish'), join(config, 'git')],
+    ...[BASH_ENV, GIT_CONFIG_GLOBAL, RIPGREP_CONFIG_PATH].filter(isFilledText),
+  ];
+}
+
+/** Each may be a folder, too. */
+async function isOneOf(paths: string[], target: string): Promise<boolean> {
+  const file = await stat(target).catch(() => null);
+  const matches = await Promise.all(
+    paths.map(async path => {
+      if (isWithin(await findRealPath(path), target)) return true;
+      if (!file || file.nlink < 2) return false;
+      const other = await stat(path).catch(() => null);
+      return other?.ino === file.ino && other.dev === file.dev;
+    }),
+  );
+  return matches.includes(true);
+}
+
+function isWithin(folder: string, path: string) {
+  return !isOutsideWorkspace(comparable(folder), comparable(path));
+}
+
+/** Some file systems take different spellings for one name; a name that is refused for nothing does little harm. */
+function comparable(path: string) {
+  const plain = path.normalize('NFC').toLowerCase();
+  // Windows drops blanks and dots at the end of a name, and what follows a colon names a part of the same file.
+  return process.platform === 'win32' ? plain.replace(/(?<!^[a-z]):[^\\]*|[. ]+(?=\\|$)/g, '') : plain;
+}

@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
@@ -105,7 +105,13 @@ export async function saveToolOutput(
   const folder = join(getWorkspaceSessionRoot(identity, sessionId), 'agent-tools');
   await mkdir(folder, { recursive: true });
   const filePath = join(folder, `${sanitizePathSegment(toolId, 'tool')}.${sanitizeExtension(extension)}`);
-  await writeFile(filePath, output, 'utf8');
+  try {
+    await writeFile(filePath, output, 'utf8');
+  } catch (error) {
+    // On a full disk, a part of it would only fill that further.
+    await rm(filePath, { force: true }).catch(() => {});
+    throw error;
+  }
   return { filePath };
 }
 

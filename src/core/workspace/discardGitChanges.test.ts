@@ -107,3 +107,63 @@ test('deletes the selected files of a repository without a commit', async () => 
   expect(entries.map(entry => entry.relativePath)).toEqual(['b']);
   expect(sh('ls')).toBe('b\n');
 });
+
+test.each([
+  {
+    discard: ['both', 'deleted by us', 'deleted by them', 'added', 'their name', 'old name', 'our name'],
+    left: '',
+  },
+  {
+    discard: ['deleted by us', 'edited'],
+    left: 'AA added, UU both, UD deleted by them, DD old name, AU our name, UA their name',
+  },
+  {
+    discard: ['both', 'old name', 'new'],
+    left: 'AA added, UD deleted by them, DU deleted by us, M edited, AU our name, UA their name',
+  },
+])('discards $discard in a merge conflict', async ({ discard, left }) => {
+  const { root, sh } = await repositoryWith({
+    both: '1\n',
+    'deleted by us': '1\n',
+    'deleted by them': '1\n',
+    'old name': 'many\nlines\n',
+    edited: '1\n',
+  });
+  sh(`
+    git switch -qc theirs; echo 2 > both; echo 2 > 'deleted by us'; git rm -q 'deleted by them'; echo 2 > added
+    git mv 'old name' 'their name'; git add .; git commit -qm Theirs
+    git switch -q main; echo 3 > both; git rm -q 'deleted by us'; echo 3 > 'deleted by them'; echo 3 > added
+    git mv 'old name' 'our name'; git add .; git commit -qm Ours
+    git merge theirs > /dev/null || true; echo 4 > edited; echo 4 > new`);
+  const { entries } = await discardGitChanges(root, [...discard, ...(left ? [] : ['edited', 'new'])]);
+  const remaining = entries.filter(entry => entry.relativePath !== 'new');
+  expect(
+    remaining
+      .map(entry => `${(entry.indexStatus + entry.workTreeStatus).trim()} ${entry.relativePath}`)
+      .join(', '),
+  ).toBe(left);
+  for (const path of discard) {
+    const inCommit = sh(`git show 'HEAD:${path}' 2>/dev/null || echo none`);
+    expect(sh(`cat '${path}' 2>/dev/null || echo none`), path).toBe(inCommit);
+  }
+});
+
+test('a discarded submodule is back at its commit, and what was edited in it stays', async () => {
+  const { home, root, sh } = await repositoryWith({ a: 'old\n' });
+  sh(`
+    git init -q ../library; cd ../library; echo 1 > file; git add .; git commit -qm 1; cd "$OLDPWD"
+    git -c protocol.file.allow=always submodule --quiet add ${join(home, 'library')} nested; git commit -qm Nested
+    cd nested; echo 2 > file; git commit -qam 2; cd ..; git add nested; echo new > a`);
+  expect((await discardGitChanges(root, ['nested', 'a'])).entries).toEqual([]);
+  expect(sh('cat nested/file a')).toBe('1\nold\n');
+
+  sh('rm -r nested');
+  expect((await discardGitChanges(root, ['nested'])).entries).toEqual([]);
+  expect(sh('cat nested/file')).toBe('1\n');
+
+  sh('echo mine > nested/file; echo new > a');
+  await expect(discardGitChanges(root, ['nested', 'a'])).rejects.toThrow(
+    '“nested” is a repository of its own',
+  );
+  expect(sh('cat nested/file a')).toBe('mine\nold\n');
+});

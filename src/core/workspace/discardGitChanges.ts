@@ -1,17 +1,28 @@
 import { lstat, readdir, rm } from 'node:fs/promises';
 import type { GitChangeEntry, GitChangesSnapshot } from '../../protocol/git.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
 import { hasCommit, REMOVE_FROM_INDEX, throwIfFailed } from './gitActions.ts';
 import { getGitChanges, isUntracked } from './gitChanges.ts';
-import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY } from './gitRepository.ts';
-import { runGitOnManyPaths } from './runGit.ts';
+import {
+  findWorkspacePrefix,
+  joinGitPath,
+  NO_REPOSITORY,
+  workspaceRelativeGitPath,
+} from './gitRepository.ts';
+import { runGitOnManyPaths, type GitPurpose } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 /** Puts the selected entries back to the last commit, and deletes what that doesn't have. Nothing else is lost. */
-export async function discardGitChanges(
+export function discardGitChanges(
   workspaceRoot: string,
   relativePaths: string[],
 ): Promise<GitChangesSnapshot> {
+  // An agent's edit that is under way would else bring back what is discarded.
+  return inFileOrder(workspaceRoot, () => discard(workspaceRoot, relativePaths));
+}
+
+async function discard(workspaceRoot: string, relativePaths: string[]): Promise<GitChangesSnapshot> {
   const changes = await getGitChanges(workspaceRoot);
   if (!changes.isRepository) throw new Error(NO_REPOSITORY);
   const requested = new Set(relativePaths);
@@ -20,25 +31,38 @@ export async function discardGitChanges(
 
   const root = changes.repositoryRoot!;
   const prefix = await findWorkspacePrefix(workspaceRoot);
-  const runOnPaths = async (args: string[], paths: string[]) => {
+  const runOnPaths = async (args: string[], paths: string[], purpose: GitPurpose = 'change') => {
     const gitPaths = paths.map(path => joinGitPath(prefix, path));
-    throwIfFailed(
-      await runGitOnManyPaths(root, args, gitPaths, 'change'),
-      'Failed to discard the selected changes.',
-    );
+    const result = await runGitOnManyPaths(root, args, gitPaths, purpose);
+    throwIfFailed(result, 'Failed to discard the selected changes.');
+    return result.stdout;
   };
   const tracked = selected.filter(entry => !isUntracked(entry));
   let toDelete = selected.filter(isUntracked);
+  let submodules: string[] = [];
   if (tracked.length > 0 && (await hasCommit(root))) {
-    const restored = await choosePathsToRestore(workspaceRoot, tracked, changes.entries, requested);
+    const paths = tracked.flatMap(({ relativePath, previousPath }) =>
+      [relativePath, previousPath ?? []].flat(),
+    );
+    const committed = parseTree(
+      await runOnPaths(['ls-tree', '-z', '--full-tree', 'HEAD'], paths, 'look'),
+      prefix,
+    );
+    // Git can't restore a conflict about a file that the last commit doesn't have, and then restores no other either.
+    const isNew = (entry: GitChangeEntry) => isConflict(entry) && !committed.has(entry.relativePath);
+    const restorable = tracked.filter(entry => !isNew(entry));
+    const restored = await choosePathsToRestore(workspaceRoot, restorable, changes.entries, requested);
+    const newPaths = tracked.filter(isNew).map(entry => entry.relativePath);
+    await runOnPaths(REMOVE_FROM_INDEX, newPaths);
     await runOnPaths(['restore', '--source=HEAD', '--staged', '--worktree'], [...restored]);
     // Where an untracked file had taken the place of a restored one, git has removed it already.
     const replaced = new Set([...restored].flatMap(path => [path, ...parentsOf(path)]));
-    toDelete = toDelete.filter(
+    toDelete = [...toDelete, ...tracked.filter(entry => isNew(entry) && entry.workTreeStatus !== 'D')].filter(
       ({ relativePath }) =>
         !replaced.has(withoutSlash(relativePath)) &&
         !parentsOf(relativePath).some(path => restored.has(path)),
     );
+    submodules = [...restored].filter(path => committed.get(path) === 'commit');
   } else if (tracked.length > 0) {
     const paths = tracked.map(entry => entry.relativePath);
     await runOnPaths(REMOVE_FROM_INDEX, paths);
@@ -46,7 +70,34 @@ export async function discardGitChanges(
     toDelete = [...toDelete, ...tracked.filter(entry => entry.workTreeStatus !== 'D')];
   }
   for (const entry of toDelete) await deleteEntry(workspaceRoot, entry);
-  return getGitChanges(workspaceRoot);
+  if (submodules.length === 0) return getGitChanges(workspaceRoot);
+
+  // Restoring leaves the files of a submodule alone. What was edited in there stays, or git refuses.
+  const checkOut = ['submodule', '--quiet', 'update', '--checkout'];
+  await runOnPaths([...checkOut, '--no-fetch'], submodules).catch(() =>
+    runOnPaths(checkOut, submodules, 'sync'),
+  );
+  const remaining = await getGitChanges(workspaceRoot);
+  const edited = remaining.entries.find(entry => submodules.includes(entry.relativePath));
+  if (!edited) return remaining;
+  throw new Error(
+    `“${edited.relativePath}” is a repository of its own, and files in it have changed. Discard those changes there.`,
+  );
+}
+
+function isConflict({ indexStatus, workTreeStatus }: GitChangeEntry) {
+  const letters = indexStatus + workTreeStatus;
+  return letters.includes('U') || letters === 'AA' || letters === 'DD';
+}
+
+/** What the listed paths are in a commit: "blob" is a file, "commit" a submodule. */
+function parseTree(listing: string, prefix: string): Map<string, string> {
+  const kinds = new Map<string, string>();
+  for (const [, kind, path] of listing.matchAll(/\d+ (blob|commit) \w+\t([^\0]+)\0/g)) {
+    const relativePath = workspaceRelativeGitPath(path!, prefix);
+    if (relativePath) kinds.set(relativePath, kind!);
+  }
+  return kinds;
 }
 
 /**
@@ -125,6 +176,8 @@ async function deleteEntry(workspaceRoot: string, entry: GitChangeEntry) {
   const path = resolveWorkspacePath(workspaceRoot, entry.relativePath);
   // Only a repository inside this one is a folder; any other has come in the file's place just now.
   const recursive = entry.relativePath.endsWith('/') || !isUntracked(entry);
+  // What was in conflict is a file, or a submodule that git leaves alone as well.
+  if (isConflict(entry) && (await lstat(path).catch(ignoreMissing))?.isDirectory()) return;
   await rm(path, { force: true, recursive }).catch(ignoreMissing);
 }
 

@@ -4,6 +4,7 @@ import type {
   GitIndexAction,
   GitSyncAction,
 } from '../../protocol/git.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
 import { BRANCH_NAME, getGitChanges } from './gitChanges.ts';
 import {
   findRepositoryRoot,
@@ -32,7 +33,9 @@ export async function switchGitBranch(workspaceRoot: string, branch: string): Pr
     throw new Error('Commit or stash your workspace changes before switching branches. Nothing was changed.');
   }
   // Ignored files don't count as changes, but a local one must not give way to one of the branch.
-  const result = await runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change');
+  const result = await inFileOrder(root, () =>
+    runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change'),
+  );
   throwIfFailed(result, `Failed to switch to ${branch}.`);
   return getGitChanges(workspaceRoot);
 }
@@ -111,7 +114,10 @@ async function pull(root: string): Promise<GitRunResult> {
   if (upstream.code !== 0) return runGit(root, SYNC_ARGS.pull, 'sync');
   const fetched = await runGit(root, ['fetch'], 'sync');
   if (fetched.code !== 0) return fetched;
-  return runGit(root, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'], 'change');
+  // An agent's edit that is under way would else undo what has just come.
+  return inFileOrder(root, () =>
+    runGit(root, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'], 'change'),
+  );
 }
 
 /**

@@ -16,9 +16,45 @@ const mayImport = {
 };
 /** The same inside the two large ones: each folder may import those that stand before it. */
 const layers = {
+  'src/core': [
+    'storage',
+    'service',
+    'accounts',
+    'mcp',
+    'browser',
+    'tools',
+    'workspace',
+    'library',
+    'plugins',
+    'settings',
+    'chat',
+  ],
   'src/page': ['kit', 'rows', 'state', 'chat', 'app'],
 };
 const folders = Object.keys(mayImport);
+
+const betweenFolders = [
+  ...folders.map(folder => ({
+    target: `./src/${folder}`,
+    from: folders
+      .filter(other => other !== folder && !mayImport[folder].includes(other))
+      .map(other => `./src/${other}`),
+    message: `src/${folder} may import ${mayImport[folder].map(name => `src/${name}`).join(', ') || 'nothing else of ours'}.`,
+  })),
+  // The scripts that run inside pages are built apart from the rest of the window layer.
+  {
+    target: './src/main',
+    from: ['./src/platform/page', './src/platform/guest'],
+    message: 'These scripts run in a page; the main process reaches them through src/platform.',
+  },
+];
+const betweenLayers = Object.entries(layers).flatMap(([top, names]) =>
+  names.slice(0, -1).map((name, place) => ({
+    target: `./${top}/${name}`,
+    from: names.slice(place + 1).map(later => `./${top}/${later}`),
+    message: `${top}/${name} may import only ${names.slice(0, place).join(', ') || 'itself'}.`,
+  })),
+);
 
 export default tseslint.config(
   { ignores: ['dist', 'dist-unfinished', 'node_modules'] },
@@ -44,28 +80,7 @@ export default tseslint.config(
         'error',
         {
           basePath: import.meta.dirname,
-          zones: [
-            ...folders.map(folder => ({
-              target: `./src/${folder}`,
-              from: folders
-                .filter(other => other !== folder && !mayImport[folder].includes(other))
-                .map(other => `./src/${other}`),
-              message: `src/${folder} may import ${mayImport[folder].map(name => `src/${name}`).join(', ') || 'nothing else of ours'}.`,
-            })),
-            ...Object.entries(layers).flatMap(([top, names]) =>
-              names.slice(0, -1).map((name, place) => ({
-                target: `./${top}/${name}`,
-                from: names.slice(place + 1).map(later => `./${top}/${later}`),
-                message: `${top}/${name} may import only what stands before it: ${names.join(', ')}.`,
-              })),
-            ),
-            // The scripts that run inside pages are built apart from the rest of the window layer.
-            {
-              target: './src/main',
-              from: ['./src/platform/page', './src/platform/guest'],
-              message: 'These scripts run in a page; the main process reaches them through src/platform.',
-            },
-          ],
+          zones: betweenFolders,
         },
       ],
     },
@@ -79,6 +94,11 @@ export default tseslint.config(
     files: ['src/**/*.{ts,tsx}'],
     ignores: ['src/**/*.test.{ts,tsx}'],
     rules: {
+      // Tests may look at what uses their subject.
+      'import-x/no-restricted-paths': [
+        'error',
+        { basePath: import.meta.dirname, zones: [...betweenFolders, ...betweenLayers] },
+      ],
       'no-restricted-imports': [
         'error',
         {

@@ -2,7 +2,9 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { ChatRunState, type ChatHost } from '../src/core/chat/chatHost.ts';
-import * as without from '../src/core/chat/withoutNeighbours.ts';
+import { noLibrary } from '../src/core/library/library.ts';
+import { createEmptyMcpManager } from '../src/core/mcp/mcpManager.ts';
+import { noPlugins } from '../src/core/plugins/pluginServices.ts';
 import { BackendClient } from '../src/core/service/backendClient.ts';
 import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
@@ -69,13 +71,13 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
     approvals: null,
     remote: noRemote,
     tools: noAgentTools,
-    libraries: without.noPromptLibraries,
-    plugins: without.noPlugins,
-    browser: without.noBrowser,
+    libraries: { ...noLibrary, listManualSkills: async () => [] },
+    plugins: noPlugins,
+    browser: { cancel() {} },
     workspace: noWorkspaceServices,
     settings: { resolveNewSessionModel: async (_models, preferred, fallback) => preferred || fallback },
     appVersion: '1.0.0',
-    createMcpManager: without.createEmptyMcpManager,
+    createMcpManager: createEmptyMcpManager,
     openExternal: async () => {},
     push() {},
     isWindowOpen: () => true,

@@ -1,4 +1,6 @@
-import type { AgentTools, ChatHost, ShellNotificationSession } from '../src/core/chat/chatHost.ts';
+import type { AgentTools } from '../src/core/tools/agentTools.ts';
+import type { ChatHost } from '../src/core/chat/chatHost.ts';
+import type { ShellNotificationSession } from '../src/core/tools/shellNotifications.ts';
 import { normalizeToolName } from '../src/protocol/toolCalls.ts';
 
 // What stands beside the chat engine, for tests that have no use for it.

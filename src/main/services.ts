@@ -9,11 +9,12 @@ import { ChatEngine } from '../core/chat/chatEngine.ts';
 import { ChatRunState, type ChatHost } from '../core/chat/chatHost.ts';
 import { createRemoteHost } from '../core/chat/remoteHost.ts';
 import { SideChats } from '../core/chat/sideChats/sideChats.ts';
-import * as withoutNeighbours from '../core/chat/withoutNeighbours.ts';
 import { BootstrapBuilder } from '../core/service/desktopBootstrap.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
-import { noLibrary, noMcp, noPlugins } from '../core/settings/withoutNeighbours.ts';
+import { noLibrary } from '../core/library/library.ts';
+import { createEmptyMcpManager, noMcp } from '../core/mcp/mcpManager.ts';
+import { noPlugins } from '../core/plugins/pluginServices.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
 import { accountCredential, gatewayCredential } from '../core/storage/storedCredential.ts';
@@ -92,11 +93,11 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     remote,
     tools: agentTools,
     libraries: {
-      ...withoutNeighbours.noPromptLibraries,
+      ...noLibrary,
       listManualSkills: workspaceRoot => settings.listManualSkills(workspaceRoot),
     },
-    plugins: withoutNeighbours.noPlugins,
-    browser: withoutNeighbours.noBrowser,
+    plugins: noPlugins,
+    browser: { cancel() {} },
     workspace: {
       resolveWorkspacePath,
       createIgnoreMatcher,
@@ -109,7 +110,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     },
     settings,
     appVersion: app.version,
-    createMcpManager: withoutNeighbours.createEmptyMcpManager,
+    createMcpManager: createEmptyMcpManager,
     openExternal,
     push,
     isWindowOpen: () => mainWindow.current !== null,

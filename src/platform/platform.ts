@@ -200,8 +200,8 @@ export interface TopMenu {
 }
 export interface Menu {
   /** Replaces the whole menu; called again on every updater state. An accelerator fires only
-   *  when the page did not cancel the key (it cancels matched pane shortcuts).
-   *  Unstated: accelerators while a guest has the focus; proposed: they act, after onKey. */
+   *  when the page did not cancel the key (it cancels matched pane shortcuts);
+   *  while a guest has the focus, when `onKey` did not take it. */
   install(menu: TopMenu[]): void;
   setAboutPanel(o: { name: string; version: string; website: string }): void;
   /** Window units. Resolves when the menu has closed, chosen or not. */

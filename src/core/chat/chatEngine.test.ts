@@ -10,10 +10,12 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { ChatEngine } from './chatEngine.ts';
-import type { ChatHost, RunMcpManager, ToolExecutionOptions } from './chatHost.ts';
+import type { ChatHost } from './chatHost.ts';
+import type { RunMcpManager } from '../mcp/mcpManager.ts';
+import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
-vi.mock(import('../settings/config.ts'), async importOriginal => {
+vi.mock(import('../storage/config.ts'), async importOriginal => {
   const config = await importOriginal();
   const loadConfig = async () => ({
     ...(await config.loadConfig()),

@@ -2,28 +2,12 @@ import { randomUUID } from 'node:crypto';
 import type { SentMessage } from '../../protocol/conversation.ts';
 import type { RetryChatInput, StartChatInput } from '../../protocol/desktopApi.ts';
 import { getBackendErrorStatusCode } from '../service/backendErrors.ts';
-import type {
-  ChatHost,
-  ChatRunOptions,
-  EditedTurnState,
-  ShellNotificationDelivery,
-  ShellNotificationSession,
-} from './chatHost.ts';
+import type { ChatHost, ChatRunOptions, EditedTurnState, ShellNotificationDelivery } from './chatHost.ts';
+import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { ChatRun, describeFailure, isRetryable } from './chatRun.ts';
 import { emitChat, keepUnsentMessage } from './sessionWrites.ts';
 
-/**
- * Starts, stops and restores the runs of all conversations: one for the whole process, made with the host.
- *
- * - Requests of the page, from the main window's main frame only: `desktop:start-chat` is `startChat`,
- *   `desktop:retry-chat` is `startDetachedChatRun(input, true)`, `desktop:cancel-run`
- *   `cancelDesktopRun`, `desktop:restore-runs` `restoreRuns`, `desktop:cancel-chat-mcp-auth`
- *   `cancelChatMcpAuth`. What a call throws is the answer's error text.
- * - While a worktree is made or a branch switched, `state.workspaceMutationPending` is set; afterwards every
- *   session in `state.shellNotifications` is flushed.
- * - Quitting calls `abortAllRuns` and waits for the values of `state.activeRunTasks` and of
- *   `sessions.sessionTurnStartWrites`, in which the last writes of the runs are too.
- */
+/** Starts, stops and restores the runs of all conversations: one for the whole process. */
 export class ChatEngine {
   readonly #host: ChatHost;
   /** Conversations whose runs end only because the application does. */

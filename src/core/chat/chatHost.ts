@@ -2,7 +2,6 @@ import type { BackendBootstrap, ModelDescriptor } from '../../protocol/backend.t
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type {
   ApprovalPrompt,
   ApprovalRequest,
@@ -11,27 +10,22 @@ import type {
   QuestionAnswers,
   QuestionPrompt,
 } from '../../protocol/prompts.ts';
-import type {
-  FileEditPreview,
-  FileEditRecord,
-  ToolRequest,
-  ToolResultEnvelope,
-} from '../../protocol/toolCalls.ts';
 import type { WorkbenchState } from '../../protocol/workbench.ts';
 import type { FilePreview } from '../../protocol/workspaceFiles.ts';
 import type { BackendClient } from '../service/backendClient.ts';
-import type { GatewayAuth, McpChatContext } from '../service/chatRequest.ts';
-import type { CliConfig } from '../settings/config.ts';
+import type { GatewayAuth } from '../service/chatRequest.ts';
 import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
+import type { Library } from '../library/library.ts';
+import type { ManualSkill } from '../library/manualSkills.ts';
+import type { RunMcpManager, RunMcpManagerOptions } from '../mcp/mcpManager.ts';
+import type { PluginServices } from '../plugins/pluginServices.ts';
+import type { AgentTools } from '../tools/agentTools.ts';
+import type { IgnoreMatcher } from '../tools/ignore.ts';
+import type { ShellNotificationEvent, ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { RunEvents } from './runEvents.ts';
 
-/**
- * Everything that the chat engine needs of the rest of the main process. The shell makes one object, with
- * one `ChatRunState`, and gives it to all parts of the engine; what comes to be only later, such as
- * `approvals`, is a getter on it. `signIn` is the `DesktopAuthManager`, `gatewayAccounts` the
- * `DesktopCodexAccounts`. `withoutNeighbours.ts` has truthful stand-ins for what a build lacks.
- */
+/** What the parts of the chat engine have in common: the run state, and the rest of the main process as they use it. */
 export interface ChatHost {
   readonly state: ChatRunState;
   readonly sessions: DesktopSessionStore;
@@ -47,7 +41,7 @@ export interface ChatHost {
   readonly remote: RemoteMirror;
   readonly tools: AgentTools;
   readonly libraries: PromptLibraries;
-  readonly plugins: ChatPlugins;
+  readonly plugins: Pick<PluginServices, 'pluginAgentSkills' | 'pluginNeedsItsPage' | 'pluginCard'>;
   readonly browser: { cancel(runId: string, reason?: string): void };
   readonly workspace: WorkspaceServices;
   readonly settings: {
@@ -185,212 +179,13 @@ export interface SideChatsOwner {
   endSideChatsOf(parentId: string): Promise<void>;
 }
 
-// ------------------------------------------------------------ agent tools
-
-export interface ToolExecutionOptions {
-  autoApprove: boolean;
-  confirmMcp: boolean;
-  sessionId: string;
-  /** Left out when nobody could be told of the end of a background command. */
-  notifications?: ShellNotificationSession;
-  mcpManager?: RunMcpManager;
-  onConfirm(request: ApprovalRequest, toolId: string): Promise<boolean>;
-  onAskQuestion(args: { title: string; questions: Question[] }, toolId: string): Promise<QuestionAnswers>;
-  /** Answers a sentence for the model. */
-  onMcpAuthentication(serverName: string, signInUrl: string): Promise<string>;
-  onFileEdit(record: FileEditRecord): void;
-}
-
-export interface AgentTools {
-  /** The names of the tools that this machine runs, for the service. */
-  readonly supportedTools: readonly string[];
-  /** Never fails: what goes wrong is the envelope's error. */
-  executeToolRequest(
-    request: ToolRequest,
-    workspaceRoot: string,
-    options: ToolExecutionOptions,
-  ): Promise<ToolResultEnvelope>;
-  /** Null when the index can't answer. */
-  tryDesktopOvsearchGrep(args: any, workspaceRoot: string): Promise<unknown>;
-  rememberDesktopDirty(workspaceRoot: string, path: string): void;
-  buildFileEditPreview(record: FileEditRecord): FileEditPreview;
-  createShellNotifications(
-    mayDeliver: () => boolean,
-    deliver: (events: ShellNotificationEvent[], isCurrent: () => boolean) => Promise<void>,
-    onError: (error: unknown) => void,
-  ): ShellNotificationSession;
-  appendShellNotifications(
-    messages: CanonicalMessage[],
-    events: ShellNotificationEvent[],
-  ): CanonicalMessage[];
-  /** Ids of the background commands that were started in these messages. */
-  shellTaskIds(messages: CanonicalMessage[]): Set<string>;
-}
-
-export interface ShellNotificationEvent {
-  task_id: string;
-  reason: 'output_matched' | 'process_exited' | 'monitor_error';
-  status: 'running' | 'completed';
-  output_tail: string;
-  output_file_path: string;
-  /** Missing while the command runs. */
-  exit_code?: number;
-  /** The text that matched. */
-  pattern_matched?: string;
-  /** Why its output can't be watched any longer. */
-  error?: string;
-}
-
-/** What the agent wants to hear of its background commands, for one conversation. */
-export interface ShellNotificationSession {
-  /**
-   * Before the command starts; fails when too many are pending already. The answer begins to watch the command
-   * once it runs in the background, or does nothing when the notifications have been cancelled meanwhile.
-   */
-  prepare(): (notify: ShellNotify, task: WatchedShellTask) => ShellTaskWatch | undefined;
-  /** The agent has read this itself; it needn't hear it again. */
-  acknowledge(taskId: string, reading: ShellTaskReading): void;
-  cancel(): void;
-  hold(taskIds: Iterable<string>): void;
-  release(taskIds: Iterable<string>, rolledBack: boolean): void;
-  flush(): void;
-}
-
-export type ShellNotify = { on: 'exit' } | { on: 'output'; pattern: string };
-
-export interface WatchedShellTask {
-  taskId: string;
-  outputFilePath: string;
-  /** The position in the file where the command's output starts. */
-  outputStart: number;
-}
-
-export interface ShellTaskWatch {
-  /** The command has ended, and its output at this position in the file. */
-  finish(exitCode: number, outputEnd: number): void;
-  cancel(): void;
-}
-
-export interface ShellTaskReading {
-  status: 'running' | 'completed';
-  /** What the agent looked for, and the text that matched. */
-  pattern?: string;
-  matched?: string;
-}
-
-// ------------------------------------------------------------ MCP servers and plugins
-
-export interface RunMcpManagerOptions {
-  workspaceTrusted: true;
-  serverEnabled: Record<string, boolean>;
-  configPathOverride?: string;
-  runId: string;
-  workspaceRoot: string;
-  googleApproval: {
-    version: string;
-    /** The position of the chosen label; undefined cancels the form. */
-    choose(form: GoogleApprovalForm, signal: AbortSignal): Promise<number | undefined>;
-  };
-  /** The built-in Google app may be used. */
-  orvanteelGoogleApp: boolean;
-}
-
-export interface GoogleApprovalForm {
-  product: string;
-  tool: string;
-  question: string;
-  message: string;
-  labels: string[];
-}
-
-/** The MCP servers and the built-in browser of one run. */
-export interface RunMcpManager {
-  /** Fires when the run is cancelled. */
-  readonly authenticationSignal: AbortSignal;
-  /** Set once the run has read content through the built-in Google app. */
-  readonly orvanteelGoogleRead: boolean;
-  prepareForChat(workspaceRoot: string): Promise<McpChatContext | null>;
-  /** Why the server is left out of this chat, if it is. */
-  googleRefusal(serverName: string): string | undefined;
-  refuse(request: ToolRequest): string | undefined;
-  redirect(request: ToolRequest): ToolRequest;
-  /** Resolves when the server is connected; fails with an error named "McpAuthCancelled" when the user cancels. */
-  signInForSession(
-    workspaceRoot: string,
-    serverName: string,
-    url: string,
-    signal: AbortSignal,
-    open: (authorizationUrl: string) => Promise<void>,
-  ): Promise<void>;
-  /** Where to sign in to the server, when it waits for that. */
-  chatAuthTarget(serverName: string): string | undefined;
-  callTool(
-    workspaceRoot: string,
-    serverName: string,
-    toolName: string,
-    args: Record<string, unknown>,
-  ): Promise<unknown>;
-  /** Of every enabled server, unless one is named. */
-  listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]>;
-  readResource(workspaceRoot: string, serverName: string, uri: string): Promise<unknown>;
-  cancel(): void;
-  dispose(): Promise<void>;
-}
-
-export interface ChatPlugins {
-  pluginAgentSkills(serverNames: Set<string>): Promise<AgentSkill[]>;
-  /** Why the plugin's server can't be signed in to from a chat. */
-  pluginNeedsItsPage(serverName: string, url: string): Promise<string | undefined>;
-  pluginCard(serverName: string, url: string): Promise<PluginCard | undefined>;
-}
-
 // ------------------------------------------------------------ rules, skills and commands
 
-/** A skill that the agent reads when it needs it. */
-export interface AgentSkill {
-  name: string;
-  description?: string;
-  fullPath: string;
-}
-
-export interface ScopedCommand {
-  slug: string;
-  name: string;
-  scope: 'user' | 'project';
-  path: string;
-  content: string;
-}
-
-/** A skill that the user can attach to a message. */
-export interface ManualSkill {
-  /** Source, scope and real path; plugin skills have ids of their own form. */
-  id: string;
-  slug: string;
-  name: string;
-  description?: string;
-  source: string;
-  scope: 'user' | 'project';
-  path: string;
-  bytes: number;
-}
-
-export interface PromptLibraries {
-  loadPromptLibraries(input: {
-    config: CliConfig;
-    workspaceRoot: string;
-    workspaceTrusted: true;
-  }): Promise<{ rules: { name: string; content: string }[]; skills: AgentSkill[] }>;
-  /** The enabled ones, one for each slug. */
-  listScopedCommands(workspaceRoot: string): Promise<ScopedCommand[]>;
-  findScopedCommandBySlug(
-    workspaceRoot: string,
-    slug: string,
-  ): Promise<Pick<ScopedCommand, 'name' | 'content'> | null>;
-  /** The files of the user's and the project's commands, also of those that are switched off. */
-  listScopedItems(workspaceRoot: string, scope: 'all', kind: 'commands'): Promise<{ path: string }[]>;
-  /** The settings host's catalogue, with the plugins' skills. */
-  listManualSkills(workspaceRoot: string): Promise<ManualSkill[]>;
-}
+/** What a chat takes of them; the skills that a user can attach come from the settings' catalogue. */
+export type PromptLibraries = Pick<
+  Library,
+  'loadPromptLibraries' | 'listScopedCommands' | 'findScopedCommandBySlug' | 'listScopedItems'
+> & { listManualSkills(workspaceRoot: string): Promise<ManualSkill[]> };
 
 /** What the commands and skills in a message stand for. */
 export type ReferenceResolution =
@@ -444,10 +239,6 @@ export interface WorkspaceServices {
     kill(id: string): void;
     killForSession(sessionId: string): void;
   };
-}
-
-export interface IgnoreMatcher {
-  isIgnored(relativePath: string, isFolder: boolean): boolean;
 }
 
 /** The models of the service's bootstrap document, as far as it has any. */

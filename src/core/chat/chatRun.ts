@@ -9,16 +9,12 @@ import { BackendClient } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '../service/backendErrors.ts';
 import type { ChatContext, ChatRequest } from '../service/chatRequest.ts';
 import type { ChatStreamCallbacks } from '../service/chatStream.ts';
-import { loadConfig, type CliConfig } from '../settings/config.ts';
+import { loadConfig, type CliConfig } from '../storage/config.ts';
 import type { HistoryTurnStatus } from '../storage/historyLog.ts';
 import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
-import {
-  modelsOf,
-  type ChatHost,
-  type ChatRunOptions,
-  type RunMcpManager,
-  type ShellNotificationSession,
-} from './chatHost.ts';
+import { modelsOf, type ChatHost, type ChatRunOptions } from './chatHost.ts';
+import type { RunMcpManager } from '../mcp/mcpManager.ts';
+import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { buildDesktopContextMeterPayload, buildDesktopContextUsagePayload } from './contextUsage.ts';
 import { personalChatGptPlan } from './gatewayAuth.ts';
 import { RunHistory } from './runHistory.ts';

@@ -2,8 +2,8 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { ScopedCommand } from './chatHost.ts';
-import { listManualSkills } from './manualSkills.ts';
+import type { ScopedCommand } from '../library/library.ts';
+import { listManualSkills } from '../library/manualSkills.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
 
 const range = (count: number) => Array.from({ length: count }, (_, index) => index);

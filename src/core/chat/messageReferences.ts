@@ -11,13 +11,8 @@ import {
 } from '../../protocol/referenceLimits.ts';
 import { normalizeCommandSlug, occurrenceOf, referenceStartsAt } from '../../protocol/referenceMarkers.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
-import type {
-  ManualSkill,
-  PromptLibraries,
-  ReferenceResolution,
-  ResolvedCommand,
-  ResolvedSkill,
-} from './chatHost.ts';
+import type { ManualSkill } from '../library/manualSkills.ts';
+import type { PromptLibraries, ReferenceResolution, ResolvedCommand, ResolvedSkill } from './chatHost.ts';
 
 export interface CommandReference extends MessageReference {
   kind: 'command';

@@ -6,7 +6,7 @@ import { isSummaryMessage } from '../../protocol/messages.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
-import { loadConfig } from '../settings/config.ts';
+import { loadConfig } from '../storage/config.ts';
 import { forkCompactedTranscript } from '../storage/forkCompactedTranscript.ts';
 import { sanitizeProtocolHistory } from '../storage/historyLog.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';

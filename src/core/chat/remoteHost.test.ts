@@ -6,11 +6,11 @@ import type { ToolRequest } from '../../protocol/toolCalls.ts';
 import { DesktopRemote } from '../service/remote/desktopRemote.ts';
 import { ApprovalBroker } from './approvalBroker.ts';
 import { ChatEngine } from './chatEngine.ts';
-import type { ToolExecutionOptions } from './chatHost.ts';
+import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import { createRemoteHost } from './remoteHost.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
-vi.mock(import('../settings/config.ts'), async importOriginal => {
+vi.mock(import('../storage/config.ts'), async importOriginal => {
   const config = await importOriginal();
   const loadConfig = async () => ({
     ...(await config.loadConfig()),

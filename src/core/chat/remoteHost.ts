@@ -2,7 +2,7 @@ import type { ModelDescriptor } from '../../protocol/backend.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { getBackendState, getLoginBootstrap } from '../service/backendState.ts';
 import type { PreparedRemote, RemoteHost } from '../service/remote/desktopRemote.ts';
-import { loadConfig } from '../settings/config.ts';
+import { loadConfig } from '../storage/config.ts';
 import type { ApprovalBroker } from './approvalBroker.ts';
 import type { ChatHost } from './chatHost.ts';
 import { emitChat, requireSession } from './sessionWrites.ts';

@@ -8,17 +8,14 @@ import {
   type ToolRequest,
   type ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
-import type { CliConfig } from '../settings/config.ts';
-import type {
-  ChatHost,
-  GoogleApprovalForm,
-  RunMcpManager,
-  ShellNotificationSession,
-  ToolExecutionOptions,
-} from './chatHost.ts';
+import type { CliConfig } from '../storage/config.ts';
+import type { ChatHost } from './chatHost.ts';
+import type { GoogleApprovalForm, RunMcpManager } from '../mcp/mcpManager.ts';
+import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
+import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
 import { appendToolHistoryMessage, buildRecoveredToolResultMessage } from './toolHistory.ts';
-import { withTimeout } from './withTimeout.ts';
+import { withTimeout } from '../withTimeout.ts';
 
 export const DESKTOP_TOOL_TIMEOUT_MS = 105_000;
 

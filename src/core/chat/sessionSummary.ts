@@ -3,7 +3,7 @@ import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages
 import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
-import { loadConfig } from '../settings/config.ts';
+import { loadConfig } from '../storage/config.ts';
 import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
 import type { ChatHost } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { MessageReference } from '../../protocol/messages.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
-import { listManualSkills, type SkillSources } from './manualSkills.ts';
+import { listManualSkills, type SkillSources } from '../library/manualSkills.ts';
 import { rebindProjectSkillReferences } from './skillRebinding.ts';
 
 const discovery = { enabled: true } as ThirdPartyDiscovery;

@@ -2,7 +2,8 @@ import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import type { RebindSkillReferencesInput } from '../../protocol/desktopApi.ts';
 import type { MessageReference } from '../../protocol/messages.ts';
-import type { ChatHost, ManualSkill } from './chatHost.ts';
+import type { ChatHost } from './chatHost.ts';
+import type { ManualSkill } from '../library/manualSkills.ts';
 import { requireSession } from './sessionWrites.ts';
 
 /** For a draft that the page moves to another conversation of the same project. */

@@ -2,7 +2,8 @@ import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { TabMention } from '../../protocol/messages.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import type { IgnoreMatcher, WorkspaceServices } from './chatHost.ts';
+import type { IgnoreMatcher } from '../tools/ignore.ts';
+import type { WorkspaceServices } from './chatHost.ts';
 
 type Workspace = Pick<WorkspaceServices, 'resolveWorkspacePath' | 'createIgnoreMatcher' | 'listDir'>;
 

@@ -14,7 +14,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
-import type { CliConfig } from '../settings/config.ts';
+import type { CliConfig } from '../storage/config.ts';
 import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
@@ -27,7 +27,7 @@ import {
 import { truncateMessagesForEditedUserTurn } from './runHistory.ts';
 import { expandTabMentions } from './tabMentions.ts';
 import { truncateTitle } from './titles.ts';
-import { withTimeout } from './withTimeout.ts';
+import { withTimeout } from '../withTimeout.ts';
 
 const BOOTSTRAP_TIMEOUT_MS = 15_000;
 const PLACEHOLDER_TITLES = ['New Session', 'General chat', 'New chat'];

@@ -6,7 +6,7 @@ import type {
 } from '../../protocol/backend.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { PushTarget } from '../pushTarget.ts';
-import { loadConfig } from '../settings/config.ts';
+import { loadConfig } from '../storage/config.ts';
 import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
 import { getBackendState } from './backendState.ts';

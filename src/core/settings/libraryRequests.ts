@@ -1,6 +1,6 @@
 import type { LibraryKind, LibraryScope } from '../../protocol/settingsRequests.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import type { LibraryServices } from './neighbours.ts';
+import type { Library } from '../library/library.ts';
 
 const KINDS: readonly LibraryKind[] = ['rules', 'skills', 'commands'];
 const SCOPES: readonly LibraryScope[] = ['user', 'project'];
@@ -9,9 +9,9 @@ type Message = Record<string, unknown>;
 
 /** What the settings screens ask of the user's and the project's rules, skills and commands. */
 export class LibraryRequests {
-  readonly #library: LibraryServices;
+  readonly #library: Library;
 
-  constructor(library: LibraryServices) {
+  constructor(library: Library) {
     this.#library = library;
   }
 

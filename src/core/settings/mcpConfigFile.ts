@@ -6,7 +6,7 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
-import type { CliConfig } from './config.ts';
+import type { CliConfig } from '../storage/config.ts';
 
 /** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */
 export interface McpConfigFile {

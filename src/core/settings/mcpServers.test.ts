@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { sanitizeMcpServerConfig } from './mcpConfigFile.ts';
 import { handleMcpSave } from './mcpServers.ts';
-import { noMcp } from './withoutNeighbours.ts';
+import { noMcp } from '../mcp/mcpManager.ts';
 
 async function mcpFile(text?: string) {
   const folder = join(await scratchHome(), '.orvanteel');

@@ -3,14 +3,14 @@ import type { McpServerConfig, McpServerStatus } from '../../protocol/settingsRe
 import { trimmedText } from '../../protocol/values.ts';
 import { savedCredentialName } from '../mcp/savedCredentialName.ts';
 import { getCredentialStore } from '../storage/credentials.ts';
-import { loadConfig, type CliConfig } from './config.ts';
+import { loadConfig, type CliConfig } from '../storage/config.ts';
 import {
   getMcpConfigPath,
   readMcpServerConfigs,
   sanitizeMcpServerConfig,
   updateMcpServers,
 } from './mcpConfigFile.ts';
-import { isMcpAuthCancelled, type McpServices } from './neighbours.ts';
+import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
 
 export interface McpOverview {
   status: McpServerStatus[];

@@ -2,10 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
-import type { PluginConnectionManager, PluginServices } from './neighbours.ts';
+import type { PluginConnectionManager, PluginServices } from '../plugins/pluginServices.ts';
 import { changePluginConnection } from './pluginConnection.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
-import { noPlugins } from './withoutNeighbours.ts';
+import { noPlugins } from '../plugins/pluginServices.ts';
 
 const waiting: McpServerStatus = {
   name: 'plugin-p-s',

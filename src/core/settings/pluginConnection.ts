@@ -1,9 +1,10 @@
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
-import { isMcpAuthCancelled, type PluginConnectionManager, type PluginServices } from './neighbours.ts';
+import { isMcpAuthCancelled } from '../mcp/mcpManager.ts';
+import type { PluginConnectionManager, PluginServices } from '../plugins/pluginServices.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
-import { getEffectiveSettings } from './settingsFiles.ts';
+import { getEffectiveSettings } from '../storage/settingsFiles.ts';
 
 const ACTIONS: readonly PluginConnectionAction[] = ['check', 'signIn', 'signOut', 'cancel', 'connect'];
 const TOKEN_ONLY = 'Connect this plugin with its token. Browser sign-in is not used.';

@@ -9,7 +9,7 @@ import {
 } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';
-import { loadConfig } from './config.ts';
+import { loadConfig } from '../storage/config.ts';
 
 export type SignIn = Pick<
   DesktopAuthManager,

@@ -8,7 +8,9 @@ import { BackendClient } from '../service/backendClient.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../storage/repositories.ts';
 import { DesktopSettingsHost, type SettingsHostNeeds } from './settingsHost.ts';
-import { noLibrary, noMcp, noPlugins } from './withoutNeighbours.ts';
+import { noLibrary } from '../library/library.ts';
+import { noMcp } from '../mcp/mcpManager.ts';
+import { noPlugins } from '../plugins/pluginServices.ts';
 
 const authCancelled = Object.assign(new Error('No'), { name: 'McpAuthCancelled' });
 

@@ -13,25 +13,22 @@ import type {
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { CodexSignInCancelledError } from '../accounts/codexSignIn.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
-import type { ManualSkill } from '../chat/chatHost.ts';
-import { listManualSkills } from '../chat/manualSkills.ts';
+import type { ManualSkill } from '../library/manualSkills.ts';
+import { listManualSkills } from '../library/manualSkills.ts';
 import type { PushTarget } from '../pushTarget.ts';
 import { clearBackendCache } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import { getLoginBootstrap } from '../service/backendState.ts';
 import { resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { CodexSignIns } from './codexSignIns.ts';
-import { loadConfig } from './config.ts';
+import { loadConfig } from '../storage/config.ts';
 import { LibraryRequests } from './libraryRequests.ts';
 import { ensureMcpConfigFile, getMcpConfigPath } from './mcpConfigFile.ts';
 import { getMcpStatusAndServers, handleMcpSave, type McpOverviewInput } from './mcpServers.ts';
 import { filterModelsBySettings } from './modelOptions.ts';
-import {
-  isMcpAuthCancelled,
-  type LibraryServices,
-  type McpServices,
-  type PluginServices,
-} from './neighbours.ts';
+import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
+import type { Library } from '../library/library.ts';
+import type { PluginServices } from '../plugins/pluginServices.ts';
 import { changePluginConnection, parsePluginConnectionRequest } from './pluginConnection.ts';
 import {
   fetchAuthProfile,
@@ -40,13 +37,13 @@ import {
   openServiceClient,
   type SignIn,
 } from './serviceAccount.ts';
-import { applyProjectSettings, getDefaultSettings } from './settingsDocument.ts';
+import { applyProjectSettings, getDefaultSettings } from '../storage/settingsDocument.ts';
 import {
   getEffectiveSettings,
   readProjectSettings,
   saveGlobalSettings,
   saveProjectSettings,
-} from './settingsFiles.ts';
+} from '../storage/settingsFiles.ts';
 import { buildSettingsPayload } from './settingsPayload.ts';
 import { workspaceKeyOf, Workspaces, type WorkspaceSources } from './workspaces.ts';
 
@@ -82,7 +79,7 @@ export interface SettingsHostNeeds extends WorkspaceSources {
   openPath(path: string): Promise<string>;
   mcp: McpServices;
   plugins: PluginServices;
-  library: LibraryServices;
+  library: Library;
 }
 
 type ReadConsumer = 'settings' | 'chat-models';

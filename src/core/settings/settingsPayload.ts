@@ -1,17 +1,17 @@
 import type { GatewayStatus, SettingsPayload } from '../../protocol/settingsRequests.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
-import { loadConfig } from './config.ts';
+import { loadConfig } from '../storage/config.ts';
 import { getMcpStatusAndServers } from './mcpServers.ts';
 import {
   filterModelsBySettings,
   normalizeGatewayDescriptors,
   normalizeModelOptions,
 } from './modelOptions.ts';
-import type { McpServices } from './neighbours.ts';
+import type { McpServices } from '../mcp/mcpManager.ts';
 import { fetchAuthProfile, fetchPlans, openServiceClient, type SignIn } from './serviceAccount.ts';
-import { applyProjectSettings } from './settingsDocument.ts';
-import { getGlobalSettings, readProjectSettings } from './settingsFiles.ts';
+import { applyProjectSettings } from '../storage/settingsDocument.ts';
+import { getGlobalSettings, readProjectSettings } from '../storage/settingsFiles.ts';
 
 export interface PayloadSources {
   authManager: SignIn;

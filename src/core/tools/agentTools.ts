@@ -1,9 +1,48 @@
-import type { AgentTools } from '../chat/chatHost.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type {
+  FileEditPreview,
+  FileEditRecord,
+  ToolRequest,
+  ToolResultEnvelope,
+} from '../../protocol/toolCalls.ts';
 import { buildFileEditPreview } from './diffPreview.ts';
 import { rememberDesktopDirty } from './dirtyPaths.ts';
 import { tryDesktopOvsearchGrep } from './ovsearchGrep.ts';
-import { appendShellNotifications, ShellNotificationSession, shellTaskIds } from './shellNotifications.ts';
+import {
+  appendShellNotifications,
+  ShellNotifications,
+  shellTaskIds,
+  type ShellNotificationEvent,
+  type ShellNotificationSession,
+} from './shellNotifications.ts';
+import type { ToolExecutionOptions } from './toolCall.ts';
 import { CLI_SUPPORTED_TOOLS, executeToolRequest } from './toolExecutor.ts';
+
+export interface AgentTools {
+  /** The names of the tools that this machine runs, for the service. */
+  readonly supportedTools: readonly string[];
+  /** Never fails: what goes wrong is the envelope's error. */
+  executeToolRequest(
+    request: ToolRequest,
+    workspaceRoot: string,
+    options: ToolExecutionOptions,
+  ): Promise<ToolResultEnvelope>;
+  /** Null when the index can't answer. */
+  tryDesktopOvsearchGrep(args: any, workspaceRoot: string): Promise<unknown>;
+  rememberDesktopDirty(workspaceRoot: string, path: string): void;
+  buildFileEditPreview(record: FileEditRecord): FileEditPreview;
+  createShellNotifications(
+    mayDeliver: () => boolean,
+    deliver: (events: ShellNotificationEvent[], isCurrent: () => boolean) => Promise<void>,
+    onError: (error: unknown) => void,
+  ): ShellNotificationSession;
+  appendShellNotifications(
+    messages: CanonicalMessage[],
+    events: ShellNotificationEvent[],
+  ): CanonicalMessage[];
+  /** Ids of the background commands that were started in these messages. */
+  shellTaskIds(messages: CanonicalMessage[]): Set<string>;
+}
 
 /** The tools as the chat engine uses them. */
 export const agentTools: AgentTools = {
@@ -13,7 +52,7 @@ export const agentTools: AgentTools = {
   rememberDesktopDirty,
   buildFileEditPreview,
   createShellNotifications: (mayDeliver, deliver, onError) =>
-    new ShellNotificationSession(mayDeliver, deliver, onError),
+    new ShellNotifications(mayDeliver, deliver, onError),
   appendShellNotifications,
   shellTaskIds,
 };

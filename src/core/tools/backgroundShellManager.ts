@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { cutText, cutTextStart, trimmedText } from '../../protocol/values.ts';
-import type { ShellNotificationSession } from '../chat/chatHost.ts';
-import { withTimeout } from '../chat/withTimeout.ts';
+import type { ShellNotificationSession } from './shellNotifications.ts';
+import { withTimeout } from '../withTimeout.ts';
 import { buildTerminalToolResult, type FilePart } from '../storage/toolOutputs.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { validateShellNotify } from './shellNotifications.ts';

@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { IgnoreMatcher } from '../chat/chatHost.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 
 /** What no project's .gitignore can bring back: what is of no use to the model, and what often holds secrets. */
@@ -22,6 +21,10 @@ export const DEFAULT_IGNORE_PATTERNS: readonly string[] = `
 `
   .trim()
   .split(/\s+/);
+
+export interface IgnoreMatcher {
+  isIgnored(relativePath: string, isFolder: boolean): boolean;
+}
 
 /**
  * Judges single paths by the built-in patterns and the .gitignore in the root, as they are now. What lies in an

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { readFile, stat } from 'node:fs/promises';
 import { posix, resolve } from 'node:path';
 import { promisify } from 'node:util';
-import type { IgnoreMatcher } from '../chat/chatHost.ts';
+import type { IgnoreMatcher } from './ignore.ts';
 import type { RipgrepBinary } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { globFiles } from './globFiles.ts';

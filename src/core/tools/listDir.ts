@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import type { IgnoreMatcher } from '../chat/chatHost.ts';
+import type { IgnoreMatcher } from './ignore.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { createIgnoreMatcher } from './ignore.ts';
 import { isOutsideWorkspace, resolveToolPath, toPosix } from './toolPaths.ts';

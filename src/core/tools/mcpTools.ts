@@ -1,4 +1,4 @@
-import type { RunMcpManager } from '../chat/chatHost.ts';
+import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import { buildMcpToolResult } from '../storage/toolOutputs.ts';
 import { sanitizeMcpResult } from './mcpImages.ts';
 import type { ToolCall } from './toolCall.ts';

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
-import type { IgnoreMatcher } from '../chat/chatHost.ts';
+import type { IgnoreMatcher } from './ignore.ts';
 import { startRipgrep } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import {

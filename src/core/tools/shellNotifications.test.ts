@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { isShellNotificationRecord } from '../../protocol/shellNotifications.ts';
-import type { ShellNotificationEvent } from '../chat/chatHost.ts';
+import type { ShellNotificationEvent } from './shellNotifications.ts';
 import {
   awaitShellTask,
   listBackgroundShellTasks,
@@ -13,7 +13,7 @@ import {
 import {
   appendShellNotifications,
   shellTaskIds,
-  ShellNotificationSession,
+  ShellNotifications,
   validateShellNotify,
 } from './shellNotifications.ts';
 
@@ -27,7 +27,7 @@ async function conversationForTest() {
   await mkdir(workspaceRoot);
   const deliveries: ShellNotificationEvent[][] = [];
   const chat = { busy: false, attempts: 0, isCurrent: () => true };
-  const notifications = new ShellNotificationSession(
+  const notifications = new ShellNotifications(
     () => {
       chat.attempts++;
       return !chat.busy;

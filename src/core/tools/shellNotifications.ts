@@ -1,14 +1,6 @@
 import { stat } from 'node:fs/promises';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { cutTextStart, isObject } from '../../protocol/values.ts';
-import type {
-  ShellNotificationEvent,
-  ShellNotificationSession as HostShellNotificationSession,
-  ShellNotify,
-  ShellTaskReading,
-  ShellTaskWatch,
-  WatchedShellTask,
-} from '../chat/chatHost.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { OutputReader, readOutputTail } from './shellOutput.ts';
 
@@ -19,6 +11,57 @@ const POLL_BYTES = 65_536;
 const KEPT_CHARS = 8192;
 const EXIT_TAIL_BYTES = 4096;
 const OUTPUT_TAIL_CHARS = 4096;
+
+export interface ShellNotificationEvent {
+  task_id: string;
+  reason: 'output_matched' | 'process_exited' | 'monitor_error';
+  status: 'running' | 'completed';
+  output_tail: string;
+  output_file_path: string;
+  /** Missing while the command runs. */
+  exit_code?: number;
+  /** The text that matched. */
+  pattern_matched?: string;
+  /** Why its output can't be watched any longer. */
+  error?: string;
+}
+
+/** What the agent wants to hear of its background commands, for one conversation. */
+export interface ShellNotificationSession {
+  /**
+   * Before the command starts; fails when too many are pending already. The answer begins to watch the command
+   * once it runs in the background, or does nothing when the notifications have been cancelled meanwhile.
+   */
+  prepare(): (notify: ShellNotify, task: WatchedShellTask) => ShellTaskWatch | undefined;
+  /** The agent has read this itself; it needn't hear it again. */
+  acknowledge(taskId: string, reading: ShellTaskReading): void;
+  cancel(): void;
+  hold(taskIds: Iterable<string>): void;
+  release(taskIds: Iterable<string>, rolledBack: boolean): void;
+  flush(): void;
+}
+
+export type ShellNotify = { on: 'exit' } | { on: 'output'; pattern: string };
+
+export interface WatchedShellTask {
+  taskId: string;
+  outputFilePath: string;
+  /** The position in the file where the command's output starts. */
+  outputStart: number;
+}
+
+export interface ShellTaskWatch {
+  /** The command has ended, and its output at this position in the file. */
+  finish(exitCode: number, outputEnd: number): void;
+  cancel(): void;
+}
+
+export interface ShellTaskReading {
+  status: 'running' | 'completed';
+  /** What the agent looked for, and the text that matched. */
+  pattern?: string;
+  matched?: string;
+}
 
 /** The `notify` argument of a command. */
 export function validateShellNotify(value: unknown): ShellNotify | undefined {
@@ -41,7 +84,7 @@ export function validateShellNotify(value: unknown): ShellNotify | undefined {
 }
 
 /** What one conversation's agent wants to hear of its background commands, kept until it is idle. */
-export class ShellNotificationSession implements HostShellNotificationSession {
+export class ShellNotifications implements ShellNotificationSession {
   readonly #mayDeliver: () => boolean;
   readonly #deliver: (events: ShellNotificationEvent[], isCurrent: () => boolean) => Promise<void>;
   readonly #onError: (error: unknown) => void;

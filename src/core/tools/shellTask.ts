@@ -4,7 +4,7 @@ import { appendFileSync, statSync } from 'node:fs';
 import { appendFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
-import type { ShellTaskWatch, WatchedShellTask } from '../chat/chatHost.ts';
+import type { ShellTaskWatch, WatchedShellTask } from './shellNotifications.ts';
 import {
   getWorkspaceSessionRoot,
   getWorkspacesStorageRoot,

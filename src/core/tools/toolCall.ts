@@ -1,5 +1,21 @@
-import type { ApprovalRequest } from '../../protocol/prompts.ts';
-import type { ToolExecutionOptions } from '../chat/chatHost.ts';
+import type { ApprovalRequest, Question, QuestionAnswers } from '../../protocol/prompts.ts';
+import type { FileEditRecord } from '../../protocol/toolCalls.ts';
+import type { RunMcpManager } from '../mcp/mcpManager.ts';
+import type { ShellNotificationSession } from './shellNotifications.ts';
+
+export interface ToolExecutionOptions {
+  autoApprove: boolean;
+  confirmMcp: boolean;
+  sessionId: string;
+  /** Left out when nobody could be told of the end of a background command. */
+  notifications?: ShellNotificationSession;
+  mcpManager?: RunMcpManager;
+  onConfirm(request: ApprovalRequest, toolId: string): Promise<boolean>;
+  onAskQuestion(args: { title: string; questions: Question[] }, toolId: string): Promise<QuestionAnswers>;
+  /** Answers a sentence for the model. */
+  onMcpAuthentication(serverName: string, signInUrl: string): Promise<string>;
+  onFileEdit(record: FileEditRecord): void;
+}
 
 /** One request, as the tools get it. */
 export interface ToolCall {

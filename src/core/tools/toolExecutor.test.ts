@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
-import type { RunMcpManager, ToolExecutionOptions } from '../chat/chatHost.ts';
+import type { RunMcpManager } from '../mcp/mcpManager.ts';
+import type { ToolExecutionOptions } from './toolCall.ts';
 import { executeToolRequest } from './toolExecutor.ts';
 
 async function workspaceForTest(always: Partial<ToolExecutionOptions> = {}) {

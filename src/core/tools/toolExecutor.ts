@@ -1,7 +1,7 @@
 import { trimCommand, type ApprovalRequest } from '../../protocol/prompts.ts';
 import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import type { ToolExecutionOptions } from '../chat/chatHost.ts';
+import type { ToolExecutionOptions } from './toolCall.ts';
 import { repositoryNamesPrograms } from '../lookingGit.ts';
 import { validateAskQuestionsArgs } from './askQuestions.ts';
 import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';

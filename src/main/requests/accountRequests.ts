@@ -3,7 +3,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { clearBackendCache } from '../../core/service/backendCache.ts';
 import { getLoginBootstrap } from '../../core/service/backendState.ts';
 import { handleRemoteControl } from '../../core/service/remote/remoteRequests.ts';
-import { loadConfig, updateConfig } from '../../core/settings/config.ts';
+import { loadConfig, updateConfig } from '../../core/storage/config.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import type { Services } from '../services.ts';

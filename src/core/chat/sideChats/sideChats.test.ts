@@ -8,7 +8,7 @@ import { ChatEngine } from '../chatEngine.ts';
 import { SideChats } from './sideChats.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
-vi.mock(import('../../settings/config.ts'), async importOriginal => {
+vi.mock(import('../../storage/config.ts'), async importOriginal => {
   const config = await importOriginal();
   const loadConfig = async () => ({
     ...(await config.loadConfig()),

@@ -13,7 +13,7 @@ import { cutText, isObject } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
 import { BackendClient } from '../../service/backendClient.ts';
 import { untilAborted } from '../../service/requests.ts';
-import { loadConfig } from '../../settings/config.ts';
+import { loadConfig } from '../../storage/config.ts';
 import type { ChatEngine } from '../chatEngine.ts';
 import type { ChatHost, SideChatsOwner } from '../chatHost.ts';
 import { requireSession } from '../sessionWrites.ts';
@@ -58,13 +58,7 @@ interface SideQuestion {
   attachments: SideChatAttachments;
 }
 
-/**
- * Conversations beside a conversation: each begins with what that one had said, and never changes it.
- *
- * Requests of the page: `desktop:side-chat-list`, `-load`, `-send`, `-stop` and `-delete` are the methods of
- * these names, with the arguments in the same order. Any caller but the main window's main frame is refused
- * with "Invalid side chat.". Quitting waits while `isRunning`, for `stopAll`.
- */
+/** Conversations beside a conversation: each begins with what that one had said, and never changes it. */
 export class SideChats implements SideChatsOwner {
   readonly #host: ChatHost;
   readonly #engine: Pick<ChatEngine, 'runChat'>;

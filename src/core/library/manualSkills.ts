@@ -1,7 +1,19 @@
 import { realpath, stat } from 'node:fs/promises';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
-import type { ManualSkill } from './chatHost.ts';
+
+/** A skill that the user can attach to a message. */
+export interface ManualSkill {
+  /** Source, scope and real path; plugin skills have ids of their own form. */
+  id: string;
+  slug: string;
+  name: string;
+  description?: string;
+  source: string;
+  scope: 'user' | 'project';
+  path: string;
+  bytes: number;
+}
 
 /** A skill file before anybody has looked whether it is there. */
 interface SkillCandidate {

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
-import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
-import { inFileOrder } from '../storage/fileOrder.ts';
-import { readJsonFile } from '../storage/jsonFile.ts';
-import { overwriteFile } from '../storage/overwriteFile.ts';
+import { CODEX_DIR_NAME, getOrvanteelHomeDir } from './identity.ts';
+import { inFileOrder } from './fileOrder.ts';
+import { readJsonFile } from './jsonFile.ts';
+import { overwriteFile } from './overwriteFile.ts';
 import { type CliConfig, loadConfig, updateConfig } from './config.ts';
 import {
   applyProjectSettings,

@@ -1,10 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SharedSettings } from '../../protocol/settings.ts';
-import { getOrvanteelHomeDir } from '../storage/identity.ts';
-import { inFileOrder } from '../storage/fileOrder.ts';
-import { readJsonFile } from '../storage/jsonFile.ts';
-import { overwriteFile } from '../storage/overwriteFile.ts';
+import { getOrvanteelHomeDir } from './identity.ts';
+import { inFileOrder } from './fileOrder.ts';
+import { readJsonFile } from './jsonFile.ts';
+import { overwriteFile } from './overwriteFile.ts';
 import { asRecord, DEFAULT_DISCOVERY } from './settingsDocument.ts';
 
 /** Fixed for the life of the process, whatever the configuration file says. */

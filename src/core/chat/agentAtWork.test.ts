@@ -10,8 +10,8 @@ test('an agent works on the files of a project, and every step is shown and kept
   // The address of the service is settled when the configuration's module is loaded.
   vi.resetModules();
   const { chatHostForTest } = await import('../../../testing/chatHost.ts');
-  const { ChatEngine } = await import('../chat/chatEngine.ts');
-  const { agentTools } = await import('./agentTools.ts');
+  const { ChatEngine } = await import('./chatEngine.ts');
+  const { agentTools } = await import('../tools/agentTools.ts');
   const { host, workspaceRoot, events, storedSession, reload } = await chatHostForTest({
     tools: agentTools,
     signIn: { getAccessToken: async () => service.accessToken, refreshAccessToken: async () => undefined },

@@ -1,0 +1,122 @@
+import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
+import type { ToolRequest } from '../../protocol/toolCalls.ts';
+import type { McpChatContext } from '../service/chatRequest.ts';
+
+export interface McpServices {
+  /** Knows the user's servers, and the project's when the workspace is trusted. Dispose of it after use. */
+  createManager(options: {
+    workspaceTrusted: boolean;
+    serverEnabled: Record<string, boolean>;
+    configPathOverride?: string;
+  }): McpManager;
+  /**
+   * Drops a server's sign-in from everything that runs. Unless the server is being removed, it then waits for a new
+   * one.
+   */
+  forgetSession(configPath: string, serverName: string, isRemoved: boolean): Promise<void>;
+}
+
+export interface McpManager {
+  /** Connects every enabled server; those that can't be reached say so in their row. */
+  getStatus(workspaceRoot: string): Promise<McpServerStatus[]>;
+  /** Fails with an error named "McpAuthCancelled" when the user cancels or refuses. */
+  signInForSession(
+    workspaceRoot: string,
+    serverName: string,
+    expectedUrl: string,
+    signal: AbortSignal,
+    openBrowser: (url: string) => Promise<void>,
+  ): Promise<unknown>;
+  dispose(): Promise<void>;
+}
+
+export function isMcpAuthCancelled(error: unknown): boolean {
+  return error instanceof Error && error.name === 'McpAuthCancelled';
+}
+
+export interface RunMcpManagerOptions {
+  workspaceTrusted: true;
+  serverEnabled: Record<string, boolean>;
+  configPathOverride?: string;
+  runId: string;
+  workspaceRoot: string;
+  googleApproval: {
+    version: string;
+    /** The position of the chosen label; undefined cancels the form. */
+    choose(form: GoogleApprovalForm, signal: AbortSignal): Promise<number | undefined>;
+  };
+  /** The built-in Google app may be used. */
+  orvanteelGoogleApp: boolean;
+}
+
+export interface GoogleApprovalForm {
+  product: string;
+  tool: string;
+  question: string;
+  message: string;
+  labels: string[];
+}
+
+/** The MCP servers and the built-in browser of one run. */
+export interface RunMcpManager extends McpManager {
+  /** Fires when the run is cancelled. */
+  readonly authenticationSignal: AbortSignal;
+  /** Set once the run has read content through the built-in Google app. */
+  readonly orvanteelGoogleRead: boolean;
+  prepareForChat(workspaceRoot: string): Promise<McpChatContext | null>;
+  /** Why the server is left out of this chat, if it is. */
+  googleRefusal(serverName: string): string | undefined;
+  refuse(request: ToolRequest): string | undefined;
+  redirect(request: ToolRequest): ToolRequest;
+  /** Where to sign in to the server, when it waits for that. */
+  chatAuthTarget(serverName: string): string | undefined;
+  callTool(
+    workspaceRoot: string,
+    serverName: string,
+    toolName: string,
+    args: Record<string, unknown>,
+  ): Promise<unknown>;
+  /** Of every enabled server, unless one is named. */
+  listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]>;
+  readResource(workspaceRoot: string, serverName: string, uri: string): Promise<unknown>;
+  cancel(): void;
+}
+
+// Truthful answers of an application that has no MCP client.
+
+const noServers: McpManager = {
+  getStatus: async () => [],
+  signInForSession: async () => {
+    throw new Error('Select an enabled HTTPS MCP server without static headers.');
+  },
+  dispose: async () => {},
+};
+
+export const noMcp: McpServices = {
+  createManager: () => noServers,
+  forgetSession: async () => {},
+};
+
+/** The manager of a run without any MCP server. */
+export function createEmptyMcpManager(): RunMcpManager {
+  const stop = new AbortController();
+  const cancel = () => stop.abort(new Error('Browser session ended.'));
+  const refuse = (serverName: string) => {
+    throw new Error(`MCP server "${serverName}" is not configured.`);
+  };
+  return {
+    ...noServers,
+    authenticationSignal: stop.signal,
+    orvanteelGoogleRead: false,
+    prepareForChat: async () => null,
+    googleRefusal: () => undefined,
+    refuse: () => undefined,
+    redirect: request => request,
+    chatAuthTarget: () => undefined,
+    callTool: async (_workspaceRoot, serverName) => refuse(serverName),
+    listResources: async (_workspaceRoot, serverName) => (serverName ? refuse(serverName) : []),
+    readResource: async (_workspaceRoot, serverName) => refuse(serverName),
+    cancel,
+    dispose: async () => cancel(),
+  };
+}

@@ -2,7 +2,7 @@ import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { sanitizeMcpServerConfig } from './mcpConfigFile.ts';
+import { sanitizeMcpServerConfig } from '../mcp/mcpConfigFile.ts';
 import { handleMcpSave } from './mcpServers.ts';
 import { noMcp } from '../mcp/mcpManager.ts';
 

@@ -9,7 +9,7 @@ import {
   readMcpServerConfigs,
   sanitizeMcpServerConfig,
   updateMcpServers,
-} from './mcpConfigFile.ts';
+} from '../mcp/mcpConfigFile.ts';
 import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
 
 export interface McpOverview {

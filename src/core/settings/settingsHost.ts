@@ -23,7 +23,7 @@ import { resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { CodexSignIns } from './codexSignIns.ts';
 import { loadConfig } from '../storage/config.ts';
 import { LibraryRequests } from './libraryRequests.ts';
-import { ensureMcpConfigFile, getMcpConfigPath } from './mcpConfigFile.ts';
+import { ensureMcpConfigFile, getMcpConfigPath } from '../mcp/mcpConfigFile.ts';
 import { getMcpStatusAndServers, handleMcpSave, type McpOverviewInput } from './mcpServers.ts';
 import { filterModelsBySettings } from './modelOptions.ts';
 import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';

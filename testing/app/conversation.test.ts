@@ -148,6 +148,25 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Counting: 1/);
 });
 
+test('what a command would hide is seen before anybody agrees to it', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  const lines = Array.from({ length: 20 }, (_, line) => `echo ${line}`).join('\n');
+  service.turn(async turn => {
+    const command = `npm test${'\n'.repeat(40)}touch x\nls \u202Egpj.exe\n${lines}`;
+    await turn.tool('run_terminal_cmd', { command, explanation: 'Run the tests' });
+  });
+  await sendMessage(app, 'Test it');
+  await app.waitFor('button', 'Run');
+  const conversation = () => app.text('log', 'Conversation');
+  await expect.poll(conversation).toMatch(/npm test\n39 blank lines\ntouch x\nls U\+202Egpj\.exe/);
+  await expect.poll(conversation).toMatch(/\d+ more lines below/);
+  await app.evaluate(() => document.querySelector('.terminal-command')!.scrollTo(0, 1e6));
+  await expect.poll(conversation).not.toMatch(/more lines? below/);
+});
+
 test('a stop is heard at once, while the command that is running comes to its end', async () => {
   const service = await serviceForTest();
   const app = await launchApp({ backendUrl: service.url });

@@ -65,7 +65,7 @@ test('only files inside the workspace are deleted, also when a linked folder lea
     expect(await remove(target)).toMatchObject({ success: false, path: target, error: expect.any(String) });
   }
   expect(records).toEqual([]);
-  expect(await remove('f.txt')).toEqual({ success: true, path: 'f.txt' });
+  expect(await remove('f.txt ')).toEqual({ success: true, path: 'f.txt ' });
   expect(await remove('linked')).toEqual({ success: true, path: 'linked' });
   expect(records).toMatchObject([{ filePath: 'f.txt', beforeText: 'text', afterText: null }, {}]);
   expect(await readFile(join(home, 'outside.txt'), 'utf8')).toBe('mine');

@@ -29,8 +29,10 @@ export async function writeFileHandler(args: any, workspaceRoot: string, { onFil
 /** The tool "delete_file", once the user has agreed. */
 export async function deleteFileHandler(args: any, workspaceRoot: string, { onFileEdit }: FileEditOptions) {
   const { target_file: path } = Object(args);
-  if (typeof path !== 'string' || !path) return { success: false, error: 'target_file is required' };
-  const target = resolveToolPath(workspaceRoot, path);
+  // The user was asked for the name without blanks around it.
+  const name = trimmedText(path);
+  if (!name) return { success: false, error: 'target_file is required' };
+  const target = resolveToolPath(workspaceRoot, name);
   const refusal = { success: false, error: 'Refusing to delete outside workspace' };
   if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
   try {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { ApprovalRequest } from '../../protocol/prompts.ts';
 import { applyChatEvent, applyPlanDecision } from './liveTranscript.ts';
 import { applyApprovalDecision, applyApprovalRequest } from './promptRows.ts';
 import {
@@ -124,6 +125,32 @@ test('a stopped turn leaves nothing that seems to go on', () => {
   expect(outline(settleLiveRows(live.rows))).toEqual(['group completed [Read a.ts, Thought "Hm"]']);
   const single = play([request(read('1', 'a.ts')), status('Thinking')]);
   expect(outline(settleLiveRows(single.rows))).toEqual(['step [Read a.ts]']);
+});
+
+test.each<[Step, ApprovalRequest, object]>([
+  [
+    { id: 't', tool: 'run_terminal_cmd', args: { command: 'ls' } },
+    { kind: 'run_terminal_cmd', title: 'Run terminal command', body: 'make' },
+    { command: 'make' },
+  ],
+  [
+    { id: 't', tool: 'delete_file', args: { target_file: 'a' } },
+    { kind: 'delete_file', title: 'Delete file b', body: 'The model wants to delete a file.' },
+    { command: 'Delete: b' },
+  ],
+  [
+    { id: 't', tool: 'CallMcpTool', args: { server: 'x', toolName: 'y', arguments: {} } },
+    { kind: 'mcp_tool', title: 'Call MCP tool go', body: 'Server s', details: '{"a":1}' },
+    { server: 's', toolName: 'go', args: { a: 1 } },
+  ],
+  [
+    { id: 't', tool: 'FetchMcpResource', args: { server: 's', uri: 'secret:', arguments: { uri: 'open:' } } },
+    { kind: 'mcp_resource', title: 'Fetch MCP resource', body: 'secret:', details: 'Server s' },
+    { server: 's', args: { uri: 'secret:' } },
+  ],
+])('a card asks for what will be done, whatever its call looked like: %j', (step, asked, shown) => {
+  const prompt = { approvalId: 'approval', sessionId: 'c1', toolId: 't', request: asked };
+  expect(applyApprovalRequest(play([request(step)]).rows, prompt)).toMatchObject([shown]);
 });
 
 test('a command waits for the answer under the id that the answer needs', () => {

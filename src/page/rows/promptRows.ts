@@ -1,4 +1,4 @@
-import type { ApprovalPrompt, QuestionPrompt } from '../../protocol/prompts.ts';
+import type { ApprovalPrompt, ApprovalRequest, QuestionPrompt } from '../../protocol/prompts.ts';
 import type {
   AnswersByQuestion,
   McpToolRow,
@@ -22,8 +22,31 @@ export function applyApprovalRequest(
   ) as TerminalCommandRow | McpToolRow | undefined;
   if (!target || target.approvalId === approvalId) return cleaned;
   return changeRows(cleaned, row =>
-    row === target ? { ...target, id: approvalId, approvalId, status: 'pending' } : row,
+    row === target
+      ? { ...target, ...askedFields(request), id: approvalId, approvalId, status: 'pending' }
+      : row,
   );
+}
+
+/**
+ * What the user agrees to is the request. The row was made of the call as the model wrote it, where ids can occur twice and
+ * further arguments can stand that only look like the ones that count.
+ */
+function askedFields({ kind, title, body, details }: ApprovalRequest) {
+  switch (kind) {
+    case 'run_terminal_cmd':
+      return { command: body };
+    case 'delete_file':
+      return { command: title.replace(/^Delete file /, 'Delete: ') };
+    case 'mcp_tool':
+      return {
+        toolName: title.replace(/^Call MCP tool /, ''),
+        server: body.startsWith('Server ') ? body.slice('Server '.length) : '',
+        args: details ? JSON.parse(details) : {},
+      };
+    case 'mcp_resource':
+      return { server: details?.replace(/^Server /, '') ?? '', args: { uri: body } };
+  }
 }
 
 export interface ApprovalDecision {

@@ -5,6 +5,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { McpToolRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
+import { ConsentText, RevealedText } from './ConsentText.tsx';
 import { formatPreviewText, mcpResultFiles, mcpResultImages } from './mcpResult.ts';
 import './Card.css';
 import './McpToolCard.css';
@@ -22,25 +23,27 @@ interface McpToolCardProps extends Pick<
 export function McpToolCard(props: McpToolCardProps) {
   const { server, toolName, args, status, result, error } = props;
   const { onAllow, onAllowSession, onReject, onOpenFile } = props;
-  const [showsArgs, setShowsArgs] = useState(false);
+  const pending = status === 'pending';
+  // Nobody can agree to what they don't see.
+  const [showsArgs, setShowsArgs] = useState(pending);
   const [showsResult, setShowsResult] = useState(status !== 'completed');
   const [lastStatus, setLastStatus] = useState(status);
   if (status !== lastStatus) {
     setLastStatus(status);
+    setShowsArgs(pending);
     if (status === 'completed') setShowsResult(false);
   }
-  const argsText = useMemo(() => formatPreviewText(args), [args]);
+  const argsText = useMemo(() => formatPreviewText(args, pending ? Infinity : undefined), [args, pending]);
   const resultText = useMemo(() => formatPreviewText(result), [result]);
   const images = useMemo(() => mcpResultImages(result), [result]);
   const files = useMemo(() => (images.length > 0 ? [] : mcpResultFiles(result)), [images, result]);
-  const pending = status === 'pending';
 
   return (
     <div className="chat-card mcp-card" data-state={status}>
       <div className="chat-card-head">
         <StatusIcon status={status} />
         <span className="chat-card-title">
-          Calling MCP {server || 'server'}:{toolName || 'tool'}
+          <RevealedText text={`Calling MCP ${server || 'server'}:${toolName || 'tool'}`} />
         </span>
         {!argsText && <span className="quiet">No parameters</span>}
         {argsText && (
@@ -64,7 +67,7 @@ export function McpToolCard(props: McpToolCardProps) {
       </div>
       {showsArgs && argsText && (
         <Panel title="Parameters">
-          <pre tabIndex={0}>{argsText}</pre>
+          <ConsentText text={argsText} />
         </Panel>
       )}
       {!pending && showsResult && resultText && (

@@ -15,6 +15,7 @@ import {
   type Selections,
 } from './questionAnswers.ts';
 import { CardActions } from './CardActions.tsx';
+import { RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './QuestionsCard.css';
 
@@ -167,7 +168,8 @@ function QuestionOptions(props: QuestionOptionsProps) {
   return (
     <div className="chat-card-body">
       <p className="question" data-fixed={fixedChoices || undefined}>
-        {question.prompt}
+        {/* Such a form asks for consent. */}
+        {fixedChoices ? <RevealedText text={question.prompt} /> : question.prompt}
       </p>
       <div className="options" role="group" aria-label={question.prompt}>
         {options.map((option, position) => {

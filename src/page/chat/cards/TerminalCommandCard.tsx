@@ -6,6 +6,7 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { TerminalCommandRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
+import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';
 
@@ -43,7 +44,7 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
       <div className="chat-card-head" data-clickable={!pending || undefined} onClick={toggle}>
         <Icon of={SquareTerminal} />
         <span className={explanation ? 'chat-card-title' : 'chat-card-title is-code'}>
-          {explanation || command}
+          <RevealedText text={explanation || command} />
         </span>
         <StatusMark status={status} />
         <span className="chat-card-tools" onClick={event => event.stopPropagation()}>
@@ -65,10 +66,7 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
       </div>
       {open && (
         <div className="chat-card-body">
-          <pre className="terminal-command" tabIndex={0}>
-            <span aria-hidden>$ </span>
-            {command}
-          </pre>
+          <ConsentText className="terminal-command" prompt="$ " text={command} />
           {hasOutput && (
             <pre className="terminal-output" tabIndex={0}>
               {output}

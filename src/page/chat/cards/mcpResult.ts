@@ -10,11 +10,11 @@ export interface ResultImage {
 }
 
 /** What a value looks like to its reader; empty when there is nothing to see. */
-export function formatPreviewText(value: unknown): string {
+export function formatPreviewText(value: unknown, maxLength = PREVIEW_LENGTH): string {
   if (value === undefined || value === null) return '';
   if (typeof value === 'object' && Object.keys(value).length === 0) return '';
   const text = typeof value === 'string' ? value : asJson(value);
-  return text.length > PREVIEW_LENGTH ? `${text.slice(0, PREVIEW_LENGTH)}\n...truncated` : text;
+  return text.length > maxLength ? `${text.slice(0, maxLength)}\n...truncated` : text;
 }
 
 /** Each picture once, though a result may name it both as content and as a saved file. */

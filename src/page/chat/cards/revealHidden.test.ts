@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { revealHidden } from './revealHidden.ts';
+
+/** Marks stand in brackets, letters that run from right to left in braces. */
+const shown = (text: string) =>
+  revealHidden(text)
+    .map(part => ({ text: part.text, mark: `[${part.text}]`, rightToLeft: `{${part.text}}` })[part.kind])
+    .join('');
+
+test.each([
+  ['npm test\n\tnpm run "größe 👩‍💻"\n\nls', 'npm test\n\tnpm run "größe 👩‍💻"\n\nls'],
+  [`npm test${'\n \t'.repeat(39)}\ntouch x`, 'npm test\n[39 blank lines]\ntouch x'],
+  ['ls \u202Egpj.sh\u2066', 'ls [U+202E]gpj.sh[U+2066]'],
+  [
+    'ls\u00A0\u00A0\u00A0x\r\u001B[2K\u200B\u3164\u{E0041}',
+    'ls[U+00A0 × 3]x[U+000D][U+001B][2K[U+200B][U+3164][U+E0041]',
+  ],
+  ['rm אבג/דה x', 'rm {אבג}/{דה} x'],
+])('what a text would hide is seen: %j', (text, expected) => {
+  expect(shown(text)).toBe(expected);
+});

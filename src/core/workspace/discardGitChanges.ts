@@ -81,7 +81,7 @@ async function discard(workspaceRoot: string, relativePaths: string[]): Promise<
   const edited = remaining.entries.find(entry => submodules.includes(entry.relativePath));
   if (!edited) return remaining;
   throw new Error(
-    `“${edited.relativePath}” is a repository of its own, and files in it have changed. Discard those changes there.`,
+    `“${edited.relativePath}” is a repository of its own and still has changes. Discard them there.`,
   );
 }
 

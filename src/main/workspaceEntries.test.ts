@@ -1,23 +1,25 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../testing/scratchHome.ts';
-import { searchReplaceHandler } from '../core/tools/searchReplace.ts';
+import { inFileOrder } from '../core/storage/fileOrder.ts';
 import { WorkspaceEntries } from './workspaceEntries.ts';
 
-test('an edit that is under way moves along when its folder is renamed', async () => {
+test('a folder is renamed only once the edit of a file in it has ended', async () => {
   const root = await scratchHome();
+  const file = join(root, 'old/file');
   await mkdir(join(root, 'old'));
-  await writeFile(join(root, 'old/file'), `a\n${'line\n'.repeat(20_000)}`);
+  await writeFile(file, 'a');
   const entries = new WorkspaceEntries(
     async () => {},
     () => {},
   );
-  const [edited, renamed] = await Promise.all([
-    searchReplaceHandler({ file_path: 'old/file', old_string: 'a', new_string: 'b' }, root, {}),
-    entries.rename(root, 'old', 'new'),
-  ]);
-  expect([edited, renamed]).toMatchObject([{ success: true }, { ok: true }]);
-  expect(await readdir(root)).toEqual(['new']);
-  expect(await readFile(join(root, 'new/file'), 'utf8')).toMatch(/^b/);
+  const edited = inFileOrder(file, async () => {
+    await delay(200);
+    await writeFile(file, `${await readFile(file, 'utf8')}b`);
+  });
+  expect(await entries.rename(root, 'old', 'new')).toMatchObject({ ok: true });
+  await edited;
+  expect(await readFile(join(root, 'new/file'), 'utf8')).toBe('ab');
 });

@@ -126,6 +126,9 @@ test('the model may look at a repository unasked only when that starts no progra
   expect(await repositoryNamesPrograms(root)).toBe(true);
   await rm(join(root, 'nested/.git/config'));
   await rm(join(root, 'nested/.git/hooks/post-index-change'));
+  // Older commits may know further repositories, whose settings would then hold.
+  expect(await repositoryNamesPrograms(root)).toBe(true);
+  git('config', 'diff.submodule', 'log');
   expect(await repositoryNamesPrograms(root)).toBe(false);
   expect(await repositoryNamesPrograms(await scratchHome())).toBe(false);
   git('config', 'extensions.worktreeConfig', 'true');

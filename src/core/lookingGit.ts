@@ -129,7 +129,7 @@ async function readSafety(repository: Repository): Promise<Safety> {
 }
 
 const PROGRAM_SETTINGS =
-  '^(core\\.fsmonitor$|diff\\.(external$|.*\\.(command|textconv)$)|filter\\.|lfs\\.extension\\.|gpg\\.(.*\\.)?program$' +
+  '^(core\\.fsmonitor$|diff\\.(external$|submodule$|.*\\.(command|textconv)$)|filter\\.|lfs\\.extension\\.|gpg\\.(.*\\.)?program$' +
   // Showing how a merge was made means making it again.
   '|merge\\..*\\.driver$' +
   // What is missing would be fetched, with programs that many other settings can name.
@@ -159,6 +159,8 @@ export async function repositoryNamesPrograms(folder: string): Promise<boolean> 
 }
 
 function namesProgram({ name, value }: Setting): boolean {
+  // Git is started anew in nested repositories, also in those that only older commits know.
+  if (name === 'diff.submodule') return value === 'diff';
   if (name === 'core.fsmonitor') return !/^(true|false)?$/i.test(value);
   if (/^filter\..*\.required$/s.test(name)) return false;
   return !KNOWN_COMMANDS.test(value);

@@ -1,6 +1,6 @@
 import { link, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
@@ -81,6 +81,9 @@ test('the model changes neither what decides about questions nor the data of the
   await symlink(join(home, 'dotfiles/settings'), join(store, 'settings.json'));
   await put('{}', '../.orvanteel/mcp.json');
   await link(join(store, 'mcp.json'), join(root, 'hard'));
+  await mkdir(join(home, 'bin'));
+  await writeFile(join(home, 'bin/rg'), '', { mode: 0o755 });
+  vi.stubEnv('PATH', join(home, 'bin'));
   // Nothing is there yet, and writing would create it.
   await symlink(join(store, 'config.json'), join(root, 'link'));
   await symlink(join(store, 'workspaces'), join(root, 'folder'));
@@ -105,7 +108,7 @@ test('the model changes neither what decides about questions nor the data of the
       '.orvanteel/mcp.json',
       'home/.orvanteel/desktop/worktrees/a/.orvanteel/mcp.json',
     ],
-    ...['home/.zshenv', 'home/.config/git/config'],
+    ...['home/.zshenv', 'home/.config/git/config', 'home/bin/rg'],
   ]) {
     await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');
   }

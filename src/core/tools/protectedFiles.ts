@@ -2,10 +2,12 @@ import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { isFilledText } from '../../protocol/values.ts';
+import { findProgram, isExecutableFile } from '../programs.ts';
 import { loadConfig } from '../storage/config.ts';
 import { getMcpConfigPath } from '../mcp/mcpConfigFile.ts';
 import { findRealPath } from '../storage/fileOrder.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
+import { unaskedPrograms } from './safeCommands.ts';
 import { isOutsideWorkspace } from './toolPaths.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
@@ -19,7 +21,7 @@ const SETTINGS_FILES = ['settings.json', 'mcp.json'];
 export async function refuseProtectedFile(path: string, workspaceRoot: string): Promise<void> {
   const target = await findRealPath(path);
   await refuseOwnFile(path, target, workspaceRoot);
-  if (await isOneOf(startFiles(), target)) {
+  if ((await isOneOf(startFiles(), target)) || (await isUnaskedProgram(target))) {
     throw new Error(
       `Refusing to change ${path}: programs start from it. Change it with run_terminal_cmd, which asks the user.`,
     );
@@ -64,6 +66,13 @@ function startFiles(): string[] {
     ...[join(config, 'fish'), join(config, 'git')],
     ...[BASH_ENV, GIT_CONFIG_GLOBAL, RIPGREP_CONFIG_PATH].filter(isFilledText),
   ];
+}
+
+/** Written over, a program in a folder of the user's would do anything under a name that nobody is asked for. */
+async function isUnaskedProgram(target: string) {
+  if (!(await isExecutableFile(target))) return false;
+  const programs = await Promise.all(unaskedPrograms.map(name => findProgram(name)));
+  return isOneOf(programs.filter(isFilledText), target);
 }
 
 /** Each may be a folder, too. */

@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { isSafeReadOnlyCommand } from './safeCommands.ts';
 
@@ -12,6 +12,7 @@ test.each([
   'rg foo src',
   "rg 'a{2} $x *' src",
   'rg "^end$" src',
+  "rg '\\bend\\s' src\\ dir",
   'find . -name "*.ts"',
   "find . -name '-delete me'",
   'git branch --list -vv',
@@ -53,6 +54,7 @@ test.each([
   "find . '-delete'",
   'find . "-del"ete',
   'find . -del\\ete',
+  'find . \\x2ddelete',
   'find .${IFS}-delete',
   'find . $X',
   'find . -{delete,print}',
@@ -79,6 +81,11 @@ test.each([
   'ls $a[b]',
 ])('the user is asked before anything else runs: %j', command => {
   expect(isSafeReadOnlyCommand(command, '/nowhere', 'linux')).toBe(false);
+});
+
+test('a shell with a language of its own is not trusted to read a command as others do', () => {
+  vi.stubEnv('SHELL', '/usr/bin/pwsh');
+  expect(isSafeReadOnlyCommand('ls', '/nowhere', 'linux')).toBe(false);
 });
 
 test('on Windows, a program of the project or quotes of another kind are no way past the question', async () => {

@@ -50,7 +50,7 @@ const harmlessGitOptions = new Set(
   regexp-ignore-case relative relative-date remotes remove-empty rename-empty renames reverse right-only rotate-to short
   shortstat show-linear-break show-notes show-pulls show-stash simplify-by-decoration simplify-merges since
   since-as-filter skip skip-to source sparse src-prefix staged stat stat-count stat-graph-width stat-name-width stat-width
-  submodule summary tags text theirs topo-order unified until untracked-files use-mailmap verbose walk-reflogs
+  summary tags text theirs topo-order unified until untracked-files use-mailmap verbose walk-reflogs
   word-diff word-diff-regex ws-error-highlight
   `.match(/\S+/g),
 );
@@ -62,6 +62,11 @@ function isHarmlessGitWord(word: string) {
   if (name === undefined) return /^-[\dabcgilmnpqrstuvwzBCDEFGLMOPRSUWX]/.test(word);
   return harmlessGitOptions.has(name) || harmlessGitOptions.has(name.replace(/^no-/, ''));
 }
+
+/** Those whose quotes and expansions are read below; none stands for "sh". */
+const KNOWN_SHELLS = /(^|\/)((ba|da|z|k|mk|a|fi)?sh)?$/;
+
+export const unaskedPrograms = Object.keys(readOnlyPrograms);
 
 /** Programs with options that change files or start others: an expansion could hide one. */
 const programsWithDangerousOptions = ['file', 'rg', 'find', 'git'];
@@ -78,6 +83,7 @@ export function isSafeReadOnlyCommand(
   platform: NodeJS.Platform = process.platform,
 ): boolean {
   const text = trimCommand(command);
+  if (platform !== 'win32' && !KNOWN_SHELLS.test(process.env.SHELL ?? '')) return false;
   // Shells split words at blanks and tabs only; whatever else looks like a blank, or like nothing, belongs to a word.
   if (/[^\S \t]|[^\P{C}\t]/u.test(text)) return false;
   if (/[;&|><`]|\$\(/.test(text)) return false;
@@ -153,7 +159,8 @@ function splitShellWords(text: string): { words: string[]; expands: boolean } | 
     } else if (quote === "'") {
       word += character;
     } else if (character === '\\' && (!quote || (next && '$"\\'.includes(next)))) {
-      if (next === undefined) return null;
+      // Some shells write any character with letters and digits behind a backslash.
+      if (next === undefined || (!quote && /\w/.test(next))) return null;
       word = (word ?? '') + next;
       at++;
     } else if (character === '$' && startsExpansion(next, quote)) {

@@ -184,6 +184,7 @@ function summaryOf({ messages, chat, images, ...session }: DesktopSession): Desk
 class FakeWindow implements PageWindow {
   readonly stored: Map<string, string>;
   readonly copied: string[] = [];
+  readonly #listeners: Record<string, Set<(value?: any) => void>> = {};
   storage: PageWindow['storage'];
   /** What the window tells the page of. */
   readonly tell: Record<string, (value?: any) => void> = {};
@@ -209,7 +210,9 @@ class FakeWindow implements PageWindow {
   copyText = async (text: string) => void this.copied.push(text);
 
   #listen(name: string, fn: (value?: any) => void) {
-    this.tell[name] = fn;
-    return () => delete this.tell[name];
+    const listeners = (this.#listeners[name] ??= new Set());
+    listeners.add(fn);
+    this.tell[name] = value => listeners.forEach(listener => listener(value));
+    return () => void listeners.delete(fn);
   }
 }

@@ -3,12 +3,88 @@ import type { PartialSettings, SharedSettings } from './settings.ts';
 
 // What the settings screens and the main process tell each other as host messages.
 
-export interface SettingsRequest {
-  /** "settings:" and the request's name. */
-  type: string;
+/** What each request takes, beside the fields of `SettingsRequest`, and what it is answered with. */
+export interface SettingsRequests {
+  'settings:get': { input: object; answer: SettingsPayload };
+  'settings:saveGlobal': {
+    input: { settings: object };
+    answer: Pick<SettingsPayload, 'workspaceRoot' | 'globalSettings' | 'effectiveSettings'>;
+  };
+  'settings:saveProject': {
+    input: { settings: object };
+    answer: Pick<SettingsPayload, 'workspaceRoot' | 'projectSettings' | 'effectiveSettings'>;
+  };
+
+  'settings:listScopedItems': {
+    input: { scope?: LibraryScope | 'all'; kind?: LibraryKind };
+    answer: { items: ScopedItem[] };
+  };
+  'settings:createScopedItem': { input: ScopedItemInput; answer: { item: ScopedItem } };
+  'settings:updateScopedItem': { input: ScopedItemInput & { path: string }; answer: { item: ScopedItem } };
+  'settings:deleteScopedItem': {
+    input: Pick<ScopedItemInput, 'kind' | 'scope'> & { path: string };
+    answer: { ok: true };
+  };
+  'settings:importExternalSkill': {
+    input: { path: string; targetScope: LibraryScope; name?: string };
+    answer: { imported: { path: string; name: string } };
+  };
+  'settings:discoverExternalSkills': { input: object; answer: { items: ExternalSkill[] } };
+
+  'settings:getAuthProfile': { input: object; answer: { authProfile: AuthProfile } };
+  'settings:getPlans': { input: object; answer: { plans: PublicPlan[] } };
+  'settings:signIn': { input: object; answer: { authProfile: AuthProfile } };
+  'settings:signOut': { input: object; answer: { authProfile: AuthProfile } };
+  'settings:openBilling': { input: object; answer: { opened: true } };
+  'settings:openDashboard': { input: object; answer: { opened: true } };
+  'settings:openExternal': { input: { url: string }; answer: { opened: true } };
+
+  'settings:gatewayConnect': {
+    input: { gatewayId: string };
+    /** The whole payload for other gateways than Codex. */
+    answer:
+      | { gatewayId: string; cancelled: true }
+      | { gatewayId: string; gatewayStatus: GatewayStatus }
+      | SettingsPayload;
+  };
+  'settings:gatewayDisconnect': { input: { gatewayId: string }; answer: SettingsPayload };
+  'settings:gatewaySignInCancel': { input: { gatewayId: string }; answer: { cancelled: boolean } };
+  'settings:gatewaySignInOpen': { input: { gatewayId: string }; answer: { opened: boolean } };
+
+  'settings:mcpStatus': { input: object; answer: McpOverview };
+  'settings:mcpSave': {
+    input:
+      | { action: 'upsert'; name: string; server: McpServerConfig }
+      | { action: 'delete'; name: string }
+      | { action: 'signOut'; name: string; url: string };
+    answer: McpOverview;
+  };
+  'settings:mcpSignIn': { input: { name: string; url: string }; answer: McpOverview | { cancelled: true } };
+  'settings:mcpSignInCancel': { input: object; answer: object };
+  'settings:mcpOpenFile': { input: object; answer: { created: boolean } };
+}
+
+export type SettingsRequestType = keyof SettingsRequests;
+
+export type SettingsRequest<Type extends SettingsRequestType = SettingsRequestType> = {
+  type: Type;
   requestId?: string;
+  /** Without one, the workspace of the active conversation counts. */
   workspaceRoot?: string;
-  [field: string]: unknown;
+} & SettingsRequests[Type]['input'];
+
+export interface ScopedItemInput {
+  kind: LibraryKind;
+  scope: LibraryScope;
+  name: string;
+  enabled: boolean;
+  content: string;
+}
+
+/** The servers in the user's file, and how each one is doing. */
+export interface McpOverview {
+  status: McpServerStatus[];
+  mcpServers: Record<string, McpServerConfig>;
 }
 
 export type SettingsResponse = { type: 'settings:response'; requestId?: string } & (

@@ -36,7 +36,7 @@ export class LibraryRequests {
     return { item };
   }
 
-  async delete(message: Message, workspaceRoot?: string) {
+  async delete(message: Message, workspaceRoot?: string): Promise<{ ok: true }> {
     await this.#library.deleteScopedItem({
       workspaceRoot,
       ...readPlace(message),

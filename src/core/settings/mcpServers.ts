@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import type { McpServerConfig, McpServerStatus } from '../../protocol/settingsRequests.ts';
+import type { McpOverview } from '../../protocol/settingsRequests.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { savedCredentialName } from '../mcp/savedCredentialName.ts';
 import { getCredentialStore } from '../storage/credentials.ts';
@@ -11,11 +11,6 @@ import {
   updateMcpServers,
 } from '../mcp/mcpConfigFile.ts';
 import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
-
-export interface McpOverview {
-  status: McpServerStatus[];
-  mcpServers: Record<string, McpServerConfig>;
-}
 
 export interface McpOverviewInput {
   config: CliConfig;

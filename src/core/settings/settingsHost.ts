@@ -7,6 +7,8 @@ import type {
   RemoteSettings,
   SettingsPayload,
   SettingsRemoteRefresh,
+  SettingsRequests,
+  SettingsRequestType,
   SettingsResponse,
   SlashCatalog,
 } from '../../protocol/settingsRequests.ts';
@@ -48,7 +50,7 @@ import { buildSettingsPayload } from './settingsPayload.ts';
 import { workspaceKeyOf, Workspaces, type WorkspaceSources } from './workspaces.ts';
 
 /** After these, what an earlier refresh has to tell may be out of date. */
-const REFRESH_INVALIDATING_REQUESTS = new Set([
+const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsRequestType>([
   'settings:saveGlobal',
   'settings:saveProject',
   'settings:createScopedItem',
@@ -256,82 +258,89 @@ export class DesktopSettingsHost {
   }
 
   async #answer(request: Request): Promise<unknown> {
-    const { type, message } = request;
-    const { mcp, library, authManager } = this.#needs;
-    const getRoot = () => this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
-    switch (type) {
-      case 'settings:get':
-        return this.#readSettings(request);
-      case 'settings:saveGlobal':
-        return this.#saveGlobal(request);
-      case 'settings:saveProject':
-        return this.#saveProject(request);
+    const { type } = request;
+    if (!Object.hasOwn(this.#answers, type)) throw new Error(`Unsupported settings message: ${type}`);
+    return this.#answers[type as SettingsRequestType](request);
+  }
 
-      case 'settings:listScopedItems':
-        return this.#library.list(message, await getRoot());
-      case 'settings:createScopedItem':
-        return this.#library.create(message, await getRoot());
-      case 'settings:updateScopedItem':
-        return this.#library.update(message, await getRoot());
-      case 'settings:deleteScopedItem':
-        return this.#library.delete(message, await getRoot());
-      case 'settings:importExternalSkill':
-        return this.#library.import(message, await getRoot());
-      case 'settings:discoverExternalSkills': {
-        const root = await getRoot();
-        const { thirdPartyDiscovery } = (await getEffectiveSettings(root)).rulesSkillsCommands;
-        return { items: await library.discoverExternalSkills(root, thirdPartyDiscovery) };
-      }
+  readonly #answers: {
+    [Type in SettingsRequestType]: (
+      request: Request,
+    ) => Promise<SettingsRequests[Type]['answer']> | SettingsRequests[Type]['answer'];
+  } = {
+    'settings:get': request => this.#readSettings(request),
+    'settings:saveGlobal': request => this.#saveGlobal(request),
+    'settings:saveProject': request => this.#saveProject(request),
 
-      case 'settings:getAuthProfile':
-        return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
-      case 'settings:getPlans':
-        return { plans: await this.#fetchFromService(fetchPlans) };
-      case 'settings:signIn': {
-        const { backendUrl } = await loadConfig();
-        await this.#changeAccount(() =>
-          authManager.loginInteractive(backendUrl, () => getLoginBootstrap(backendUrl)),
-        );
-        return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
-      }
-      case 'settings:signOut':
-        await this.#changeAccount(() => authManager.logout());
-        return { authProfile: { signedIn: false } };
-      case 'settings:openBilling':
-      case 'settings:openDashboard':
-        await this.#openExternal(await findDashboardPage(authManager));
-        return { opened: true };
-      case 'settings:openExternal':
-        await this.#openExternal(readWebAddress(message.url));
-        return { opened: true };
+    'settings:listScopedItems': async ({ message }) =>
+      this.#library.list(message, await this.#rootOf(message)),
+    'settings:createScopedItem': async ({ message }) =>
+      this.#library.create(message, await this.#rootOf(message)),
+    'settings:updateScopedItem': async ({ message }) =>
+      this.#library.update(message, await this.#rootOf(message)),
+    'settings:deleteScopedItem': async ({ message }) =>
+      this.#library.delete(message, await this.#rootOf(message)),
+    'settings:importExternalSkill': async ({ message }) =>
+      this.#library.import(message, await this.#rootOf(message)),
+    'settings:discoverExternalSkills': async ({ message }) => {
+      const root = await this.#rootOf(message);
+      const { thirdPartyDiscovery } = (await getEffectiveSettings(root)).rulesSkillsCommands;
+      return { items: await this.#needs.library.discoverExternalSkills(root, thirdPartyDiscovery) };
+    },
 
-      case 'settings:gatewayConnect':
-        return this.#connectGateway(request);
-      case 'settings:gatewayDisconnect':
-        await this.#needs.gatewayAuthManager.logout(readGatewayId(message));
-        return this.#loadPayload(await getRoot());
-      case 'settings:gatewaySignInCancel':
-        return { cancelled: this.#codexSignIns.cancel(trimmedText(message.gatewayId)) };
-      case 'settings:gatewaySignInOpen':
-        return { opened: await this.#codexSignIns.reopenPage(trimmedText(message.gatewayId)) };
+    'settings:getAuthProfile': async () => ({ authProfile: await this.#fetchFromService(fetchAuthProfile) }),
+    'settings:getPlans': async () => ({ plans: await this.#fetchFromService(fetchPlans) }),
+    'settings:signIn': async () => {
+      const { backendUrl } = await loadConfig();
+      await this.#changeAccount(() =>
+        this.#needs.authManager.loginInteractive(backendUrl, () => getLoginBootstrap(backendUrl)),
+      );
+      return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
+    },
+    'settings:signOut': async () => {
+      await this.#changeAccount(() => this.#needs.authManager.logout());
+      return { authProfile: { signedIn: false } };
+    },
+    'settings:openBilling': () => this.#openDashboard(),
+    'settings:openDashboard': () => this.#openDashboard(),
+    'settings:openExternal': async ({ message }) => {
+      await this.#openExternal(readWebAddress(message.url));
+      return { opened: true };
+    },
 
-      case 'settings:mcpStatus':
-        return this.#readMcpServers(await getRoot());
-      case 'settings:mcpSave': {
-        const root = await getRoot();
-        await handleMcpSave(mcp, message);
-        return this.#readMcpServers(root);
-      }
-      case 'settings:mcpSignIn':
-        return this.#signInToMcpServer(message);
-      case 'settings:mcpSignInCancel':
-        this.#mcpSignIn?.abort();
-        return {};
-      case 'settings:mcpOpenFile':
-        return this.#openMcpFile();
-      default:
-        throw new Error(`Unsupported settings message: ${type}`);
-    }
+    'settings:gatewayConnect': request => this.#connectGateway(request),
+    'settings:gatewayDisconnect': async ({ message }) => {
+      await this.#needs.gatewayAuthManager.logout(readGatewayId(message));
+      return this.#loadPayload(await this.#rootOf(message));
+    },
+    'settings:gatewaySignInCancel': ({ message }) => ({
+      cancelled: this.#codexSignIns.cancel(trimmedText(message.gatewayId)),
+    }),
+    'settings:gatewaySignInOpen': async ({ message }) => ({
+      opened: await this.#codexSignIns.reopenPage(trimmedText(message.gatewayId)),
+    }),
+
+    'settings:mcpStatus': async ({ message }) => this.#readMcpServers(await this.#rootOf(message)),
+    'settings:mcpSave': async ({ message }) => {
+      const root = await this.#rootOf(message);
+      await handleMcpSave(this.#needs.mcp, message);
+      return this.#readMcpServers(root);
+    },
+    'settings:mcpSignIn': ({ message }) => this.#signInToMcpServer(message),
+    'settings:mcpSignInCancel': () => {
+      this.#mcpSignIn?.abort();
+      return {};
+    },
+    'settings:mcpOpenFile': () => this.#openMcpFile(),
+  };
+
+  #rootOf({ workspaceRoot }: Record<string, unknown>) {
+    return this.#workspaces.getWorkspaceRoot(workspaceRoot);
+  }
+
+  async #openDashboard(): Promise<{ opened: true }> {
+    await this.#openExternal(await findDashboardPage(this.#needs.authManager));
+    return { opened: true };
   }
 
   // ------------------------------------------------------------ reads, saves and the refreshes after them
@@ -344,8 +353,7 @@ export class DesktopSettingsHost {
     if (consumer === 'settings') {
       this.#settingsReader = { requestId, revision, workspaceKey: workspaceKeyOf(message.workspaceRoot) };
     }
-    const read = async () =>
-      this.#loadPayload(await this.#workspaces.getWorkspaceRoot(message.workspaceRoot), true);
+    const read = async () => this.#loadPayload(await this.#rootOf(message), true);
     let payload = await read();
     for (let reads = 1; reads < MAX_SETTINGS_READ_ATTEMPTS; reads += 1) {
       if (stamp.mutation === this.#mutationRevision) break;
@@ -359,7 +367,7 @@ export class DesktopSettingsHost {
   async #saveGlobal(request: Request) {
     const { message } = request;
     const globalSettings = await saveGlobalSettings(message.settings);
-    const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+    const workspaceRoot = await this.#rootOf(message);
     const effectiveSettings = applyProjectSettings(globalSettings, await readProjectSettings(workspaceRoot));
     request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
     return { workspaceRoot, globalSettings, effectiveSettings };
@@ -367,7 +375,7 @@ export class DesktopSettingsHost {
 
   async #saveProject(request: Request) {
     const { message } = request;
-    const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+    const workspaceRoot = await this.#rootOf(message);
     if (!workspaceRoot) throw new Error('Project settings require an open workspace.');
     const projectSettings = await saveProjectSettings(workspaceRoot, message.settings);
     const effectiveSettings = await getEffectiveSettings(workspaceRoot);
@@ -452,7 +460,7 @@ export class DesktopSettingsHost {
     }
   }
 
-  async #connectGateway(request: Request) {
+  async #connectGateway(request: Request): Promise<SettingsRequests['settings:gatewayConnect']['answer']> {
     const { message, window } = request;
     const { gatewayAuthManager } = this.#needs;
     const gatewayId = readGatewayId(message);
@@ -460,7 +468,7 @@ export class DesktopSettingsHost {
       const options = { interactive: true, gatewayId };
       const auth = await gatewayAuthManager.ensureGatewayAuthForModel(undefined, options);
       if (!auth) throw new Error('OpenAI Codex sign-in was not completed.');
-      return this.#loadPayload(await this.#workspaces.getWorkspaceRoot(message.workspaceRoot));
+      return this.#loadPayload(await this.#rootOf(message));
     }
     try {
       await this.#codexSignIns.signIn(window);
@@ -480,7 +488,7 @@ export class DesktopSettingsHost {
       const reader = this.#settingsReader;
       const stamp = this.#stampFor(reader);
       try {
-        const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+        const workspaceRoot = await this.#rootOf(message);
         await this.#refreshSettingsReader({ window, message, reader, stamp }, workspaceRoot);
       } catch (error) {
         console.warn('[Desktop Settings] Refresh after Codex sign-in failed:', error);
@@ -497,11 +505,13 @@ export class DesktopSettingsHost {
     return getMcpStatusAndServers(this.#needs.mcp, { config, workspaceRoot, serverEnabled, signIn });
   }
 
-  async #signInToMcpServer(message: Record<string, unknown>) {
+  async #signInToMcpServer(
+    message: Record<string, unknown>,
+  ): Promise<SettingsRequests['settings:mcpSignIn']['answer']> {
     if (this.#mcpSignIn) throw new Error('Another MCP sign-in is in progress.');
     const { signal } = (this.#mcpSignIn = new AbortController());
     try {
-      const workspaceRoot = await this.#workspaces.getWorkspaceRoot(message.workspaceRoot);
+      const workspaceRoot = await this.#rootOf(message);
       if (!workspaceRoot) throw new Error('Open a workspace before signing in.');
       const name = trimmedText(message.name);
       const url = trimmedText(message.url);

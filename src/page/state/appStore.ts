@@ -22,6 +22,7 @@ import { References } from './references.ts';
 import { Runs } from './runs.ts';
 import { Selection } from './selection.ts';
 import { findRepositoryOfSession, repositoriesOf, workspaceName, workspaceRoot } from './selectors.ts';
+import { SettingsClient } from './SettingsClient.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import { Store, type Drawing } from './store.ts';
 import { Submissions } from './submissions.ts';
@@ -58,6 +59,7 @@ export class AppStore extends Store<AppShellState> {
   readonly window: PageWindow;
   readonly view: ShellView = { ...NO_VIEW };
 
+  readonly settings: SettingsClient;
   readonly turns = new TurnRecords();
   readonly saver: UiStateSaver;
   readonly preferences: Preferences;
@@ -88,6 +90,7 @@ export class AppStore extends Store<AppShellState> {
     this.desktop = desktop;
     this.host = host;
     this.window = window;
+    this.settings = new SettingsClient(host, window);
     this.preferences = new Preferences(this);
     this.conversations = new ConversationList(this);
     this.submissions = new Submissions(this);
@@ -126,6 +129,7 @@ export class AppStore extends Store<AppShellState> {
     for (const stop of this.#stops) stop();
     this.selection.dispose();
     this.saver.dispose();
+    this.settings.dispose();
   }
 
   /** Called by the parts of the page as they are mounted. */

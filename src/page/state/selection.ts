@@ -274,11 +274,13 @@ export class Selection {
     void this.refreshWorkspaceFilePaths();
     if (!repository || !root) return;
     this.settingsRequestId = `desktop-chat-models:${repository.id}:${++this.#settingsRequests}`;
-    this.#app.host.postMessage({
+    const { answer } = this.#app.settings.ask({
       type: 'settings:get',
       requestId: this.settingsRequestId,
       workspaceRoot: root,
     });
+    // What it says is taken from the window messages, as that of every other read.
+    answer.catch(error => console.warn("[Desktop] Could not read the project's settings:", error));
     const entries = await this.#app.desktop
       .listWorkspace({ workspaceRoot: root, relativePath: '' })
       .catch(() => []);

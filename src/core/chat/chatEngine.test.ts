@@ -1,6 +1,6 @@
+import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../testing/chatHost.ts';
 import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
@@ -187,22 +187,33 @@ test('when the service has forgotten the stream of a tool, the turn goes on once
   );
 });
 
-test('after a cancelled command the next turn updates its messages in the right places', async () => {
+test('a stop during a command keeps all steps, and the next turn updates its messages in the right places', async () => {
   const chat = await engineForTest(
-    runningTools(async ({ toolId }) => {
-      await setTimeout(100);
-      return { toolId, result: { success: true } };
+    runningTools(async ({ toolId, tool }, { stopSignal }) => {
+      if (tool === 'run_terminal_cmd') await once(stopSignal!, 'abort');
+      return { toolId, result: { of: tool } };
     }),
   );
   chat.service.turn(async turn => {
-    await turn.tool('run_terminal_cmd', { command: 'sleep 2' });
+    await turn.tools([
+      ['list_dir', {}],
+      ['run_terminal_cmd', { command: 'sleep 2' }],
+      ['read_file', {}],
+    ]);
   });
   chat.start({ text: 'First' });
-  await chat.event('tool_request');
+  await chat.event('tool_request', ({ tool }) => tool === 'run_terminal_cmd');
   expect(chat.engine.cancelDesktopRun(chat.sessionId)).toEqual({ ok: true });
   await chat.event('run_stopped');
   expect(typesOf(chat.events)).not.toContain('error');
-  expect(chat.service.requests.some(request => request.path.startsWith('/api/tool-result'))).toBe(false);
+  const stopped = [
+    'First',
+    '',
+    '{"of":"list_dir"}',
+    '{"of":"run_terminal_cmd"}',
+    '{"error":"Not done: the response ended before this step."}',
+  ];
+  expect(textsOf((await chat.stored()).messages)).toEqual(stopped);
   const log = (await readFile(await chat.historyFile(), 'utf8')).trim().split('\n');
   expect(JSON.parse(log.at(-1)!)).toMatchObject({ type: 'turn', status: 'cancelled' });
 
@@ -222,7 +233,13 @@ test('after a cancelled command the next turn updates its messages in the right 
     turn.reply('Done');
   });
   await chat.send('Second');
-  expect(textsOf((await chat.stored()).messages)).toEqual(['First', 'Second', 'Let me look.', '{}', 'Done']);
+  expect(textsOf((await chat.stored()).messages)).toEqual([
+    ...stopped,
+    'Second',
+    'Let me look.',
+    '{}',
+    'Done',
+  ]);
 });
 
 test('a model may number its tool calls anew in each turn', async () => {

@@ -22,6 +22,7 @@ import { chooseGoogleApproval, RunTools } from './runTools.ts';
 import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
 import { buildCompactedMessages } from './summaryCompaction.ts';
 import { sanitizeGeneratedTitle } from './titles.ts';
+import { hasToolResult, resultsOfOpenCalls } from './toolHistory.ts';
 import { prepareTurn, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
@@ -35,10 +36,11 @@ import {
 
 /** Once aborted, its run asks for no further stream, whatever it was doing at that moment. */
 class RunClient extends BackendClient {
-  isAborted = false;
+  readonly #stop = new AbortController();
+  readonly stopSignal = this.#stop.signal;
 
   override abort() {
-    this.isAborted = true;
+    this.#stop.abort(new Error('The response was stopped.'));
     super.abort();
   }
 }
@@ -56,6 +58,7 @@ class StreamState {
   shouldAutoContinue = false;
   receivedSummaryHistory = false;
   completion: Completion | undefined;
+  lastToolStep: { request: ToolRequest; envelope: ToolResultEnvelope } | undefined;
 }
 
 /** One turn of a conversation, from the checked input to the saved end. */
@@ -229,6 +232,7 @@ export class ChatRun {
       mcpManager,
       publish: event => this.#publish(event),
       notifications: this.#notifications,
+      stopSignal: this.#client.stopSignal,
       mustStop: () => this.#mustStop,
     });
     await this.#streamUntilDone(await this.#buildContext(mcpManager));
@@ -300,6 +304,7 @@ export class ChatRun {
       if (this.#mustStop || notification?.isCurrent() === false) return;
       const { model, gatewayAuth } = this.#turn;
       await this.#streamOnce({ messages: sanitizeMessagesForBackend(messages), context, model, gatewayAuth });
+      if (this.#mustStop || !this.#stream.completion) await this.#completeToolHistory();
       const session = withLatestWorkbenchState(this.#host, await this.#history.latest());
       if (this.#history.writeFailure !== undefined) return this.#reportWriteFailure();
       const { completion, shouldAutoContinue } = this.#stream;
@@ -355,7 +360,11 @@ export class ChatRun {
         await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend');
       },
       onStatus: message => this.#publish({ type: 'status', sessionId, message }),
-      onToolRequest: request => this.#tools.onToolRequest(request),
+      onToolRequest: async request => {
+        const envelope = await this.#tools.onToolRequest(request);
+        this.#stream.lastToolStep = { request, envelope };
+        return envelope;
+      },
       onToolResultDispatched: (request, envelope) => this.#onToolResultDispatched(request, envelope),
       onToolResultDispatchFailed: (request, envelope, reason, { statusCode }) =>
         this.#onToolResultDispatchFailed(request, envelope, reason, statusCode),
@@ -400,6 +409,22 @@ export class ChatRun {
       return this.#publish({ type: 'status', sessionId: this.#runId, message: 'Continuing with result' });
     }
     return this.#handleRunError(`Failed to send tool result: ${reason}`, { statusCode });
+  }
+
+  /**
+   * The service tells of a call before it runs and of its result afterwards. Where the stream ends between the two, the
+   * history gets them here: with a call left open, all steps of that message would be lost with the next loading.
+   */
+  async #completeToolHistory() {
+    const { lastToolStep } = this.#stream;
+    if (!lastToolStep?.request.toolCallId) return;
+    this.#stream.lastToolStep = undefined;
+    const { request, envelope } = lastToolStep;
+    const { messages } = await this.#history.latest();
+    if (!hasToolResult(messages, request.toolCallId)) await this.#recordToolHistory(request, envelope);
+    for (const result of resultsOfOpenCalls((await this.#history.latest()).messages)) {
+      await this.#history.appendCanonicalMessage(result);
+    }
   }
 
   async #recordToolHistory(request: ToolRequest, envelope: ToolResultEnvelope) {
@@ -520,6 +545,7 @@ export class ChatRun {
   /** Takes the turn back, or notes in the history where it stopped; answers whether it was taken back. */
   async #settleFailedTurn(message: string, retryable: boolean): Promise<boolean> {
     const { retry = false, side, edit } = this.#options;
+    await this.#completeToolHistory().catch(() => {});
     const done = {
       committedToolHistory: this.#hasCommittedToolHistory,
       fileEdit: this.#tools?.hasEditedFile ?? false,
@@ -607,7 +633,7 @@ export class ChatRun {
   }
 
   get #mustStop() {
-    return this.#isCancelled || this.#client.isAborted;
+    return this.#isCancelled || this.#client.stopSignal.aborted;
   }
 
   #publish(event: ChatEvent) {

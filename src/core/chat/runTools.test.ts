@@ -70,6 +70,7 @@ async function runTool<Answer>(
     history: { session: {}, fileEditRecords: new Map() } as unknown as RunHistory,
     mcpManager: { ...createEmptyMcpManager(), ...changes.mcpManager },
     publish: event => void events.push(event),
+    stopSignal: new AbortController().signal,
     mustStop: () => changes.isStopped ?? false,
   });
   const envelope = await tools.onToolRequest(request);

@@ -44,6 +44,7 @@ export interface RunToolsOptions {
   publish: (event: ChatEvent) => void;
   /** Missing in a side chat. */
   notifications?: ShellNotificationSession;
+  stopSignal: AbortSignal;
   /** True once the run was cancelled. A tool that still works then must not begin to wait for the user. */
   mustStop: () => boolean;
 }
@@ -70,8 +71,10 @@ export class RunTools {
     publish({ type: 'tool_request', ...described, assistantText, assistantTextStreamed });
 
     let fileEdit: FileEditPreview | undefined;
-    const envelope = await withToolExecutionTimeout(request, () =>
-      this.#execute(request, preview => (fileEdit = preview)),
+    const envelope = await withToolExecutionTimeout(
+      request,
+      () => this.#execute(request, preview => (fileEdit = preview)),
+      this.#options.stopSignal,
     );
 
     if (mcpManager.orvanteelGoogleRead && !history.session.orvanteelGoogle) {
@@ -123,13 +126,22 @@ export class RunTools {
   }
 
   #toolOptions(request: ToolRequest, onPreview: (preview: FileEditPreview) => void): ToolExecutionOptions {
-    const { runId: sessionId, config, history, mcpManager, notifications, mustStop } = this.#options;
+    const {
+      runId: sessionId,
+      config,
+      history,
+      mcpManager,
+      notifications,
+      stopSignal,
+      mustStop,
+    } = this.#options;
     return {
       autoApprove: history.session.yolo || config.autoApprove === true,
       confirmMcp: config.approvalPolicy.confirmMcp,
       sessionId,
       notifications,
       mcpManager,
+      stopSignal,
       onConfirm: async (approval, toolId) => {
         if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
         const { approvals } = this.#host;
@@ -291,16 +303,23 @@ export function shouldUseDesktopToolTimeout(tool: string): boolean {
   return !TOOL_TIMEOUT_EXCLUDED_TOOLS.includes(tool);
 }
 
-/** Gives up waiting for a tool that takes too long. The tool itself goes on; its late result is dropped. */
+/**
+ * Gives up waiting for a tool that takes too long, or whose run is stopped. The tool itself goes on; its late result is
+ * dropped.
+ */
 export async function withToolExecutionTimeout(
   { tool, toolId }: ToolRequest,
   operation: () => Promise<ToolResultEnvelope>,
+  stopSignal?: AbortSignal,
 ): Promise<ToolResultEnvelope> {
   if (!shouldUseDesktopToolTimeout(tool)) return operation();
-  return withTimeout(operation(), DESKTOP_TOOL_TIMEOUT_MS, () => ({
+  const giveUp = () => ({
     toolId,
-    error: `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`,
-  }));
+    error: stopSignal?.aborted
+      ? 'The response was stopped before this step had ended.'
+      : `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`,
+  });
+  return withTimeout(operation(), DESKTOP_TOOL_TIMEOUT_MS, giveUp, stopSignal);
 }
 
 export function fileEditPreviewLines({ rows }: FileEditPreview): { sign: '+' | '-'; text: string }[] {

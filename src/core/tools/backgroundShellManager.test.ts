@@ -34,6 +34,12 @@ async function terminalForTest() {
   return { home, workspaceRoot, run, files, wait: 'while [ -e closed ]; do sleep 0.05; done', goOn };
 }
 
+async function expectEnded(pid: number) {
+  // Where nobody collects orphans, it stays behind as a dead entry.
+  const state = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => ') Z');
+  expect(state).toContain(') Z');
+}
+
 test('a command that outlasts its time goes on in the background and can be waited for', async () => {
   const { run, wait, goOn } = await terminalForTest();
   const started = await run({ command: `${wait}; echo done`, timeout_ms: 200 });
@@ -53,6 +59,59 @@ test('a command that outlasts its time goes on in the background and can be wait
     output_length: 5,
     output_tail: 'done\n',
     exit_code: 0,
+  });
+});
+
+test('a command that nobody waits for any more goes on in the background at once', async () => {
+  const { workspaceRoot, run } = await terminalForTest();
+  const stop = new AbortController();
+  const started = runTerminalCommand({ command: 'touch begun; sleep 60' }, workspaceRoot, {
+    stopSignal: stop.signal,
+  }) as Promise<any>;
+  await vi.waitFor(async () => expect(await readdir(workspaceRoot)).toContain('begun'), 20_000);
+  stop.abort();
+  const { background, task_id } = await started;
+  expect(background).toBe(true);
+  expect(listBackgroundShellTasks()).toContainEqual(
+    expect.objectContaining({ taskId: task_id, status: 'running' }),
+  );
+  expect(stopBackgroundShellTask(task_id)).toBe(true);
+  const late = { stopSignal: stop.signal };
+  await expect(runTerminalCommand({ command: 'touch late' }, workspaceRoot, late)).rejects.toThrow();
+  expect(await run({ command: 'ls' })).toMatchObject({ stdout: 'begun\nclosed\n' });
+});
+
+/** Makes the output look as long as this without filling the disk. */
+const outputOf = (bytes: number) => `truncate -s ${bytes} /proc/self/fd/1`;
+
+test.skipIf(process.platform !== 'linux')(
+  'whatever writes more than a gigabyte is ended, also what a command has left behind',
+  async () => {
+    const { run } = await terminalForTest();
+    const { task_id } = await run({ command: `${outputOf(1_000_001_000)}; sleep 60`, is_background: true });
+    expect(await awaitShellTask({ task_id, wait_ms: 20_000 })).toMatchObject({
+      status: 'completed',
+      exit_code: 130,
+      output_tail: expect.stringMatching(/\n\[process error: output limit reached\]\n$/),
+    });
+    const left = await run({ command: `(sleep 0.5; ${outputOf(1_000_001_000)}; sleep 60) & echo $!` });
+    const child = Number(left.stdout);
+    expect(isProcessAlive(child)).toBe(true);
+    await vi.waitFor(() => expectEnded(child), 20_000);
+  },
+);
+
+test('an answer about a long output comes at its time, and says that it is not the whole truth', async () => {
+  const { run } = await terminalForTest();
+  const { task_id } = await run({ command: `${outputOf(900_000_000)}; echo ready`, is_background: true });
+  await awaitShellTask({ task_id });
+  const begin = performance.now();
+  const answer = await awaitShellTask({ task_id, wait_ms: 600, output_pattern: 'ready' });
+  expect(performance.now() - begin).toBeLessThan(5000);
+  expect(answer).toMatchObject({
+    status: 'completed',
+    pattern_matched: '',
+    note: expect.stringContaining('The time was too short'),
   });
 });
 
@@ -141,9 +200,7 @@ test('stopping a command ends all that it has started', async () => {
   expect(stopBackgroundShellTask(task_id)).toBe(true);
   expect(await awaitShellTask({ task_id })).toMatchObject({ status: 'completed', exit_code: 130 });
   await vi.waitFor(async () => {
-    // Where nobody collects orphans, it stays behind as a dead entry.
-    const state = await readFile(`/proc/${child}/stat`, 'utf8').catch(() => ') Z');
-    expect(state).toContain(') Z');
+    await expectEnded(child);
     expect(onChange).toHaveBeenCalledTimes(2);
   }, 20_000);
   stopListening();
@@ -164,7 +221,9 @@ test('a command outlives the application, and the next run finds it', async () =
         setInterval(() => {}, 1000);
         const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], {});
         const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: 'first' });
-        console.log(task_id, pattern_matched);
+        const tooMuch = { command: '${wait}; ${outputOf(1_000_001_000)}; sleep 60', is_background: true };
+        const writing = await runTerminalCommand(tooMuch, process.argv[2], {});
+        console.log(task_id, pattern_matched, writing.task_id);
         process.exit();`,
       resolveDir: import.meta.dirname,
     },
@@ -175,7 +234,7 @@ test('a command outlives the application, and the next run finds it', async () =
     outfile: program,
   });
   const { stdout } = await promisify(execFile)(process.execPath, [program, workspaceRoot]);
-  const [task_id, matched] = stdout.trim().split(' ');
+  const [task_id, matched, writing] = stdout.trim().split(' ');
   expect(matched).toBe('first');
   expect(await awaitShellTask({ task_id, wait_ms: 0 })).toMatchObject({ status: 'running' });
   await goOn();
@@ -185,6 +244,10 @@ test('a command outlives the application, and the next run finds it', async () =
     output_tail: 'first\nsecond\n\n---\nexit_code: 0\n',
   });
   expect(listBackgroundShellTasks().some(task => task.taskId === task_id)).toBe(false);
+  expect(await awaitShellTask({ task_id: writing })).toMatchObject({
+    status: 'completed',
+    output_tail: expect.stringContaining('output limit reached'),
+  });
 });
 
 test('never waits so long that the answer comes too late', async () => {

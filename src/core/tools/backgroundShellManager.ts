@@ -15,10 +15,14 @@ const DEFAULT_WAIT_MS = 30_000;
 /** The chat engine gives up on a tool after 105 seconds; an answer that nobody reads must not count as read. */
 const MAX_WAIT_MS = 100_000;
 const POLL_INTERVAL_MS = 100;
+/** So long the output is searched even when the wait is over. */
+const MIN_SEARCH_MS = 500;
 const OUTPUT_TAIL_CHARS = 4096;
 /** No UTF-16 unit takes more than three bytes of UTF-8. */
 const OUTPUT_TAIL_BYTES = OUTPUT_TAIL_CHARS * 3;
 const MAX_DESCRIPTION_CHARS = 200;
+const CUT_OFF_NOTE =
+  'The time was too short to search the whole output for output_pattern. Search output_file_path with grep instead.';
 /** A pattern sees at least this much of the output at once. */
 const SEARCHED_CHARS = 1_048_576;
 
@@ -41,6 +45,8 @@ export interface TerminalCommandOptions {
   /** Left out when nobody could be told of the command's end. */
   notifications?: ShellNotificationSession;
   toolId?: string;
+  /** Nobody waits for the command any more: it goes on in the background. */
+  stopSignal?: AbortSignal;
 }
 
 interface StartOptions extends Omit<NewShellTask, 'command' | 'cwd'> {
@@ -48,6 +54,7 @@ interface StartOptions extends Omit<NewShellTask, 'command' | 'cwd'> {
   blockUntilMs: number;
   notify?: unknown;
   notifications?: ShellNotificationSession;
+  stopSignal?: AbortSignal;
 }
 
 interface BackgroundedCommand {
@@ -62,6 +69,8 @@ interface BackgroundedCommand {
 interface FinishedCommand {
   background: false;
   exitCode: number;
+  /** Why the application has ended it. */
+  failure?: string;
   output: FilePart;
   discard(): Promise<void>;
 }
@@ -75,6 +84,7 @@ export interface ShellTaskResult {
   exit_code?: number;
   /** Empty when nothing matched. */
   pattern_matched?: string;
+  note?: string;
 }
 
 /** All commands since the application started that have not ended in the foreground, in the order of their start. */
@@ -87,7 +97,7 @@ const changeListeners = new Set<() => void>();
 export async function runTerminalCommand(
   args: any,
   workspaceRoot: string,
-  { sessionId, notifications, toolId }: TerminalCommandOptions,
+  { sessionId, notifications, toolId, stopSignal }: TerminalCommandOptions,
 ): Promise<unknown> {
   const {
     command,
@@ -105,14 +115,17 @@ export async function runTerminalCommand(
     blockUntilMs: inBackground ? 0 : timeout_ms,
     notify,
     notifications,
+    stopSignal,
     sessionId,
     description: cutText(trimmedText(explanation), MAX_DESCRIPTION_CHARS),
   });
   if (started.background) return started;
-  const { exitCode, output, discard } = started;
+  const { exitCode, failure, output, discard } = started;
   try {
     const terminal = { command, exitCode, workspaceRoot, sessionId, toolId };
-    return await buildTerminalToolResult({ ...terminal, stdout: output, stderr: '' });
+    const result = await buildTerminalToolResult({ ...terminal, stdout: output, stderr: '' });
+    // Of a long output the result holds only the beginning, and the reason stands at the end.
+    return failure ? { ...result, error: failure } : result;
   } finally {
     await discard();
   }
@@ -141,7 +154,8 @@ export async function awaitShellTask(
       // Asked before the output is read, so that the output of a command that has ended is complete.
       const { status } = task;
       const output = await task.findOutput();
-      const matched = await search?.searchOn(output);
+      const searchMs = Math.max(deadline - Date.now(), MIN_SEARCH_MS);
+      const matched = await search?.searchOn(output, searchMs);
       const timeLeft = deadline - Date.now();
       if (status === 'running' && !matched && timeLeft > 0) {
         await delay(Math.min(POLL_INTERVAL_MS, timeLeft));
@@ -157,6 +171,7 @@ export async function awaitShellTask(
         output_tail: cutTextStart(tail, OUTPUT_TAIL_CHARS),
         ...(exitCode !== undefined && { exit_code: exitCode }),
         ...(search && { pattern_matched: matched ?? '' }),
+        ...(search?.isCutOff && { note: CUT_OFF_NOTE }),
       };
     }
   } finally {
@@ -170,7 +185,7 @@ export async function awaitShellTask(
 export async function startBackgroundShellTask(
   command: string,
   cwd: string,
-  { blockUntilMs, notify: requested, notifications, ...owner }: StartOptions,
+  { blockUntilMs, notify: requested, notifications, stopSignal, ...owner }: StartOptions,
 ): Promise<BackgroundedCommand | FinishedCommand> {
   const notify = validateShellNotify(requested);
   if (notify && !notifications) {
@@ -179,11 +194,12 @@ export async function startBackgroundShellTask(
     );
   }
   const watch = notify && notifications!.prepare();
+  stopSignal?.throwIfAborted();
   const task = await ShellTask.start({ command, cwd, ...owner });
   const { task_id, pid, output_file_path } = task.record;
   tasks.set(task_id, task);
   if (blockUntilMs > 0) {
-    await withTimeout(task.ended, Math.min(blockUntilMs, MAX_TIMER_MS), () => {});
+    await withTimeout(task.ended, Math.min(blockUntilMs, MAX_TIMER_MS), () => {}, stopSignal);
     if (task.status === 'completed') return finishedCommand(task);
   }
   task.moveToBackground(watch && (watched => watch(notify, watched)));
@@ -197,6 +213,7 @@ async function finishedCommand(task: ShellTask): Promise<FinishedCommand> {
   return {
     background: false,
     exitCode: task.record.exit_code!,
+    failure: task.failure?.message,
     output: await task.findOutput(),
     async discard() {
       tasks.delete(task.record.task_id);
@@ -267,8 +284,9 @@ function checkPattern(pattern: string) {
 
 /** Looks for a pattern in a growing output of any size, and goes on where it stopped. */
 class OutputSearch {
+  /** The time was over before all of the output was searched. */
+  isCutOff = false;
   readonly #matcher: PatternWorker;
-  readonly #latest = Date.now() + MAX_WAIT_MS;
   #reader: OutputReader | undefined;
 
   constructor(pattern: string) {
@@ -276,11 +294,17 @@ class OutputSearch {
   }
 
   /** The text that matched, which can be empty. */
-  async searchOn({ path, start, end }: FilePart): Promise<string | undefined> {
+  searchOn(output: FilePart, milliseconds: number): Promise<string | undefined> {
+    return withTimeout(this.#firstMatch(output), milliseconds, () => {
+      this.isCutOff = true;
+      return undefined;
+    });
+  }
+
+  async #firstMatch({ path, start, end }: FilePart): Promise<string | undefined> {
     const steps = { stepBytes: SEARCHED_CHARS, keptChars: SEARCHED_CHARS };
     const reader = (this.#reader ??= new OutputReader(path, start, steps));
     while (await reader.readOn(end).catch(() => false)) {
-      if (Date.now() > this.#latest) throw new Error('output_pattern exceeded its matching time budget');
       const matched = await this.#matcher.firstMatch(reader.text, reader.searchFrom);
       if (matched !== null) return matched;
     }

@@ -51,6 +51,12 @@ export function isProcessAlive(pid: number): boolean {
   }
 }
 
+/** Whether anything is left of what the command has started, also after it has ended itself. */
+export function isProcessTreeAlive(pid: number): boolean {
+  // Windows knows no groups.
+  return pid !== 0 && isProcessAlive(process.platform === 'win32' ? pid : -pid);
+}
+
 function tryKill(pid: number) {
   try {
     return process.kill(pid, 'SIGKILL');

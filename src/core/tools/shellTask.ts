@@ -11,6 +11,7 @@ import {
   resolveWorkspaceIdentity,
 } from '../storage/identity.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
+import { limitOutput } from './outputLimit.ts';
 import { isProcessAlive, killProcessTree, resolveShell, spawnInShell } from './shell.ts';
 import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
 
@@ -55,6 +56,8 @@ export class ShellTask implements ReadableShellTask {
   readonly record: BackgroundShellTask;
   /** Settles once its end is recorded in its files. */
   readonly ended: Promise<void>;
+  /** Why the application has ended it. */
+  failure: Error | undefined;
   readonly #outputStart: number;
   readonly #child: ChildProcess | undefined;
   #recordEnd!: () => void;
@@ -88,11 +91,16 @@ export class ShellTask implements ReadableShellTask {
     let task: ShellTask;
     try {
       await outputFile.appendFile(header);
-      task = new ShellTask(record, Buffer.byteLength(header), shell, outputFile.fd);
-    } finally {
       // The command has a handle of its own.
+      task = new ShellTask(record, Buffer.byteLength(header), shell, outputFile.fd);
+    } catch (error) {
       await outputFile.close();
+      throw error;
     }
+    void limitOutput(outputFile, record, () => {
+      task.failure = new Error('output limit reached');
+      killProcessTree(record.pid, task.#child);
+    });
     await task.#recordWrites;
     return task;
   }
@@ -106,7 +114,7 @@ export class ShellTask implements ReadableShellTask {
       this.#child = child;
       record.pid = child.pid ?? 0;
       child.on('exit', (code, signal) =>
-        this.#finish(code ?? (signal ? KILLED_EXIT_CODE : FAILED_EXIT_CODE)),
+        this.#finish(code ?? (signal ? KILLED_EXIT_CODE : FAILED_EXIT_CODE), this.failure),
       );
       child.on('error', error => {
         // Also told when a running one could not be killed.

@@ -10,6 +10,8 @@ export interface ToolExecutionOptions {
   /** Left out when nobody could be told of the end of a background command. */
   notifications?: ShellNotificationSession;
   mcpManager?: RunMcpManager;
+  /** Fires when the run is stopped, and nobody waits for the tool any more. */
+  stopSignal?: AbortSignal;
   onConfirm(request: ApprovalRequest, toolId: string): Promise<boolean>;
   onAskQuestion(args: { title: string; questions: Question[] }, toolId: string): Promise<QuestionAnswers>;
   /** Answers a sentence for the model. */

@@ -39,8 +39,8 @@ const toolByName: Record<string, (call: ToolCall) => unknown> = {
       { kind: 'run_terminal_cmd', title: 'Run terminal command', body, details },
       'User rejected terminal command',
     );
-    const { sessionId, notifications } = options;
-    return runTerminalCommand(args, workspaceRoot, { sessionId, notifications, toolId });
+    const { sessionId, notifications, stopSignal } = options;
+    return runTerminalCommand(args, workspaceRoot, { sessionId, notifications, toolId, stopSignal });
   },
   await_shell_task: ({ args, options }) => awaitShellTask(args, options.notifications),
   todo_write: ({ args, options }) => executeTodoWrite(args, options.sessionId),

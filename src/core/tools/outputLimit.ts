@@ -1,0 +1,64 @@
+import { spawn } from 'node:child_process';
+import type { FileHandle } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+import { isProcessTreeAlive } from './shell.ts';
+
+const MAX_OUTPUT_BYTES = 1_000_000_000;
+/** A fast program writes a few hundred megabytes in this time. */
+const CHECK_INTERVAL_MS = 250;
+
+interface WritingCommand {
+  pid: number;
+  output_file_path: string;
+}
+
+const watched = new Set<WritingCommand>();
+let isWatchedAfterExit = false;
+
+/**
+ * Tells once a command has written more than anybody reads, before it fills the disk. What it leaves behind can write on
+ * when it has ended and its file is deleted, so the open file is measured until nothing is left. Closes the file.
+ */
+export async function limitOutput(file: FileHandle, command: WritingCommand, onReached: () => void) {
+  if (!isWatchedAfterExit) process.on('exit', watchAfterExit);
+  isWatchedAfterExit = true;
+  watched.add(command);
+  try {
+    while (isProcessTreeAlive(command.pid)) {
+      if ((await file.stat()).size > MAX_OUTPUT_BYTES) {
+        onReached();
+        return;
+      }
+      await delay(CHECK_INTERVAL_MS, undefined, { ref: false });
+    }
+  } catch (error) {
+    console.warn('[Desktop] Failed to watch the size of an output:', error);
+  } finally {
+    watched.delete(command);
+    await file.close();
+  }
+}
+
+/** Commands outlive the application, and with each of them goes somebody who ends it at the same size. */
+function watchAfterExit() {
+  if (process.platform === 'win32') return;
+  for (const { pid, output_file_path } of watched) {
+    if (!isProcessTreeAlive(pid)) continue;
+    const blocks = MAX_OUTPUT_BYTES / 512;
+    spawn('/bin/sh', ['-c', WATCHING_PROGRAM, 'sh', String(pid), output_file_path, String(blocks)], {
+      detached: true,
+      stdio: 'ignore',
+    });
+  }
+}
+
+const WATCHING_PROGRAM = `
+while kill -0 "-$1"; do
+  if [ -n "$(find "$2" -size "+$3")" ]; then
+    kill -STOP "-$1"
+    printf '\\n[process error: output limit reached]\\n' >> "$2"
+    kill -KILL "-$1"
+    exit
+  fi
+  sleep 1
+done`;

@@ -19,6 +19,12 @@ export interface BackgroundTaskSummary extends BackgroundTaskState {
   lastLine: string;
 }
 
+/** 130 and 137 are what a command ends with when it is interrupted or killed. */
+export function taskOutcome(exitCode: number | undefined): 'stopped' | 'failed' | 'done' {
+  if (exitCode === 130 || exitCode === 137) return 'stopped';
+  return exitCode ? 'failed' : 'done';
+}
+
 /** A part of a task's output. */
 export interface BackgroundTaskOutput extends BackgroundTaskState {
   text: string;

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
+import type { Message } from '../service/contract.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 test('a newcomer opens a folder, sends a message and gets a reply about it', async () => {
@@ -167,23 +168,48 @@ test('what a command would hide is seen before anybody agrees to it', async () =
   await expect.poll(conversation).not.toMatch(/more lines? below/);
 });
 
-test('a stop is heard at once, while the command that is running comes to its end', async () => {
+test('a stop hands the running command to the background, where it can be ended', async () => {
+  const home = await createScratchHome();
+  onTestFinished(() => deleteFolder(home));
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const launch = async () => {
+    const app = await launchApp({ home, backendUrl: service.url });
+    onTestFinished(() => app.close());
+    return app;
+  };
+  let app = await launch();
   const project = await openProject(app, 'harbour');
   service.turn(async turn => {
-    const command = 'touch begun; until [ -e go-on ]; do sleep 0.1; done; touch done';
-    await turn.tool('run_terminal_cmd', { command });
+    await turn.say('Building.');
+    await turn.tool('run_terminal_cmd', { command: 'touch begun; sleep 300', explanation: 'Build it all' });
   });
   await sendMessage(app, 'Build it');
   await app.click('button', 'Run');
   await expect.poll(() => readdir(project)).toContain('begun');
   await app.click('button', 'Stop response');
-  await app.waitFor('button', 'Stopping…');
-  await writeFile(join(project, 'go-on'), '');
   await app.waitFor('button', 'Send message');
-  expect(await readdir(project)).toContain('done');
+  const conversation = () => app.text('log', 'Conversation');
+  await expect.poll(conversation).toMatch(/Building\.[^]*Build it all[^]*Moved to background/);
+
+  let sent: Message[] = [];
+  service.turn(turn => {
+    sent = turn.request.messages;
+    turn.reply('It goes on.');
+  });
+  await sendMessage(app, 'And now?');
+  await expect.poll(conversation).toMatch(/Moved to background[^]*And now\?[^]*It goes on\./);
+  expect(sent.map(({ role }) => role)).toEqual(['user', 'assistant', 'tool', 'user']);
+  expect(sent[2].toolCallId).toBe(sent[1].toolCalls![0].id);
+  expect(JSON.parse(sent[2].text!)).toMatchObject({ background: true });
+
+  await app.click('button', /^Show overview · 1 running/);
+  await app.click('button', 'Stop Build it all');
+  await expect.poll(conversation).toMatch(/Build it all[^]*Stopped[^]*And now/);
+  await app.close();
+  app = await launch();
+  await expect
+    .poll(conversation)
+    .toMatch(/Building\.[^]*Build it all[^]*Moved to background[^]*It goes on\./);
 });
 
 test('what is typed right after asking for a new conversation stands in its composer', async () => {

@@ -106,6 +106,11 @@ test.each<[string, Partial<Step>, Partial<TerminalCommandRow>]>([
   ],
   ['a timeout', { result: { timed_out: true } }, { status: 'failed', error: 'Command timed out.' }],
   [
+    'not yet',
+    { result: { success: true, background: true, task_id: 'sh_1' } },
+    { status: 'approved', backgroundTaskId: 'sh_1' },
+  ],
+  [
     'long output is shown by its preview and a note',
     { result: { exitCode: 0, preview: 'begin…', stdout: 'begin and end', note: 'Saved.' } },
     { status: 'approved', output: 'begin…\n\nSaved.' },

@@ -62,6 +62,8 @@ export function terminalCommandRow(
     status: isRefused ? 'skipped' : hasFailed ? 'failed' : 'approved',
     output: terminalOutputText(result),
     error: isRefused ? '' : error || (result.timed_out === true ? 'Command timed out.' : ''),
+    backgroundTaskId:
+      result.background === true && result.status !== 'completed' ? trimmedText(result.task_id) : undefined,
   };
 }
 

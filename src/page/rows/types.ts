@@ -175,6 +175,8 @@ export type TerminalCommandRow = Row<'terminal_command'> & {
   status: 'running' | 'pending' | 'approved' | 'failed' | 'skipped';
   output?: string;
   error?: string;
+  /** The command went on in the background, and the history doesn't tell of its end. */
+  backgroundTaskId?: string;
   /** Set once the user has been asked; the row's id is then the same. */
   approvalId?: string;
   approvedForSession?: boolean;

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { Check, ChevronRight, CircleStop, Square, X } from 'lucide-react';
-import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import { taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useNow } from '../../kit/useNow.ts';
 import { formatTaskElapsed } from './taskElapsed.ts';
-import { FINISHED_TASKS_SHOWN, finishedTasks, runningTasks, taskLabel, taskOutcome } from './taskLists.ts';
+import { FINISHED_TASKS_SHOWN, finishedTasks, runningTasks, taskLabel } from './taskLists.ts';
 
 interface BackgroundTasksProps {
   tasks: BackgroundTaskSummary[];

@@ -6,12 +6,6 @@ export function taskLabel({ description, command }: BackgroundTaskSummary): stri
   return description || command;
 }
 
-/** 130 and 137 are what a command ends with when it is interrupted or killed. */
-export function taskOutcome(exitCode: number | undefined): 'stopped' | 'failed' | 'done' {
-  if (exitCode === 130 || exitCode === 137) return 'stopped';
-  return exitCode ? 'failed' : 'done';
-}
-
 /** The latest come first. */
 export function runningTasks(tasks: BackgroundTaskSummary[]): BackgroundTaskSummary[] {
   return latestFirst(

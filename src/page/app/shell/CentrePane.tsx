@@ -7,6 +7,7 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { useTextOverlays } from '../../kit/useTextOverlays.tsx';
+import { BackgroundTasksContext } from '../../chat/cards/backgroundTasks.ts';
 import { useBackgroundTasks } from '../overview/useBackgroundTasks.ts';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
 import {
@@ -94,7 +95,9 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
                 : undefined
             }
           />
-          <CentreContent transcriptRef={transcriptRef} />
+          <BackgroundTasksContext value={tasks.tasks}>
+            <CentreContent transcriptRef={transcriptRef} />
+          </BackgroundTasksContext>
           {overview.mounted && (
             <aside
               ref={overviewRef}

@@ -4,18 +4,16 @@ import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
-import type { TerminalCommandRow } from '../../rows/types.ts';
+import type { CommandStatus } from './backgroundTasks.ts';
 import { CardActions } from './CardActions.tsx';
 import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';
 
-type Status = TerminalCommandRow['status'];
-
 interface TerminalCommandCardProps {
   command: string;
   explanation?: string;
-  status: Status;
+  status: CommandStatus;
   output?: string;
   error?: string;
   onAllow: () => void;
@@ -90,7 +88,7 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
   );
 }
 
-function StatusMark({ status }: { status: Status }) {
+function StatusMark({ status }: { status: CommandStatus }) {
   switch (status) {
     case 'approved':
       return (
@@ -107,6 +105,10 @@ function StatusMark({ status }: { status: Status }) {
       );
     case 'skipped':
       return <span className="mark-quiet">Skipped</span>;
+    case 'stopped':
+      return <span className="mark-quiet">Stopped</span>;
+    case 'background':
+      return <span className="mark-accent">Moved to background</span>;
     case 'running':
       return <Spinner label="Running" />;
     default:
@@ -114,8 +116,8 @@ function StatusMark({ status }: { status: Status }) {
   }
 }
 
-function isSettled(status: Status) {
-  return status === 'approved' || status === 'failed' || status === 'skipped';
+function isSettled(status: CommandStatus) {
+  return status !== 'running' && status !== 'pending';
 }
 
 function hasMeaningfulOutput(output: string) {

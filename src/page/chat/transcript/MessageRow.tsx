@@ -3,6 +3,7 @@ import { Info } from 'lucide-react';
 import type { HostMessage } from '../../../protocol/desktopApi.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { Icon } from '../../kit/Icon.tsx';
+import { useCommandStatus } from '../cards/backgroundTasks.ts';
 import { FileEditProgressCard } from '../cards/FileEditProgressCard.tsx';
 import { McpConnectCard } from '../cards/McpConnectCard.tsx';
 import { McpToolCard } from '../cards/McpToolCard.tsx';
@@ -232,11 +233,12 @@ function Status({ row: { text = '', loading } }: { row: StatusRow }) {
 
 function Command({ row }: { row: TerminalCommandRow }) {
   const { id, sessionId, command } = row;
+  const status = useCommandStatus(row);
   return (
     <TerminalCommandCard
       command={command}
       explanation={row.explanation}
-      status={row.status}
+      status={status}
       output={row.output}
       error={row.error}
       onAllow={() => post({ type: 'terminalCommandResponse', id, sessionId, decision: 'allow' })}

@@ -44,6 +44,8 @@ test.each([
   'ls \u202egpj.sh',
   // What has no end.
   'tail -c +1 /dev/zero',
+  ...(process.platform === 'linux' ? ['tail -c +1 /proc/kmsg'] : []),
+  'find -files0-from /dev/zero',
   'tail -c +1 /d?v/zero',
   'tail -c +1 .?/.?/.?/.?/dev/zero',
   'wc --files0-from=/dev/zero',

@@ -1,4 +1,4 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { trimCommand } from '../../protocol/prompts.ts';
@@ -71,7 +71,7 @@ export const unaskedPrograms = Object.keys(readOnlyPrograms);
 /** Programs with options that change files or start others: an expansion could hide one. */
 const programsWithDangerousOptions = ['file', 'rg', 'find', 'git'];
 /** Programs that read what they are given to its end, which a device may not have. */
-const readingPrograms = ['head', 'tail', 'wc', 'rg', 'git'];
+const readingPrograms = ['head', 'tail', 'wc', 'rg', 'find', 'git'];
 
 /**
  * Whether a command only looks at things, so that nobody needs to be asked. Any doubt means no: what is
@@ -116,6 +116,8 @@ function mayNameDevice(word: string, expands: boolean, workspaceRoot: string) {
 
 function isDevice(path: string) {
   try {
+    // What the system makes up there passes for files.
+    if (/^\/(proc|sys)\//.test(realpathSync(path))) return true;
     const found = statSync(path);
     return !found.isFile() && !found.isDirectory() && path !== '/dev/null';
   } catch {

@@ -50,6 +50,14 @@ export interface SentMessage {
   replaceFromMessageIndex?: number;
 }
 
+/** Why a turn has failed that is part of the history. */
+export interface TurnFailure {
+  message: string;
+  /** The service can be asked for the answer once more. */
+  retryable: boolean;
+  statusCode?: number;
+}
+
 /** A conversation as the main process and the page exchange it. Times are ISO 8601 texts in UTC. */
 export interface DesktopSession {
   id: string;
@@ -79,6 +87,8 @@ export interface DesktopSession {
   messageQueue: StoredQueuedMessage[];
   /** Sent, but never part of the history. They go back to the user when the conversation is shown. */
   unsentMessages?: SentMessage[];
+  /** That of the last turn, until another begins or the user has seen enough of it. */
+  turnFailure?: TurnFailure | null;
   contextUsage: ContextUsage | null;
   hasSummary?: boolean;
   editBatches: unknown[];

@@ -98,6 +98,7 @@ export type SessionUiStatePatch = Partial<
     | 'composerDraftReferences'
     | 'messageQueue'
     | 'unsentMessages'
+    | 'turnFailure'
     | 'contextUsage'
     | 'hasSummary'
     | 'editBatches'

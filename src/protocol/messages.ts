@@ -33,6 +33,8 @@ export interface MessageLocalMeta {
   at?: string;
   references?: MessageReference[];
   fileEdit?: unknown;
+  /** The message's tool calls that wait for the user's consent. */
+  undecidedCallIds?: string[];
   sideChatInstructions?: unknown;
   excludeFromBackend?: boolean;
   renderStyle?: string;

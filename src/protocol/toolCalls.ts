@@ -84,3 +84,9 @@ const exploreTools = new Set([
   'web_search',
   'web_fetch',
 ]);
+
+/** The result of a tool call in whose middle the application has ended. */
+export const INTERRUPTED_CALL_ERROR = 'Interrupted.';
+
+/** The same for one that still waited for the user's consent. */
+export const UNDECIDED_CALL_ERROR = 'Interrupted before the user had decided. Nothing was run.';

@@ -43,3 +43,13 @@ const htmlEntities: Record<string, string> = {
 export function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, character => htmlEntities[character]!);
 }
+
+/** Undefined for anything but the JSON text of an object. */
+export function parseJsonObject(text: unknown): Record<string, any> | undefined {
+  try {
+    const value: unknown = typeof text === 'string' ? JSON.parse(text) : undefined;
+    return isObject(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

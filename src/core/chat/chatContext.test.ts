@@ -2,8 +2,10 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage, InlineImage } from '../../protocol/messages.ts';
 import { collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
+
+const picture: InlineImage = { data: 'data:', mimeType: 'image/png' };
 
 test('the service gets no message and no field that belongs to this machine', () => {
   const sent: CanonicalMessage = {
@@ -14,7 +16,7 @@ test('the service gets no message and no field that belongs to this machine', ()
     toolName: 'grep',
     toolCalls: [],
     reasoningItems: [{ id: 'r' }],
-    images: [{ data: 'data:', mimeType: 'image/png' }],
+    images: [picture],
     meta: { kind: 'k' },
   };
   const kept: CanonicalMessage[] = [
@@ -24,6 +26,22 @@ test('the service gets no message and no field that belongs to this machine', ()
     { role: 'assistant', text: 'Hi', localMeta: { renderStyle: 'terminal' } },
   ];
   expect(sanitizeMessagesForBackend(kept)).toStrictEqual([sent, { role: 'assistant', text: 'Hi' }]);
+});
+
+test('in the place of a lost picture the service gets a line of text', () => {
+  const lost: InlineImage = { data: '', mimeType: 'image/png', name: 'plan.png', missing: true };
+  const note = '[A picture (plan.png) is missing here: its file was lost.]';
+  expect(
+    sanitizeMessagesForBackend([
+      { role: 'user', text: 'Look', images: [lost, picture] },
+      { role: 'user', images: [lost] },
+      { role: 'tool', text: '{"path":"plan.png"}', images: [lost] },
+    ]),
+  ).toStrictEqual([
+    { role: 'user', text: `Look\n\n${note}`, images: [picture] },
+    { role: 'user', text: note },
+    { role: 'tool', text: JSON.stringify({ path: 'plan.png', note }) },
+  ]);
 });
 
 test('a git worktree counts as a repository', async () => {

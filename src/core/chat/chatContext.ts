@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { ChatMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
+import { parseJsonObject } from '../../protocol/values.ts';
 import { repositoryId, threadId } from '../storage/repositories.ts';
 
 const BACKEND_FIELDS = [
@@ -82,10 +83,30 @@ export async function collectUserInfo(workspaceRoot: string): Promise<UserInfo> 
 export function sanitizeMessagesForBackend(messages: CanonicalMessage[]): CanonicalMessage[] {
   return messages
     .filter(message => !isClientOnlyMessage(message))
+    .map(withoutLostImages)
     .map(message => {
       const present = BACKEND_FIELDS.filter(field => message[field] !== undefined);
       return Object.fromEntries(present.map(field => [field, message[field]])) as unknown as CanonicalMessage;
     });
+}
+
+/** The service takes no empty pictures, and the model has to know that it doesn't see all that the user did. */
+function withoutLostImages(message: CanonicalMessage): CanonicalMessage {
+  const { role, text = '', images } = message;
+  if (!Array.isArray(images)) return message;
+  const kept = images.filter(image => image?.data);
+  if (kept.length === images.length) return message;
+  const lost = images.filter(image => !image?.data);
+  const note = lost
+    .map(image => `[A picture${image?.name ? ` (${image.name})` : ''} is missing here: its file was lost.]`)
+    .join('\n');
+  const result = role === 'tool' ? parseJsonObject(text) : undefined;
+  return {
+    ...message,
+    // The results of tools are read as JSON.
+    text: result ? JSON.stringify({ ...result, note }) : [text, note].filter(Boolean).join('\n\n'),
+    images: kept.length > 0 ? kept : undefined,
+  };
 }
 
 export function isClientOnlyMessage({ role, localMeta }: CanonicalMessage): boolean {

@@ -7,8 +7,14 @@ import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import {
+  INTERRUPTED_CALL_ERROR,
+  UNDECIDED_CALL_ERROR,
+  type ToolRequest,
+  type ToolResultEnvelope,
+} from '../../protocol/toolCalls.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { ApprovalBroker } from './approvalBroker.ts';
 import { ChatEngine } from './chatEngine.ts';
 import type { ChatHost } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
@@ -562,7 +568,51 @@ test('a retry goes on after a broken connection without asking again', async () 
   expect(ofType(broken, 'error')).toMatchObject([
     { message: 'Connection interrupted. Please try again in a moment.', retryable: true, rollback: false },
   ]);
+  const { message } = ofType(broken, 'error')[0];
+  expect((await chat.stored()).turnFailure).toEqual({ message, retryable: true });
   chat.service.turn(turn => turn.reply('Hallo'));
   expect(typesOf(await chat.send({}, true))).not.toContain('user_message');
-  expect(textsOf((await chat.stored()).messages)).toEqual(['Hello', 'Hallo']);
+  const stored = await chat.stored();
+  expect(textsOf(stored.messages)).toEqual(['Hello', 'Hallo']);
+  expect(stored.turnFailure).toBeUndefined();
+});
+
+test('a command in whose middle the application ends says whether it had been allowed', async () => {
+  const approvals = new ApprovalBroker({ send() {} });
+  let finish = () => {};
+  const isFinished = new Promise<void>(resolve => (finish = resolve));
+  const chat = await engineForTest({
+    approvals,
+    ...runningTools(async ({ toolId }, { onConfirm }) => {
+      await onConfirm({ kind: 'run_terminal_cmd', title: '', body: 'make' }, toolId);
+      await isFinished;
+      return { toolId, result: { exitCode: 0 } };
+    }),
+  });
+  chat.service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'make' });
+    turn.reply('Made');
+  });
+  chat.start({ text: 'Make it' });
+  const resultAfterCrash = async () => (await chat.stored()).messages.at(-1)!.text;
+  await expect.poll(resultAfterCrash).toBe(JSON.stringify({ error: UNDECIDED_CALL_ERROR }));
+  const [prompt] = approvals.open(chat.sessionId);
+  approvals.answerApproval(prompt.approvalId, true);
+  await expect.poll(resultAfterCrash).toBe(JSON.stringify({ error: INTERRUPTED_CALL_ERROR }));
+  finish();
+  await chat.event('run_stopped');
+  expect(textsOf((await chat.stored()).messages)).toEqual(['Make it', '', '{"exitCode":0}', 'Made']);
+});
+
+test('a change finds its message by the turn, wherever the page has counted it', async () => {
+  const chat = await engineForTest();
+  for (const text of ['One', 'Two']) {
+    chat.service.turn(turn => turn.reply(`${text}!`));
+    await chat.send({ text, turnId: text });
+  }
+  chat.service.turn(turn => turn.reply('Zwei!'));
+  await chat.send({ text: 'Zwei', turnId: 'Two', replaceFromMessageIndex: 0 });
+  expect(textsOf((await chat.stored()).messages)).toEqual(['One', 'One!', 'Zwei', 'Zwei!']);
+  const events = await chat.send({ text: 'Drei', turnId: 'Three', replaceFromMessageIndex: 0 });
+  expect(ofType(events, 'error')).toMatchObject([{ message: 'Edited message was not found.' }]);
 });

@@ -1,6 +1,6 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { resolveDesktopContextUsageMetadata } from '../../protocol/contextWindow.ts';
-import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { DesktopSession, TurnFailure } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
@@ -160,6 +160,7 @@ export class ChatRun {
       codexConnection,
       lastSubmittedAt: submittedAt,
       interrupted: false,
+      turnFailure: undefined,
       contextUsage: model === loaded.model ? loaded.contextUsage : null,
     };
     if (!userMessage) {
@@ -539,7 +540,16 @@ export class ChatRun {
     const shown = isToolTimeoutError(message) ? 'Action timed out' : message;
     const rollback = await this.#settleFailedTurn(shown, retryable);
     this.#failureReported = true;
+    const canRetry = !rollback && (retryable || statusCode === 401);
+    await this.#keepFailure({ message: shown, retryable: canRetry, statusCode });
     this.#publish({ type: 'error', sessionId, message: shown, retryable, statusCode, rollback });
+  }
+
+  /** For the next start of the application. */
+  async #keepFailure(turnFailure: TurnFailure) {
+    if (this.#options.side) return;
+    // Already logged when it fails, and no reason to keep the failure from the user now.
+    await this.#history.saveFields({ turnFailure }).catch(() => {});
   }
 
   /** Takes the turn back, or notes in the history where it stopped; answers whether it was taken back. */

@@ -37,7 +37,7 @@ test('a fork begins like its source, and ends before the next question', async (
   await expect(forkSession(host, source.id, 1)).rejects.toThrow('only be forked from a user message');
 });
 
-test('a fork of a running conversation leaves out the tool call that is still going on', async () => {
+test('a fork of a running conversation leaves out the tool call that is still going on, but not what was said', async () => {
   const { host, storedSession, reload } = await chatHostForTest();
   let source = await storedSession();
   source = await host.sessions.startSessionTurn({ ...source, messages: [said('user', 'Look')] });
@@ -48,7 +48,7 @@ test('a fork of a running conversation leaves out the tool call that is still go
     call,
   );
   const fork = await forkSession(host, source.id, 0);
-  expect(textsOf(fork.messages)).toEqual(['Look']);
+  expect(fork.messages).toEqual([said('user', 'Look'), said('assistant', 'Let me')]);
   expect(await reload(fork.id)).toMatchObject({ messages: fork.messages, interrupted: false });
 });
 

@@ -9,6 +9,7 @@ import {
 } from '../../protocol/messages.ts';
 import type { FileEditPreview } from '../../protocol/toolCalls.ts';
 import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
+import { isStoredHistoryMessage, sanitizeRunningHistory } from '../storage/historyLog.ts';
 import type { SessionFields } from '../storage/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from './chatHost.ts';
 import { stampAssistantMessageTime } from './messageTimes.ts';
@@ -120,15 +121,41 @@ export class RunHistory {
     return saved;
   }
 
+  /**
+   * Notes that a tool call waits for the user's consent, or no longer. If the application ends meanwhile, nobody else
+   * can tell whether anything was run.
+   */
+  async noteUndecidedCall(callId: string, isUndecided: boolean): Promise<void> {
+    // A side chat starts anew after its last whole step.
+    if (this.#side) return;
+    await this.#enqueue(async session => {
+      const index = session.messages.findLastIndex(({ toolCalls }) =>
+        toolCalls?.some(call => call?.id === callId),
+      );
+      const message = session.messages[index];
+      const { undecidedCallIds = [], ...localMeta } = message?.localMeta ?? {};
+      if (!message || undecidedCallIds.includes(callId) === isUndecided) return session;
+      const ids = isUndecided ? [...undecidedCallIds, callId] : undecidedCallIds.filter(id => id !== callId);
+      const noted = {
+        ...message,
+        localMeta: { ...localMeta, ...(ids.length > 0 && { undecidedCallIds: ids }) },
+      };
+      return this.#save({ ...session, messages: session.messages.with(index, noted) }, (changed, known) =>
+        this.#host.sessions.updateCanonicalHistoryMessage(changed, index, noted, known),
+      );
+    });
+  }
+
   async replaceCanonicalMessages(
     incoming: CanonicalMessage[],
     reason: 'backend' | 'summary',
   ): Promise<DesktopSession> {
-    const normalized = incoming.map(message =>
-      attachFileEditRecord(normalizeCanonicalHistoryMessage(message), this.fileEditRecords),
-    );
+    const normalized = incoming
+      .filter(isStoredHistoryMessage)
+      .map(message => attachFileEditRecord(normalizeCanonicalHistoryMessage(message), this.fileEditRecords));
     const saved = await this.#enqueue(session => {
-      const messages = withLocalMetaOf(normalized, session.messages);
+      // Loading would leave out the rest, and positions would no longer mean the same to all.
+      const messages = sanitizeRunningHistory(withLocalMetaOf(normalized, session.messages));
       const changed: DesktopSession = {
         ...session,
         messages,

@@ -52,6 +52,7 @@ async function runTool<Answer>(
     plugins: noPlugins,
     approvals: {
       requestApproval: async (input: unknown) => asked.push(input) > 0,
+      open: () => [],
       requestQuestion: async (input: Parameters<typeof select>[0]) => {
         asked.push(input);
         return select(input);

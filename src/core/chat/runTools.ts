@@ -146,11 +146,15 @@ export class RunTools {
         if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
         const { approvals } = this.#host;
         if (!approvals || mustStop()) return false;
-        return approvals.requestApproval({
-          sessionId,
-          toolId: request.toolCallId || toolId,
-          request: approval,
-        });
+        const callId = request.toolCallId || toolId;
+        const decision = approvals.requestApproval({ sessionId, toolId: callId, request: approval });
+        // The user may have allowed it earlier.
+        if (!approvals.open(sessionId).some(prompt => prompt.toolId === callId)) return decision;
+        // A failed write is reported when the turn ends, and must not leave the question without anybody to hear the answer.
+        await history.noteUndecidedCall(callId, true).catch(() => {});
+        const isApproved = await decision;
+        await history.noteUndecidedCall(callId, false);
+        return isApproved;
       },
       onAskQuestion: async (args, toolId) => {
         const { approvals } = this.#host;

@@ -6,9 +6,11 @@ import { summarizeSession } from './sessionSummary.ts';
 
 type Answer = Awaited<ReturnType<BackendClient['summarizeChat']>>;
 
+const toolCalls = [{ id: 'c', type: 'function' as const, function: { name: 'list_dir', arguments: '{}' } }];
 const messages: CanonicalMessage[] = [
   { role: 'user', text: 'Hello' },
-  { role: 'assistant', text: 'Hi' },
+  { role: 'assistant', text: 'Hi', toolCalls },
+  { role: 'tool', text: '{}', toolCallId: 'c' },
 ];
 
 function summaryService(answer: () => Promise<Answer>) {

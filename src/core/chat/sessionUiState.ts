@@ -23,6 +23,8 @@ const PATCH_FIELDS: {
   composerDraftReferences: listOrNothing,
   messageQueue: listOrNothing,
   unsentMessages: listOrNothing,
+  // The page only takes it away.
+  turnFailure: value => (value === null ? null : undefined),
   // Null takes the reading away.
   contextUsage: value => (typeof value === 'object' ? value : undefined),
   hasSummary: flagOrNothing,

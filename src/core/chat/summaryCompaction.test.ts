@@ -43,7 +43,8 @@ test('a summary takes the place of the history, but for the latest six messages 
     picture,
   ];
   const before = structuredClone(history);
-  const { reasoningItems: _, ...replyWithoutReasoning } = reply;
+  // The results have gone, and the service refuses calls without them.
+  const { reasoningItems: _reasoning, toolCalls: _calls, ...replyAlone } = reply;
   expect(buildCompactedMessages(history, ' New ')).toEqual([
     {
       role: 'system',
@@ -54,10 +55,17 @@ test('a summary takes the place of the history, but for the latest six messages 
     user('3'),
     user('4'),
     user('5'),
-    replyWithoutReasoning,
+    replyAlone,
     picture,
   ]);
   expect(history).toEqual(before);
+});
+
+test('a summary that is made during a tool call leaves that call its place', () => {
+  const open = [call('list_dir', {}, 'Now'), { role: 'tool', toolCallId: 'other', text: '{}' } as const];
+  expect(
+    buildCompactedMessages([user('1'), call('grep', {}, 'Then'), user('2'), ...open], 'S').slice(1),
+  ).toEqual([user('1'), { role: 'assistant', text: 'Then' }, user('2'), ...open]);
 });
 
 test.each([

@@ -1,5 +1,6 @@
 import type { CanonicalMessage, ToolCall } from '../../protocol/messages.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
+import { findOpenExchange, sanitizeProtocolHistory } from '../storage/historyLog.ts';
 
 const SUMMARY_CONTINUATION_HEADLINE =
   'This session is being continued from a previous conversation that ran out of context. The summary below covers the earlier portion of the conversation.';
@@ -30,13 +31,17 @@ interface ImportantFile {
 
 /** A new history: the summary, and behind it the latest messages of the user and the model. */
 export function buildCompactedMessages(messages: CanonicalMessage[], summary: string): CanonicalMessage[] {
-  const recent = messages.filter(isWorthKeeping).slice(-SUMMARY_RECENT_MESSAGE_COUNT);
+  const open = findOpenExchange(messages);
+  const recent = messages.slice(0, open).filter(isWorthKeeping).slice(-SUMMARY_RECENT_MESSAGE_COUNT);
   const summaryMessage: CanonicalMessage = {
     role: 'system',
     text: buildSummaryText(summary.trim(), buildPreservedSummaryState(messages)),
     meta: { kind: 'conversation_summary' },
   };
-  return [summaryMessage, ...stripReasoningFromMessages(recent)];
+  // The results of the tools are gone, so their calls have to go, too.
+  const replies = sanitizeProtocolHistory(stripReasoningFromMessages(recent));
+  // A turn that is still running will get these results.
+  return [summaryMessage, ...replies, ...structuredClone(messages.slice(open))];
 }
 
 /** Copies. Reasoning only makes sense to the service behind the exact messages that led to it. */
@@ -105,7 +110,7 @@ function collectImportantFiles(messages: CanonicalMessage[]): ImportantFile[] {
 
 function extractPathEntryFromTool(call: ToolCall): ImportantFile | undefined {
   const toolName = trimmedText(call?.function?.name);
-  const args = parseObject(call?.function?.arguments);
+  const args = parseJsonObject(call?.function?.arguments) ?? {};
   const entry = (path: unknown, reason: ImportantFile['reason']) =>
     trimmedText(path) ? { path: trimmedText(path), reason, toolName } : undefined;
   switch (toolName) {
@@ -127,21 +132,10 @@ function findCriticalToolOutcome(messages: CanonicalMessage[]) {
   const toolMessages = messages.filter(({ role }) => role === 'tool').slice(-SUMMARY_TOOL_SCAN_LIMIT);
   for (const message of toolMessages.reverse()) {
     const toolName = trimmedText(message.toolName);
-    const error = trimmedText(parseObject(message.text).error);
+    const error = trimmedText(parseJsonObject(message.text)?.error);
     if (toolName && error && !IGNORED_TOOL_ERROR_PATTERNS.some(pattern => pattern.test(error))) {
       return { toolName, message: error };
     }
   }
   return undefined;
-}
-
-/** Empty for anything but the JSON text of an object. */
-function parseObject(text: unknown): Record<string, any> {
-  if (typeof text !== 'string') return {};
-  try {
-    const value: unknown = JSON.parse(text);
-    return isObject(value) ? value : {};
-  } catch {
-    return {};
-  }
 }

@@ -11,6 +11,7 @@ import {
 } from '../../protocol/quotesAndElements.ts';
 import { referenceStartsAt } from '../../protocol/referenceMarkers.ts';
 import { trimmedText } from '../../protocol/values.ts';
+import { isImageBlobReference } from '../storage/imageBlobs.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
@@ -98,7 +99,7 @@ export async function prepareTurn(
     turn.fallbackTitle = truncateTitle(message.text || message.images.at(0)?.name || 'Image request');
   }
   if (Number.isInteger(input.replaceFromMessageIndex)) {
-    turn.replaceFromMessageIndex = input.replaceFromMessageIndex!;
+    turn.replaceFromMessageIndex = findEditedMessage(session.messages, input);
     turn.base = truncateMessagesForEditedUserTurn(session.messages, turn.replaceFromMessageIndex);
   }
   const text = await expandText(host, session.workspaceRoot, message);
@@ -150,6 +151,17 @@ export function latestSubmissionTimestamp(stored: string | undefined, value: str
   return stored && Date.parse(stored) > Date.parse(value) ? stored : value;
 }
 
+/** The turn's id decides: the page may have counted other messages than are stored. */
+function findEditedMessage(messages: CanonicalMessage[], input: StartChatInput): number {
+  const index = input.replaceFromMessageIndex!;
+  const turnId = trimmedText(input.turnId);
+  const known = turnId
+    ? messages.findIndex(({ role, localMeta }) => role === 'user' && localMeta?.turnId === turnId)
+    : -1;
+  // Messages of old conversations have none.
+  return known === -1 && !messages[index]?.localMeta?.turnId ? index : known;
+}
+
 /** The user's message in its parts. */
 interface TypedMessage {
   text: string;
@@ -169,7 +181,10 @@ async function readMessage(
   input: StartChatInput,
 ): Promise<TypedMessage> {
   const text = trimmedText(input.text);
-  const images = listOf<InlineImage>(input.images).filter(isInlineImage);
+  // One that was lost on the disk keeps its place, so that the model hears of it.
+  const images = listOf<InlineImage>(input.images).filter(
+    image => isInlineImage(image) || isImageBlobReference(image),
+  );
   if (!text && images.length === 0) throw new Error('Message is required.');
 
   const references = listOf<MessageReference>(input.references);

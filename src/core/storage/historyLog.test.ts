@@ -87,11 +87,16 @@ test.each([
 });
 
 test.each<[string, CanonicalMessage[], CanonicalMessage[]]>([
-  ['a call without its result', [user('q'), calls('a', 'b'), result('a'), user('r')], [user('q'), user('r')]],
+  [
+    'a call without its result, but neither the words beside it nor the other calls',
+    [user('q'), { ...calls('a', 'b'), reasoningItems: [1] }, result('a'), calls('c'), user('r')],
+    [user('q'), calls('a'), result('a'), { role: 'assistant', text: 'Looking' }, user('r')],
+  ],
+  ['a wordless call without its result', [{ ...calls('a'), text: ' ' }, user('r')], [user('r')]],
   ['a result without its call', [user('q'), result('a')], [user('q')]],
   ['a second result', [calls('a'), result('a'), result('a')], [calls('a'), result('a')]],
   [
-    'a call id that was used before',
+    'a message that was stored twice',
     [calls('a'), result('a'), calls('a'), result('a')],
     [calls('a'), result('a')],
   ],
@@ -100,7 +105,7 @@ test.each<[string, CanonicalMessage[], CanonicalMessage[]]>([
     [user('q'), calls('a'), result('a'), user('r'), calls('a'), result('a')],
     [user('q'), calls('a'), result('a'), user('r'), calls('a'), result('a')],
   ],
-  ['calls that share an id', [calls('a', 'a'), result('a')], []],
+  ['calls that share an id', [calls('a', 'a'), result('a')], [{ role: 'assistant', text: 'Looking' }]],
   ['what is no message', [null as never, user('q')], [user('q')]],
 ])('drops %s', (_, messages, kept) => {
   expect(sanitizeProtocolHistory(messages)).toEqual(kept);

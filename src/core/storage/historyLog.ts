@@ -1,4 +1,5 @@
-import { beginsTurn, type CanonicalMessage } from '../../protocol/messages.ts';
+import { beginsTurn, type CanonicalMessage, type ToolCall } from '../../protocol/messages.ts';
+import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { onOneLine } from '../../protocol/values.ts';
 
 // The log of a conversation's messages: one event a line, replayed from the top. It is the only
@@ -180,13 +181,13 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
 }
 
 /**
- * Keeps only complete tool exchanges: an assistant message with tool calls, directly followed by one
- * result for each. Services refuse a history with anything less. A call id may come back in a later turn.
- * Returns the given list when it is whole.
+ * Keeps only tool calls with a result, and results with a call: services refuse a history with anything less. What
+ * the model has said beside a call stays. A call id may come back in a later turn. Returns the given list when it is
+ * whole.
  */
 export function sanitizeProtocolHistory(messages: CanonicalMessage[]): CanonicalMessage[] {
   const kept: CanonicalMessage[] = [];
-  const usedCallIds = new Set<string>();
+  const usedCallIds = new Set<unknown>();
 
   for (let position = 0; position < messages.length;) {
     const message = messages[position++];
@@ -198,36 +199,89 @@ export function sanitizeProtocolHistory(messages: CanonicalMessage[]): Canonical
       continue;
     }
 
-    const callIds = new Set<unknown>(message.toolCalls.map(call => call?.id));
-    const callsAreValid =
-      callIds.size === message.toolCalls.length &&
-      [...callIds].every(id => typeof id === 'string' && id !== '' && !usedCallIds.has(id));
+    const callIds = message.toolCalls.map(call => call?.id);
+    // The message has been stored twice.
+    const isRepeated = callIds.some(id => usedCallIds.has(id));
+    const unanswered = new Set(
+      callIds.filter(
+        (id, index) =>
+          typeof id === 'string' &&
+          id !== '' &&
+          !isRepeated &&
+          callIds.indexOf(id) === index &&
+          callIds.lastIndexOf(id) === index,
+      ),
+    );
     const results: CanonicalMessage[] = [];
-    const unanswered = new Set(callIds);
     while (messages[position]?.role === 'tool') {
       const result = messages[position++];
-      if (unanswered.delete(result.toolCallId)) results.push(result);
+      if (unanswered.delete(result.toolCallId!)) results.push(result);
     }
-    if (!callsAreValid || unanswered.size > 0) continue;
-    kept.push(message, ...results);
-    for (const id of callIds) usedCallIds.add(id as string);
+    const answeredIds = new Set(results.map(({ toolCallId }) => toolCallId));
+    for (const id of answeredIds) usedCallIds.add(id);
+    const reply =
+      answeredIds.size === callIds.length
+        ? message
+        : withToolCalls(
+            message,
+            message.toolCalls.filter(call => answeredIds.has(call?.id)),
+          );
+    if (reply && !isRepeated) kept.push(reply, ...results);
   }
-  return kept.length === messages.length ? messages : kept;
+  const isWhole =
+    kept.length === messages.length && kept.every((message, index) => message === messages[index]);
+  return isWhole ? messages : kept;
 }
 
-/** The display texts of the messages that are left of a list after some were dropped. */
-export function displayTextsOfKept(
-  messages: CanonicalMessage[],
-  displayTexts: DisplayText[],
-  kept: CanonicalMessage[],
-): DisplayText[] {
-  if (kept === messages) return displayTexts;
-  let next = 0;
-  return displayTexts.filter((_, position) => {
-    if (next === kept.length || messages[position] !== kept[next]) return false;
-    next++;
-    return true;
-  });
+/** The same while a turn runs: the latest calls may still get their results. */
+export function sanitizeRunningHistory(messages: CanonicalMessage[]): CanonicalMessage[] {
+  const open = findOpenExchange(messages);
+  return [...sanitizeProtocolHistory(messages.slice(0, open)), ...messages.slice(open)];
+}
+
+/** The position of the message whose tool calls at the end of the list lack results; else the list's length. */
+export function findOpenExchange(messages: CanonicalMessage[]): number {
+  const position = messages.findLastIndex(message => message?.role !== 'tool');
+  const { role, toolCalls } = messages[position] ?? {};
+  const results = messages.slice(position + 1);
+  const isOpen =
+    role === 'assistant' &&
+    Array.isArray(toolCalls) &&
+    toolCalls.some(call => !results.some(({ toolCallId }) => toolCallId === call?.id));
+  return isOpen ? position : messages.length;
+}
+
+/**
+ * The messages as they can be sent and shown. When the application has ended in the middle of tool calls, these say so:
+ * the model has to know that a command may have done a part of its work.
+ */
+export function loadableMessages({
+  messages,
+  interrupted,
+}: Pick<ParsedSessionHistory, 'messages' | 'interrupted'>): CanonicalMessage[] {
+  const open = interrupted ? findOpenExchange(messages) : messages.length;
+  if (open === messages.length) return sanitizeProtocolHistory(messages);
+  const { toolCalls = [], localMeta } = messages[open];
+  const results = messages.slice(open + 1);
+  const undecided = localMeta?.undecidedCallIds ?? [];
+  const missing = toolCalls
+    .filter(call => !results.some(({ toolCallId }) => toolCallId === call?.id))
+    .map((call): CanonicalMessage => ({
+      role: 'tool',
+      text: JSON.stringify({
+        error: undecided.includes(call?.id) ? UNDECIDED_CALL_ERROR : INTERRUPTED_CALL_ERROR,
+      }),
+      toolCallId: call?.id,
+      toolName: call?.function?.name,
+    }));
+  return sanitizeProtocolHistory([...messages, ...missing]);
+}
+
+/** Reasoning only makes sense to the service together with the exact calls that it led to. */
+function withToolCalls(message: CanonicalMessage, calls: ToolCall[]): CanonicalMessage | null {
+  const { toolCalls: _calls, reasoningItems: _reasoning, ...reply } = message;
+  if (calls.length > 0) return { ...reply, toolCalls: calls };
+  return reply.text?.trim() || reply.images?.length ? reply : null;
 }
 
 /** Carries display texts over to a new list: unchanged messages keep theirs, each used once and in order. */

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
+import { INTERRUPTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
 const ROUNDS = 15;
@@ -26,7 +27,7 @@ const WRITER = `
     await store.startSessionHistoryTurn('c', question, question.text);
     acknowledge(question);
 
-    // An exchange counts once it is complete; loading drops half of one.
+    // An exchange counts once it is complete; half of one gets a result that says so.
     const id = question.text;
     const call = { ...next('assistant'), toolCalls: [{ id, type: 'function', function: { name: 'f', arguments: '' } }] };
     const result = { ...next('tool'), toolCallId: id };
@@ -76,7 +77,8 @@ test(
 
       acknowledged.push(...output.split('\n').filter(Boolean));
       const store = new ProjectSessionFileStore(folder, { stateFileName: 'desktop.json' });
-      const stored = (await store.readSessionHistory('c')).messages.map(({ text }) => text!);
+      const { messages } = await store.readSessionHistory('c');
+      const stored = messages.map(({ text }) => text!).filter(text => !text.includes(INTERRUPTED_CALL_ERROR));
       const known = new Set(acknowledged);
       expect(stored.filter(text => known.has(text))).toEqual(acknowledged);
       expect(new Set(stored).size).toBe(stored.length);

@@ -20,6 +20,12 @@ const call = (id: string, text = ''): CanonicalMessage => ({
   toolCalls: [{ id, type: 'function', function: { name: 'read', arguments: '{}' } }],
 });
 const result = (toolCallId: string): CanonicalMessage => ({ role: 'tool', toolCallId, text: 'done' });
+const interrupted = (toolCallId: string): CanonicalMessage => ({
+  role: 'tool',
+  text: '{"error":"Interrupted."}',
+  toolCallId,
+  toolName: 'read',
+});
 
 let root: string;
 let store: ProjectSessionFileStore;
@@ -78,25 +84,26 @@ test('a turn cut off by a crash is closed by the next one', async () => {
   expect(await readdir(join(root, 'sessions', 'c'))).toEqual(['history.jsonl']);
 });
 
-test('a lost tool exchange leaves the positions of later messages right', async () => {
+test('a tool call that was cut off says so, and leaves the positions of later messages right', async () => {
   await store.startSessionHistoryTurn('c', user('one'), 'typed one');
   await store.appendSessionHistoryMessage('c', call('c1'));
   // Here the call is still waiting for its result.
   expect(await messages()).toHaveLength(2);
 
   store = openStore();
-  expect(await messages()).toEqual([user('one')]);
+  const cutOff = [user('one'), call('c1'), interrupted('c1')];
+  expect(await messages()).toEqual(cutOff);
   await store.startSessionHistoryTurn('c', user('two'));
   await store.appendSessionHistoryMessage('c', call('c2'));
-  await store.updateSessionHistoryMessage('c', 2, call('c2', 'more text'));
+  await store.updateSessionHistoryMessage('c', 4, call('c2', 'more text'));
   await store.appendSessionHistoryMessage('c', result('c2'));
-  await expect(store.updateSessionHistoryMessage('c', 4, user('x'))).rejects.toThrow(
+  await expect(store.updateSessionHistoryMessage('c', 6, user('x'))).rejects.toThrow(
     'Invalid canonical history message index',
   );
   await store.finishSessionHistoryTurn('c', 'completed');
 
   const loaded = await openStore().readSessionHistory('c');
-  expect(loaded.messages).toEqual([user('one'), user('two'), call('c2', 'more text'), result('c2')]);
+  expect(loaded.messages).toEqual([...cutOff, user('two'), call('c2', 'more text'), result('c2')]);
   expect(loaded.displayTexts[0]).toBe('typed one');
 });
 
@@ -121,16 +128,16 @@ test('saving a history writes only what the log does not have yet', async () => 
   expect(await messages(openStore())).toEqual([reply('only'), reply('new')]);
 });
 
-test('going on after a crash without a new turn drops lost tool exchanges and ends the old turn', async () => {
+test('going on after a crash without a new turn settles the tool call that was cut off, and ends the old turn', async () => {
   await store.startSessionHistoryTurn('c', user('one'), 'typed');
   await store.appendSessionHistoryMessage('c', call('c1'));
   store = openStore();
   const loaded = await messages();
   await store.saveSessionHistory('c', [...loaded, reply('again')], 'sync', { interrupted: false });
-  expect((await eventNames()).slice(4)).toEqual(['5 interrupted', '6 recovery', '7 message']);
+  expect((await eventNames()).slice(4)).toEqual(['5 interrupted', '6 message', '7 message']);
   expect(await openStore().readSessionHistory('c')).toEqual({
-    messages: [user('one'), reply('again')],
-    displayTexts: ['typed', undefined],
+    messages: [user('one'), call('c1'), interrupted('c1'), reply('again')],
+    displayTexts: ['typed', undefined, undefined, undefined],
     interrupted: false,
     lastSequence: 7,
   });

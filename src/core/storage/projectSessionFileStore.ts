@@ -7,9 +7,9 @@ import { fileIdentity } from './fileIdentity.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
 import {
   buildHistoryTitle,
-  displayTextsOfKept,
   isStoredHistoryMessage,
-  sanitizeProtocolHistory,
+  loadableMessages,
+  reconcileDisplayTexts,
   type HistoryEventBody,
   type HistoryReplaceReason,
   type HistoryTurnStatus,
@@ -285,8 +285,8 @@ export class ProjectSessionFileStore {
         return { messages, displayTexts, interrupted: false, lastSequence };
       }
       this.#activeTurnIdBySessionId.delete(sessionId);
-      const kept = sanitizeProtocolHistory(messages);
-      const keptTexts = displayTextsOfKept(messages, displayTexts, kept);
+      const kept = loadableMessages(log);
+      const keptTexts = reconcileDisplayTexts(messages, displayTexts, kept);
       return { messages: kept, displayTexts: keptTexts, interrupted, lastSequence };
     });
     return { ...history, messages: await this.#blobs.decodeHistoryMessages(history.messages) };
@@ -634,18 +634,19 @@ function closingOfAbandonedTurn(
 }
 
 /**
- * Loading drops unfinished tool exchanges, and later updates name messages by their position in the loaded
- * list. So they have to be gone from the log before anything is written behind them.
+ * Loading settles unfinished tool exchanges, and later updates name messages by their position in the loaded
+ * list. So the log has to be the same before anything is written behind them.
  */
-function recoveryOfHistory({ messages, displayTexts }: ParsedSessionHistory) {
-  const kept = sanitizeProtocolHistory(messages);
+function recoveryOfHistory(log: ParsedSessionHistory) {
+  const { messages, displayTexts } = log;
+  const kept = loadableMessages(log);
   if (kept === messages) return [];
   return [
     {
       type: 'replace_messages' as const,
       messages: kept,
       reason: 'recovery' as const,
-      displayTexts: displayTextsOfKept(messages, displayTexts, kept).map(text => text ?? null),
+      displayTexts: reconcileDisplayTexts(messages, displayTexts, kept).map(text => text ?? null),
     },
   ];
 }

@@ -1,4 +1,4 @@
-import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { DesktopSession, TurnFailure } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
@@ -36,6 +36,7 @@ const RECORD_FIELDS = [
   'composerDraftReferences',
   'messageQueue',
   'unsentMessages',
+  'turnFailure',
   'contextUsage',
   'hasSummary',
   'editBatches',
@@ -71,6 +72,7 @@ export function toRecord(session: DesktopSession): StoredSessionRecord {
       session.legacyRecencyAt ?? (hasLegacyRecency(session, messages.length) ? session.updatedAt : undefined),
     agent: mode,
     messageCount: messages.length,
+    turnFailure: session.turnFailure ?? undefined,
     contextUsage: session.contextUsage ?? undefined,
     hasSummary: session.hasSummary ?? hasConversationSummary(messages),
     empty: session.empty ?? messages.length === 0,
@@ -106,6 +108,7 @@ export function fromRecord(record: StoredSessionRecord, messages: CanonicalMessa
     composerDraftReferences: listOrEmpty(record.composerDraftReferences),
     messageQueue: listOrEmpty(record.messageQueue),
     unsentMessages: optional(record.unsentMessages, Array.isArray),
+    turnFailure: optional(record.turnFailure, isTurnFailure),
     contextUsage: (record.contextUsage as DesktopSession['contextUsage']) ?? null,
     hasSummary: optional(record.hasSummary, isBoolean),
     editBatches: listOrEmpty(record.editBatches),
@@ -126,6 +129,7 @@ export function withFields(stored: StoredSessionRecord, fields: SessionFields): 
   if (mode !== undefined) changed.agent = mode;
   if (fields.updatedAt !== undefined) changed.updatedAt = toNumericTimestamp(fields.updatedAt);
   if (fields.contextUsage === null) changed.contextUsage = undefined;
+  if (fields.turnFailure === null) changed.turnFailure = undefined;
   return withStoredTimes(changed, stored);
 }
 
@@ -212,6 +216,10 @@ function textOr(value: unknown, other: string) {
 
 function optional<Value>(value: unknown, isUsable: (value: unknown) => value is Value) {
   return isUsable(value) ? value : undefined;
+}
+
+function isTurnFailure(value: unknown): value is TurnFailure {
+  return isText((value as TurnFailure | null | undefined)?.message);
 }
 
 function isText(value: unknown): value is string {

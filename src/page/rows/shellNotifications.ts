@@ -1,7 +1,6 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isShellNotificationCall } from '../../protocol/shellNotifications.ts';
-import { isObject } from '../../protocol/values.ts';
-import { parseJsonObject } from './toolResults.ts';
+import { isObject, parseJsonObject } from '../../protocol/values.ts';
 
 /** Puts what became of the background commands into the results of the calls that started them. */
 export function foldShellNotifications(messages: CanonicalMessage[]): CanonicalMessage[] {

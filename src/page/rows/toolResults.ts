@@ -1,4 +1,5 @@
-import { isFilledText, isObject, trimmedText } from '../../protocol/values.ts';
+import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import { isFilledText, isObject, parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import type { TerminalCommandRow } from './types.ts';
 import { firstNonBlank, type ToolArguments } from './toolLabels.ts';
 
@@ -14,15 +15,6 @@ export function parseToolResultText(text: string | undefined): ToolResult {
 /** Always an object, whatever the model wrote. */
 export function parseToolArguments(text: string | undefined): ToolArguments {
   return parseJsonObject(text) ?? {};
-}
-
-export function parseJsonObject(text: string | undefined): Record<string, any> | undefined {
-  try {
-    const value: unknown = JSON.parse(text ?? '');
-    return isObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 export const toolErrorText = (result: ToolResult): string => trimmedText(result.error);
@@ -45,7 +37,7 @@ export function terminalCommandRow(
 ): TerminalCommandRow {
   const error = toolErrorText(result);
   // Any other error may well have the word in a file's name.
-  const isRefused = /^user rejected/i.test(error);
+  const isRefused = /^user rejected/i.test(error) || error === UNDECIDED_CALL_ERROR;
   const hasFailed =
     error !== '' ||
     result.success === false ||

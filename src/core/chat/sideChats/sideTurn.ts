@@ -227,7 +227,7 @@ export class SideTurn implements SideRunHooks {
     const originals = isKnown(turn[0]) ? [] : [...messages];
     for (const message of turn) {
       if (isKnown(message)) continue;
-      const original = originals.findIndex(other => saysTheSame(other, message));
+      const original = originals.findIndex(other => isCopyOf(message, other));
       const repeated = findCanonicalHistoryMessageIndex(messages, message);
       if (original !== -1) {
         originals.splice(original, 1);
@@ -287,11 +287,12 @@ function turnIdOf({ localMeta }: CanonicalMessage) {
   return typeof localMeta?.turnId === 'string' ? localMeta.turnId : undefined;
 }
 
-function saysTheSame(one: CanonicalMessage, other: CanonicalMessage) {
+/** A summary takes the tool calls out of the replies that it keeps. */
+function isCopyOf(message: CanonicalMessage, original: CanonicalMessage) {
   return (
-    one.role === other.role &&
-    one.text === other.text &&
-    one.toolCallId === other.toolCallId &&
-    one.toolCalls?.[0]?.id === other.toolCalls?.[0]?.id
+    original.role === message.role &&
+    original.text === message.text &&
+    original.toolCallId === message.toolCallId &&
+    (!message.toolCalls?.length || original.toolCalls?.[0]?.id === message.toolCalls[0]?.id)
   );
 }

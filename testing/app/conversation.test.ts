@@ -314,3 +314,81 @@ test('a long conversation opens at its end, and fills the view from its first pi
     picture.first !== first || Math.abs(picture.top - top) > 2;
   expect(returned.filter(hasMoved).slice(1)).toEqual([]);
 });
+
+test('after a summary the next question leaves every turn in its place', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour', { 'tide.txt': 'low\n' });
+  const ask = async (text: string) => {
+    await sendMessage(app, text);
+    await expect.poll(() => app.text('log', 'Conversation')).toContain(`Answer to ${text}`);
+    await app.waitFor('button', 'Send message');
+  };
+  service.turn(async turn => {
+    await turn.say('First I look.');
+    await turn.tool('list_dir', { path: '.' });
+    await turn.say('Then I read.');
+    await turn.tool('read_file', { target_file: 'tide.txt' });
+    turn.reply('Answer to one');
+  });
+  await ask('one');
+  service.turn(turn => turn.reply('Answer to two'));
+  await ask('two');
+  await app.type('textbox', /^Message/, '/summarize');
+  await app.press('Enter');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Chat context summarized.');
+  service.turn(turn => turn.reply('Answer to three'));
+  await ask('three');
+  const whole =
+    /one[^]*First I look\.[^]*Then I read\.[^]*Answer to one[^]*two[^]*Answer to two[^]*summarized\.[^]*three[^]*Answer to three/;
+  expect(await app.text('log', 'Conversation')).toMatch(whole);
+  await app.evaluate(() => location.reload());
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(whole);
+});
+
+test('after a crash a command says whether it was running or still waited for consent', async () => {
+  const home = await createScratchHome();
+  onTestFinished(() => deleteFolder(home));
+  const service = await serviceForTest();
+  const launch = async () => {
+    const app = await launchApp({ home, backendUrl: service.url });
+    onTestFinished(() => app.close());
+    return app;
+  };
+  let app = await launch();
+  await openProject(app, 'harbour');
+  const command = 'touch begun && sleep 20';
+  const askForCommand = async (message: string) => {
+    service.turn(async turn => {
+      await turn.say('I will run it.');
+      await turn.tool('run_terminal_cmd', { command, explanation: 'Wait' });
+    });
+    await sendMessage(app, message);
+    await app.waitFor('button', 'Run');
+  };
+  await askForCommand('Wait for me');
+  await app.click('button', 'New conversation in harbour');
+  await askForCommand('Work for me');
+  await app.click('button', 'Run');
+  await expect
+    .poll(() =>
+      access(join(home, 'harbour', 'begun')).then(
+        () => true,
+        () => false,
+      ),
+    )
+    .toBe(true);
+  await app.kill();
+
+  app = await launch();
+  for (const [message, outcome] of [
+    ['Wait for me', 'Skipped'],
+    ['Work for me', 'Failed'],
+  ] as const) {
+    await app.within('navigation').click('button', message);
+    await expect
+      .poll(() => app.text('log', 'Conversation'))
+      .toMatch(new RegExp(`${message}[^]*I will run it\\.[^]*Wait[^]*${outcome}`));
+  }
+});

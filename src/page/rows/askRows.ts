@@ -1,8 +1,8 @@
 import { isSummaryMessage, type CanonicalMessage, type TabMention } from '../../protocol/messages.ts';
 import type { ActiveTurn, AskRow, TranscriptRow } from './types.ts';
-import { askRow, askText, mentionsFromText } from './historyRows.ts';
+import { askRow, askText, mentionsFromText, messageTurnId } from './historyRows.ts';
 import { historyRowId } from './rowIds.ts';
-import { withFields } from './rowList.ts';
+import { changeRows, withFields } from './rowList.ts';
 
 /**
  * Shows the user's message as the main process has recorded it. With `replaceFromIndex` it takes the place of an
@@ -24,8 +24,18 @@ export function upsertAskRow(
     const index = findUniqueAskRow(rows, replacedId, turnId);
     return index === -1 ? rows : [...rows.slice(0, index), ask];
   }
-  const index = rows.findIndex(row => row.type === 'ask' && row.id === id);
-  if (index === -1) return [...rows, ask];
+  const index = rows.findIndex(
+    row => row.type === 'ask' && (ask.turnId && row.turnId ? row.turnId === ask.turnId : row.id === id),
+  );
+  if (index === -1) {
+    // The place in the history that an earlier turn's row claims is this one's.
+    const others = changeRows(rows, row =>
+      row.type === 'ask' && row.id === id
+        ? { ...row, id: undefined, key: row.key ?? `${id}:${row.turnId}` }
+        : row,
+    );
+    return [...others, ask];
+  }
   const known = rows[index] as AskRow;
   return rows.with(index, turnId || !known.turnId ? ask : { ...ask, turnId: known.turnId });
 }
@@ -66,9 +76,9 @@ export function rowsMatchHistory(rows: TranscriptRow[], messages: CanonicalMessa
   const asks = rows.filter(row => row.type === 'ask');
   const questions = messages.filter(({ role }) => role === 'user');
   const isShown = (message: CanonicalMessage, index: number) => {
-    const { text, mentions } = asks[index]!;
+    const ask = asks[index]!;
     const sent = mentionsFromText(message);
-    return text === askText(message) && (sent.length === 0 || sameMentions(mentions, sent));
+    return isAskOf(ask, message) && (sent.length === 0 || sameMentions(ask.mentions, sent));
   };
   if (asks.length !== questions.length || !questions.every(isShown)) return false;
   const hasSummaryRow = rows.some(({ type }) => type === 'summary');
@@ -83,9 +93,15 @@ export function trimRowsToHistory(rows: TranscriptRow[], messages: CanonicalMess
     if (row.type !== 'ask') continue;
     const question = questions[count++];
     if (!question) return rows.slice(0, index);
-    if (row.text !== askText(question)) return rows;
+    if (!isAskOf(row, question)) return rows;
   }
   return rows;
+}
+
+/** The same words may have been sent twice. */
+function isAskOf({ text, turnId }: AskRow, message: CanonicalMessage) {
+  const sentId = messageTurnId(message);
+  return text === askText(message) && (!turnId || !sentId || turnId === sentId);
 }
 
 function sameMentions(mentions: TabMention[] | undefined, others: TabMention[]) {

@@ -79,6 +79,16 @@ test('an edited message takes the place of all that followed the old one', () =>
   expect(upsertAskRow(ambiguous, user('x'), 0, 0, conversationId, 'same')).toBe(ambiguous);
 });
 
+test('a message never takes the row of another turn, also when both claim the same place', () => {
+  const turn = (turnId: string) => user(turnId, { localMeta: { turnId } });
+  const rows = historyToRows([turn('one'), reply('First')], conversationId);
+  const grown = upsertAskRow(rows, turn('two'), 0, undefined, conversationId, 'two');
+  expect(outline(grown)).toEqual(['ask one', 'llm_message First', 'ask two']);
+  expect(new Set(grown.map(({ id, key }) => key ?? id)).size).toBe(3);
+  const again = upsertAskRow(grown, turn('two'), 2, undefined, conversationId, 'two');
+  expect(again.map(({ id }) => id)).toEqual([undefined, rows[1].id, 'desktop-msg:c1:2:user']);
+});
+
 test('stored rows lose the turns that the history has lost, but not others', () => {
   expect(outline(trimRowsToHistory(answered, [user('one')]))).toEqual(['ask one', 'llm_message First']);
   expect(trimRowsToHistory(answered, [user('another')])).toBe(answered);

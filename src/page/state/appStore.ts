@@ -160,7 +160,7 @@ export class AppStore extends Store<AppShellState> {
     if (conversation || !loadingSessionId) {
       this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
     }
-    if (conversation?.unsentMessages?.length) this.queue.pause(conversation.id);
+    if (conversation?.unsentMessages?.length || conversation?.turnFailure) this.queue.pause(conversation.id);
     this.set({ composerImages: conversation?.images ?? [] });
     this.#setConversation(conversation);
     if (conversation) this.composer.takeUnsent(conversation);

@@ -26,7 +26,7 @@ import { attachLiveRowsAtTurn, stampReplyTime } from '../rows/turnRows.ts';
 import type { ActiveTurn, AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
-import { isAuthFailureMessage, rollbackRule } from './failures.ts';
+import { isAuthFailure, rollbackRule } from './failures.ts';
 import { endsInterrupted, interruptedNotice, keepRows, recoverRows, renewLastTurn } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';
@@ -179,7 +179,7 @@ export class ChatEvents {
     if (requestId === turns.runRequestIds.get(id)) this.#forgetLiveUsage(id);
     this.#app.setRunning(id, true);
     this.#app.runs.setError(id, undefined);
-    this.#app.changeConversation(id, () => ({ interrupted: false }));
+    this.#app.changeConversation(id, () => ({ interrupted: false, turnFailure: undefined }));
     this.#applyLiveEvent(event);
   }
 
@@ -531,10 +531,13 @@ export class ChatEvents {
     this.#app.changeLiveRows(id, rows =>
       rollback ? rollbackToCheckpoint(rows, liveCheckpoints.get(id)) : settleLiveRows(rows),
     );
-    if (isAuthFailureMessage(message) || statusCode === 401) {
+    if (isAuthFailure({ message, statusCode })) {
       this.#app.signOut();
       this.#app.runs.setError(id, undefined);
-      this.#app.runs.showSignInCard(id, 'Session expired', 'Sign in again to continue using Orvanteel.');
+      this.#app.runs.askToSignInAgain(id);
+      // Then the service can be asked once more.
+      const turnFailure = { message, retryable: !rollback, statusCode };
+      this.#app.changeConversation(id, () => ({ turnFailure }));
     } else {
       this.#app.runs.setError(id, {
         message,

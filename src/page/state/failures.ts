@@ -24,6 +24,10 @@ export function rollbackRule({
   return { restore: 'submission', retry: retryable ? 'submission' : null };
 }
 
+export function isAuthFailure({ message, statusCode }: { message: string; statusCode?: number }): boolean {
+  return statusCode === 401 || isAuthFailureMessage(message);
+}
+
 /** The service no longer knows who is asking. */
 export function isAuthFailureMessage(message: string): boolean {
   return /not authenticated|unauthorized|\b401\b/i.test(message);

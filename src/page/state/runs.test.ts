@@ -193,6 +193,32 @@ test('a failed turn holds back what waits behind it until the user has dealt wit
   ]);
 });
 
+test.each([
+  ['Overloaded.', true, 503, 'Overloaded.'],
+  ['Unauthorized', true, 401, 'This message was not answered, because your session had expired.'],
+  ['Too long.', false, 400, 'Too long.'],
+])(
+  'a turn that has failed with %j says so after a restart',
+  async (message, retryable, statusCode, shownText) => {
+    const turnFailure = { message, retryable, statusCode };
+    const messages = [userMessage('one', 't1')];
+    const messageQueue = [{ id: 'q', text: 'two', images: [], tabs: [], references: [], agent: 'agent' }];
+    const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages, turnFailure, messageQueue }]);
+    expect(app.get().conversationErrors.get('a')).toMatchObject({ message: shownText, retryable });
+    // What waits behind it waits on.
+    expect(desktop.sent('startChat')).toEqual([]);
+    if (retryable) {
+      app.runs.retryTurn();
+      await settled();
+      expect(desktop.sent('retryChat')).toMatchObject([{ sessionId: 'a' }]);
+    } else {
+      app.runs.dismissError();
+      await settled();
+      expect(desktop.sessions.get('a')!.turnFailure).toBeNull();
+    }
+  },
+);
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

@@ -24,7 +24,7 @@ import {
 } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { isAuthFailureMessage } from './failures.ts';
+import { isAuthFailure, isAuthFailureMessage } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import {
   enabledModels,
@@ -61,6 +61,10 @@ export class Runs {
 
   constructor(app: AppStore) {
     this.#app = app;
+    app.react(
+      state => [state.currentConversation?.id, state.appState?.auth.signedIn],
+      () => this.#showStoredFailure(),
+    );
   }
 
   // ------------------------------------------------------------ sending
@@ -203,6 +207,7 @@ export class Runs {
       this.#app.set({ errorText: '' });
     } else {
       this.setError(id, undefined);
+      this.#forgetStoredFailure(id);
       // Nothing came of the first message, so the conversation looks new again.
       if (shownRows(this.#app.get()).length === 0) {
         this.#app.set({ startedConversations: withMember(startedConversations, id, false) });
@@ -213,6 +218,33 @@ export class Runs {
 
   setError(id: string, error: ConversationError | undefined) {
     this.#app.set({ conversationErrors: withEntry(this.#app.get().conversationErrors, id, error) });
+  }
+
+  /** The last turn failed before this page was there, or before the user had signed in again. */
+  #showStoredFailure() {
+    const state = this.#app.get();
+    const { currentConversation: conversation, appState } = state;
+    const failure = conversation?.turnFailure;
+    if (!failure || !appState || isCurrentRunning(state) || state.conversationErrors.has(conversation.id))
+      return;
+    const { id } = conversation;
+    if (!isAuthFailure(failure)) {
+      this.setError(id, { ...failure, retry: { kind: 'turn' } });
+    } else if (appState.auth.signedIn) {
+      this.#dropCards(id, isAuthCard);
+      const message = 'This message was not answered, because your session had expired.';
+      this.setError(id, { message, retryable: failure.retryable, retry: { kind: 'turn' } });
+    } else if (!shownRows(state).some(isAuthCard)) {
+      this.askToSignInAgain(id);
+    }
+  }
+
+  #forgetStoredFailure(id: string) {
+    if (!this.#app.get().currentConversation?.persisted) return;
+    this.#app.changeConversation(id, () => ({ turnFailure: undefined }));
+    this.#app.saver
+      .saveUiState({ sessionId: id, patch: { turnFailure: null } })
+      .catch(error => console.warn('[Desktop] Failed to forget a failure:', error));
   }
 
   #retrySubmission(conversation: Conversation, payload: RestorablePayload) {
@@ -409,6 +441,10 @@ export class Runs {
       ...dropLoadingStatusRows(rows),
       { id: `${id}-auth-${Date.now()}`, type: 'auth_card', title, text, note: '' },
     ]);
+  }
+
+  askToSignInAgain(id: string) {
+    this.showSignInCard(id, 'Session expired', 'Sign in again to continue using Orvanteel.');
   }
 
   readonly dismissAuthCard = (rowId?: string) => this.#dismissCard(rowId, isAuthCard);

@@ -13,10 +13,11 @@ import {
 } from '../rows/summaryRecovery.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { settleConnectCards } from '../rows/connectCards.ts';
+import { settleOpenCards } from '../rows/openCards.ts';
 import { closeUnansweredQuestions } from '../rows/promptRows.ts';
 import { mergeLiveRows } from '../rows/turnRows.ts';
 import { applyFailedLabels } from '../rows/toolLabels.ts';
-import type { NoticeRow, TranscriptRow } from '../rows/types.ts';
+import type { AskRow, NoticeRow, TranscriptRow } from '../rows/types.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import { dedupeExploreItems } from './exploreItems.ts';
 import { derive, isCurrentRunning, workspaceName } from './selectors.ts';
@@ -47,8 +48,13 @@ export function endsInterrupted(rows: TranscriptRow[], conversationId: string): 
 /** The turn has gone on without the page, so that the messages tell more of it than its rows. */
 function isBehind(rows: TranscriptRow[], messages: CanonicalMessage[]) {
   const asked = [...messages.keys()].filter(index => messages[index]!.role === 'user');
+  const lastAsk = rows[lastAskIndex(rows)] as AskRow | undefined;
+  const known = asked.findIndex(
+    index => lastAsk?.turnId && messageTurnId(messages[index]!) === lastAsk.turnId,
+  );
   // Others may have followed it. A summary has removed earlier ones, so that there are fewer than asks.
-  const position = Math.min(rows.filter(({ type }) => type === 'ask').length, asked.length) - 1;
+  const position =
+    known === -1 ? Math.min(rows.filter(({ type }) => type === 'ask').length, asked.length) - 1 : known;
   const turn = messages.slice((asked[position] ?? -1) + 1, asked[position + 1]);
   const reply = turn.findLast(({ role, text }) => role === 'assistant' && text?.trim())?.text?.trim();
   const shown = rows.slice(lastAskIndex(rows) + 1);
@@ -130,7 +136,7 @@ const committedRows = derive(
     // What an interrupted turn has left was made of the history when the conversation was loaded.
     let rows = recoverRows({ id, chat, messages, interrupted: false }, name);
     const isInterrupted = interrupted || Boolean(endsInterrupted(rows, id));
-    rows = restoreToolFailures(rows, messages, id, name);
+    rows = settleOpenCards(restoreToolFailures(rows, messages, id, name), messages, id);
     rows = dropStoppedErrorDuplicates(rows, messages, id);
     rows = dropCancelledNotices(rows);
     rows = rows.filter(row => row.id !== `${id}-interrupted`);

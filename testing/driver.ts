@@ -103,9 +103,14 @@ export class RunningApp extends Surface {
     return this.#guests.at(index);
   }
 
+  /** Speaks with the browser itself, for what no page can ask of it. */
+  async browser(): Promise<DriverSession> {
+    return this.#process.attach('browser');
+  }
+
   /** Another window than the first; waits for it. */
   async otherWindow(): Promise<Surface> {
-    const browser = await this.#process.attach('browser');
+    const browser = await this.browser();
     const first = await this.#process.pageTargetId;
     for (const end = performance.now() + 60_000; performance.now() < end; await sleep(20)) {
       const { targetInfos } = await browser.send('Target.getTargets', { filter: [{}] });

@@ -63,7 +63,9 @@ export async function startApplication(platform: Platform): Promise<void> {
   updater.start().catch(error => console.error('The updater could not start:', error));
 
   const openWindow = () =>
-    mainWindow.open(services).catch(error => console.error('The window could not be opened:', error));
+    mainWindow
+      .open(services)
+      .catch((error: Error) => console.error(`The window could not be opened: ${error.message}`));
   await openWindow();
   app.onActivate(() => {
     if (!mainWindow.current) void openWindow();

@@ -9,7 +9,10 @@ app.setName('Orvanteel');
 const dataFolder = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR;
 if (dataFolder) app.userDataDir = dataFolder;
 const mayRun = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1' || (await app.lock());
-if (!mayRun) app.quit();
+if (!mayRun) {
+  console.log('The window of Orvanteel is open already.');
+  app.quit();
+}
 app.onAllWindowsClosed(() => {
   if (process.platform !== 'darwin') app.quit();
 });

@@ -5,6 +5,8 @@ import { GuestPages } from './guestPages.ts';
 import type { Services } from './services.ts';
 import { isWebAddress } from './webAddress.ts';
 
+const SLOW_START_MS = 30_000;
+
 /** The application's window. On a Mac it may be closed while everything else goes on, and be opened again. */
 export class MainWindow {
   readonly #platform: Platform;
@@ -60,11 +62,18 @@ export class MainWindow {
     });
 
     const developmentServer = process.env.ORVANTEEL_DESKTOP_DEV_SERVER;
-    await window.load(
-      developmentServer
-        ? { url: developmentServer }
-        : { file: join(app.appDir, 'dist', 'renderer', 'index.html') },
-    );
+    const slow = setTimeout(() => {
+      console.error('The window has not opened yet. If it does not come, quit with Ctrl+C and start again.');
+    }, SLOW_START_MS);
+    try {
+      await window.load(
+        developmentServer
+          ? { url: developmentServer }
+          : { file: join(app.appDir, 'dist', 'renderer', 'index.html') },
+      );
+    } finally {
+      clearTimeout(slow);
+    }
     if (process.env.ORVANTEEL_DESKTOP_DEV === '1') window.page.openDevTools('right');
   }
 

@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url';
 import { Emitter } from './emitter.ts';
 import type { AppPage, AppWindow, Size } from './platform.ts';
 import type { WindowHost } from './windowHost.ts';
+import { areaOf, placeWithin } from './windowPlace.ts';
 
 /** What the page reports of its window; no event of the browser tells it. */
 export interface WindowState {
@@ -25,7 +26,7 @@ export class AppWindowView implements AppWindow {
     const { width, height } = host.options;
     this.#state = { content: { width, height }, outer: { width, height }, visible: true, focused: false };
     host.link.handle('window:state', (state: WindowState) => this.#onState(state));
-    host.attached.on(() => this.#setBounds({ width, height }));
+    host.attached.on(() => void this.#place({ width, height }).catch(logFailure));
     host.gone.on(() => clearTimeout(this.#settled));
   }
 
@@ -83,9 +84,28 @@ export class AppWindowView implements AppWindow {
     const { bounds } = await connection.browser.send('Browser.getWindowForTarget', { targetId });
     this.#minimized = bounds.windowState === 'minimized';
     if (bounds.windowState !== 'normal') return;
-    const width = Math.max(bounds.width, options.minWidth);
-    const height = Math.max(bounds.height, options.minHeight);
-    if (width !== bounds.width || height !== bounds.height) this.#setBounds({ width, height });
+    if (bounds.width < options.minWidth || bounds.height < options.minHeight) await this.#place();
+  }
+
+  /** Gives the window its smallest size at least, but no more than the screen has. */
+  async #place(size?: Size) {
+    const { targetId, connection, session, options } = this.#host;
+    const [{ windowId, bounds }, { screenInfos }] = await Promise.all([
+      connection.browser.send('Browser.getWindowForTarget', { targetId }),
+      session.send('Emulation.getScreenInfos'),
+    ]);
+    const areas = screenInfos.map((screen: any) => ({
+      left: screen.availLeft,
+      top: screen.availTop,
+      width: screen.availWidth,
+      height: screen.availHeight,
+    }));
+    const wanted = { ...bounds, ...size };
+    const min = { width: options.minWidth, height: options.minHeight };
+    const place = placeWithin(areaOf(areas, wanted) ?? wanted, wanted, min);
+    // The browser takes a pixel off a window that would fill the screen; asking again would never end.
+    if (Object.entries(place).every(([side, value]) => Math.abs(value - bounds[side]) <= 1)) return;
+    await connection.browser.send('Browser.setWindowBounds', { windowId, bounds: place });
   }
 
   #setBounds(bounds: object) {

@@ -1,10 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { CannotStartError } from './cannotStartError.ts';
 import type { Channels } from './channels.ts';
 import { Emitter } from './emitter.ts';
-import { ChromiumMissingError } from './findChromium.ts';
-import { InstanceLock } from './instanceLock.ts';
+import { InstanceLock, type Holder } from './instanceLock.ts';
 import type { App } from './platform.ts';
 import type { WindowBrowser } from './windowBrowser.ts';
 
@@ -63,7 +63,7 @@ export class Application implements App {
   }
 
   async lock() {
-    const lock = await InstanceLock.take(this.userDataDir, () => {
+    const lock = await this.#lockFolder(this.userDataDir, () => {
       // Who starts the application again right after closing it gets a new one, not silence.
       if (this.#quitting || this.#hasClosed) return 'leaving';
       this.#secondInstance.emit();
@@ -81,7 +81,12 @@ export class Application implements App {
     // The process is about to end; whatever waits here must not happen any more.
     if (this.#lock === 'refused' || this.#quitting) return new Promise<void>(() => {});
     // Begins early, so that it is there when the first window wants it.
-    this.#browser.start(() => this.#claimProfile()).catch(error => this.#onNoBrowser(error));
+    this.#browser
+      .start(() => this.#claimProfile())
+      .catch(error => {
+        // Whoever quits meanwhile does not want it any more.
+        if (!this.#quitting) this.#cannotStart(error);
+      });
   }
 
   quit() {
@@ -90,7 +95,7 @@ export class Application implements App {
     this.#beforeQuit.emit({ cancel: () => (cancelled = true) });
     if (cancelled) return;
     this.#quitting = true;
-    void this.#end(0);
+    void this.#end();
   }
 
   readonly onBeforeQuit = this.#beforeQuit.on;
@@ -101,7 +106,7 @@ export class Application implements App {
   // The dock shows the browser, which keeps its own icon.
   setDockIcon() {}
 
-  async #end(code: number) {
+  async #end() {
     try {
       await this.#browser.close(() => within(1000, this.#channels.idle()));
       for (const step of this.lastSteps) await step();
@@ -109,14 +114,14 @@ export class Application implements App {
       console.error('Quitting did not go as it should:', error);
     }
     for (const lock of this.#held) lock.release();
-    process.exit(code);
+    process.exit();
   }
 
   /** Without a lock on the data folder several copies run side by side, each with a profile of its own. */
   async #claimProfile() {
     for (let n = 1; ; n++) {
       const folder = join(this.userDataDir, n === 1 ? 'window' : `window-${n}`);
-      const lock = await InstanceLock.take(folder, () => {});
+      const lock = await this.#lockFolder(folder, () => {});
       if (lock) {
         this.#held.push(lock);
         return folder;
@@ -124,8 +129,22 @@ export class Application implements App {
     }
   }
 
-  #onNoBrowser(error: Error) {
-    console.error(error instanceof ChromiumMissingError ? error.message : error);
+  async #lockFolder(folder: string, onAsked: () => Holder | void) {
+    const tell = () => console.log('Orvanteel is still closing; the new window opens after that.');
+    const slow = setTimeout(tell, 3000);
+    try {
+      return await InstanceLock.take(folder, onAsked);
+    } catch (error) {
+      return this.#cannotStart(
+        new CannotStartError(`Orvanteel cannot use its data folder. ${(error as Error).message}`),
+      );
+    } finally {
+      clearTimeout(slow);
+    }
+  }
+
+  #cannotStart(error: Error): never {
+    console.error(error instanceof CannotStartError ? error.message : error);
     process.exit(1);
   }
 

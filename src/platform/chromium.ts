@@ -2,9 +2,11 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Off } from '../protocol/off.ts';
+import { CannotStartError } from './cannotStartError.ts';
 import { Connection } from './connection.ts';
 import { environmentWithoutMenuTools, removeDesktopShortcut } from './desktopShortcuts.ts';
 import { MANIFEST_ID, PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
+import { mendProfile } from './profileMending.ts';
 
 type TargetInfo = { type: string; url: string; targetId: string };
 
@@ -24,24 +26,35 @@ export class Chromium {
   readonly exited: Promise<void>;
   readonly #profileDir: string;
 
-  /** Resolves once the browser answers. */
-  static async start(options: ChromiumOptions): Promise<Chromium> {
+  /** Resolves once the browser answers. One that doesn't is killed when `signal` aborts. */
+  static async start(options: ChromiumOptions, signal: AbortSignal): Promise<Chromium> {
     await mkdir(options.profileDir, { recursive: true });
     const env = await environmentWithoutMenuTools(options.profileDir);
     // The browser of an application that was killed takes a moment to end, and holds the profile until then.
     for (const patience = Date.now() + 8000; ;) {
+      signal.throwIfAborted();
+      await mendProfile(options.profileDir);
       const chromium = new Chromium(options, env);
+      const kill = () => chromium.kill();
+      signal.addEventListener('abort', kill);
       try {
         await chromium.connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
         return chromium;
       } catch {
         await chromium.exited;
+        if (/Missing X server|platform failed to initialize/i.test(chromium.#lastWords)) {
+          throw new CannotStartError(
+            'Orvanteel needs a display for its window, and there is none: start it from a desktop session, or set DISPLAY.',
+          );
+        }
         if (Date.now() > patience) {
-          throw new Error(
+          throw new CannotStartError(
             `${options.executable} does not start. What it wrote: ${chromium.#lastWords.trim()}`,
           );
         }
         await new Promise(resolve => setTimeout(resolve, 200));
+      } finally {
+        signal.removeEventListener('abort', kill);
       }
     }
   }
@@ -77,7 +90,13 @@ export class Chromium {
     } catch (error) {
       // A new profile does not know the page yet. What it remembers then (name, colour, icon) stays for good: to
       // install it again, it would have to be removed first, and with it all that the user's pages have stored.
-      if (!/launch/i.test((error as Error).message)) throw error;
+      const { message } = error as Error;
+      if (/wasn't found/.test(message)) {
+        throw new CannotStartError(
+          'This Chromium is too old. Update it, or name a newer one in ORVANTEEL_CHROMIUM.',
+        );
+      }
+      if (!/launch/i.test(message)) throw error;
       await this.connection.browser.send('PWA.install', {
         manifestId: MANIFEST_ID,
         installUrlOrBundleUrl: `http://${PAGE_HOST}/`,
@@ -158,6 +177,7 @@ function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
     '--disable-renderer-backgrounding',
     '--disable-background-timer-throttling',
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    ...(headless ? ['--headless=new'] : []),
+    // Its screen would be 800 by 600.
+    ...(headless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
   ];
 }

@@ -1,5 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { CannotStartError } from './cannotStartError.ts';
 
 const COMMANDS =
   process.platform === 'win32'
@@ -15,16 +16,12 @@ const COMMANDS =
         'msedge',
       ];
 
-export class ChromiumMissingError extends Error {
-  override name = 'ChromiumMissingError';
-}
-
 /** The user's own choice, else the PATH, else the usual places. */
 export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
   const chosen = env.ORVANTEEL_CHROMIUM;
   if (chosen) {
     if (isProgram(chosen)) return chosen;
-    throw new ChromiumMissingError(`ORVANTEEL_CHROMIUM names "${chosen}", which is not a program.`);
+    throw new CannotStartError(`ORVANTEEL_CHROMIUM names "${chosen}", which is not a program.`);
   }
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   const candidates = [
@@ -33,7 +30,7 @@ export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
   ];
   const found = candidates.find(isProgram);
   if (found) return found;
-  throw new ChromiumMissingError(`Orvanteel needs Chromium or Google Chrome: ${howToGetIt()}.`);
+  throw new CannotStartError(`Orvanteel needs Chromium or Google Chrome: ${howToGetIt()}.`);
 }
 
 function howToGetIt() {

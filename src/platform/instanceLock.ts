@@ -9,7 +9,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 const LONGEST_SOCKET_PATH = 100;
 
 /** "leaving": its process is about to end. */
-type Holder = 'here' | 'leaving';
+export type Holder = 'here' | 'leaving';
 
 /** One holder per folder. The lock is a local socket that only a living holder answers, so one that crashed
  *  never stands in the way, whoever has its process id by now. */

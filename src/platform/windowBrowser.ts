@@ -23,6 +23,7 @@ export class WindowBrowser {
   /** The browser ended without having been asked to. */
   readonly died = new Emitter();
   #starting: Promise<Chromium> | null = null;
+  readonly #startGivenUp = new AbortController();
   #closing = false;
   #layerScript = '';
 
@@ -38,13 +39,11 @@ export class WindowBrowser {
     return (this.#starting ??= (async () => {
       const executable = findChromium();
       const [profileDir] = await Promise.all([claimProfile(), this.server.listen()]);
-      const chromium = await Chromium.start({
-        executable,
-        profileDir,
-        pagePort: this.server.port,
-        headless: process.env.ORVANTEEL_HEADLESS === '1',
-        size,
-      });
+      const headless = process.env.ORVANTEEL_HEADLESS === '1';
+      const chromium = await Chromium.start(
+        { executable, profileDir, pagePort: this.server.port, headless, size },
+        this.#startGivenUp.signal,
+      );
       chromium.connection.onClose(() => {
         if (!this.#closing) this.died.emit();
       });
@@ -105,9 +104,11 @@ return layerStart.inbox; })({ platform: ${platform}, binding: '${binding}', runB
   /** Closes the windows, then the browser. */
   async close(beforeBrowserCloses: () => Promise<void>) {
     this.#closing = true;
+    const giveUpStart = setTimeout(() => this.#startGivenUp.abort(), 5000);
     await Promise.all([...this.hosts, ...this.#ownHosts].map(host => host.close()));
     await beforeBrowserCloses();
     const chromium = await this.#starting?.catch(() => null);
+    clearTimeout(giveUpStart);
     await chromium?.close();
     this.server.close();
   }

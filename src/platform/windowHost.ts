@@ -3,7 +3,7 @@ import type { WindowBrowser } from './windowBrowser.ts';
 import type { Off } from '../protocol/off.ts';
 import { AppPageView } from './appPage.ts';
 import { AppWindowView } from './appWindow.ts';
-import { unlessGone, type Connection, type Session } from './connection.ts';
+import { ConnectionClosedError, unlessGone, type Connection, type Session } from './connection.ts';
 import { Emitter } from './emitter.ts';
 import { Line } from './line.ts';
 import type { PageSource } from './pageServer.ts';
@@ -95,6 +95,11 @@ export class WindowHost {
         await this.session.send('Page.reload');
       } else {
         this.#opening = this.#open();
+        // No window has come, and none will. Whoever asked for it hears the reason first.
+        this.#opening.catch(error => {
+          if (!(error instanceof ConnectionClosedError)) process.exitCode = 1;
+          setImmediate(() => this.#end());
+        });
         await Promise.race([this.#opening, loaded]);
       }
       await loaded;
@@ -107,7 +112,7 @@ export class WindowHost {
   async close() {
     if (this.#isGone) return;
     if (!this.#opening) return this.#end();
-    await this.#opening.catch(() => {});
+    await Promise.race([this.#opening.catch(() => {}), sleep(8000, undefined, { ref: false })]);
     if (this.#isGone || !this.#session) return this.#end();
     await Promise.race([this.#texts.settled(), sleep(1000, undefined, { ref: false })]);
     const { browser } = this.connection;

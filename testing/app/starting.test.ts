@@ -1,0 +1,75 @@
+import { rm, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { findChromium } from '../../src/platform/findChromium.ts';
+import { MANIFEST_ID } from '../../src/platform/pageAddress.ts';
+import { launchApp, type LaunchOptions, type RunningApp } from '../driver.ts';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+
+async function launch(options: LaunchOptions = {}) {
+  const app = await launchApp(options);
+  onTestFinished(() => app.close());
+  return app;
+}
+
+async function homeForTest() {
+  const home = await createScratchHome();
+  onTestFinished(() => deleteFolder(home));
+  return home;
+}
+
+test.each<[what: string, harm: (app: RunningApp) => Promise<unknown>]>([
+  [
+    'its user has uninstalled it in the title bar',
+    async app => {
+      await (await app.browser()).send('PWA.uninstall', { manifestId: MANIFEST_ID });
+      // Its window has closed with it.
+      await app.exited;
+    },
+  ],
+  [
+    'it was killed, and the computer has another name since',
+    async app => {
+      await app.kill();
+      await app.close();
+      const lock = join(app.home, 'user-data', 'window', 'SingletonLock');
+      await rm(lock, { force: true });
+      await symlink('former-name-4711', lock);
+    },
+  ],
+])('the window opens again after %s', async (_what, harm) => {
+  const home = await homeForTest();
+  await harm(await launch({ home }));
+  const again = await launch({ home });
+  await again.waitFor('button', 'New Agent');
+});
+
+test.skipIf(process.platform === 'win32')('on a small screen all of the window can be seen', async () => {
+  const browser = join(await homeForTest(), 'browser');
+  // The last flag counts.
+  await writeFile(browser, `#!/bin/sh\nexec '${findChromium()}' "$@" '--screen-info={1366x700}'\n`, {
+    mode: 0o755,
+  });
+  const app = await launch({ env: { ORVANTEEL_CHROMIUM: browser } });
+  await app.waitUntil(
+    () => screenX >= 0 && screenY >= 0 && screenX + outerWidth <= 1366 && screenY + outerHeight <= 700,
+  );
+  expect(await app.evaluate(() => [outerWidth > 1300, outerHeight > 650])).toEqual([true, true]);
+});
+
+test('a start that can show no window of its own says why', async () => {
+  const home = await homeForTest();
+  await launch({ home });
+  await expect(launch({ home })).rejects.toThrow(/code 0[^]*The window of Orvanteel is open already\.\n$/);
+
+  const unusable = join(home, 'file');
+  await writeFile(unusable, '');
+  const env = { ORVANTEEL_DESKTOP_USER_DATA_DIR: unusable };
+  await expect(launch({ env })).rejects.toThrow(/code 1[^]*cannot use its data folder.*file'\n$/);
+
+  if (process.platform !== 'linux') return;
+  const noDisplay = { DISPLAY: undefined, WAYLAND_DISPLAY: undefined };
+  await expect(launch({ display: true, env: noDisplay })).rejects.toThrow(
+    /code 1\. It printed:\nOrvanteel needs a display for its window, .*\n$/,
+  );
+});

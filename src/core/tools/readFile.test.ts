@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { readFileHandler } from './readFile.ts';
+import { addLineNumbers, readFileHandler } from './readFile.ts';
 
 const tenLines = '1\n2\r\n3\n4\n5\n6\n7\n8\n9\nten';
 
@@ -36,6 +36,29 @@ test('a text that is too long is not cut but refused, and can be read in parts',
 Please use offset and limit parameters to read specific portions of the file, or use the 'grep' tool to search for specific content.`,
   );
   expect((await read({ offset: 5454 })).content).toBe('5454 | abc12345678');
+});
+
+test('a few lines of a large file are read without the rest of it', async () => {
+  const root = await scratchHome();
+  const read = async (args: object) =>
+    (await readFileHandler({ target_file: 'f.txt', ...args }, root)).content;
+  // Line breaks and characters lie across the places where blocks of any even size end.
+  const line = (number: number) => `${number} ééé`;
+  const lines = Array.from({ length: 300_000 }, (_, index) => line(index + 1));
+  const text = `x${lines.join('\r\n')}`;
+  await writeFile(join(root, 'f.txt'), `${text}\0`);
+  expect(await read({ offset: 150_000, limit: 2 })).toBe(
+    `150000 | ${line(150_000)}\n150001 | ${line(150_001)}`,
+  );
+  expect(await read({})).toBe('[binary file omitted]');
+  await writeFile(join(root, 'f.txt'), text);
+  const characterCount = addLineNumbers(text).length;
+  expect(await read({})).toContain(`File content (${characterCount} characters) exceeds`);
+  expect(await read({ offset: 299_999 })).toBe(`299999 | ${line(299_999)}\n300000 | ${line(300_000)}`);
+  for (let offset = 1; offset < 300_000; offset += 3000) {
+    const part = lines.slice(offset, offset + 3000).join('\n');
+    expect(await read({ offset: offset + 1, limit: 3000 })).toBe(addLineNumbers(part, offset + 1));
+  }
 });
 
 test('what is no readable file is told as content', async () => {

@@ -1,10 +1,15 @@
-import { readFile, stat } from 'node:fs/promises';
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { StringDecoder } from 'node:string_decoder';
 import type { InlineImage } from '../../protocol/messages.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { readImageFile } from './readImageFile.ts';
 import { resolveToolPath } from './toolPaths.ts';
 
 export const MAX_READ_FILE_CHARS = 60_000;
+const BLOCK_BYTES = 1024 * 1024;
+const LINE_FEED = 10;
+const CARRIAGE_RETURN = 13;
 
 export interface ReadFileResult {
   content: string;
@@ -31,17 +36,19 @@ export async function extractTextFromFile(path: string, offset = 1, limit = 0): 
   const found = await stat(path);
   // A device may never end, and a pipe would wait for whoever writes to it.
   if (!found.isFile() && !found.isDirectory()) throw new Error('Not a regular file.');
-  const bytes = await readFile(path);
-  if (isBinaryBuffer(bytes)) return '[binary file omitted]';
-  const text = bytes.toString('utf8');
-  if (text === '') return 'File is empty.';
-
   const firstLine = Math.max(1, Math.floor(offset));
-  const start = skipLines(text, 0, firstLine - 1);
-  if (start === null) return 'File is empty.';
-  const next = limit > 0 ? skipLines(text, start, Math.ceil(limit)) : null;
-  const lines = next === null ? text.slice(start) : text.slice(start, next).replace(/\r?\n$/, '');
-  return numberLinesWithinLimit(lines, firstLine);
+  const lines = new LineReader(firstLine - 1, limit > 0 ? Math.ceil(limit) : Infinity);
+  for await (const block of createReadStream(path, { highWaterMark: BLOCK_BYTES })) {
+    if (isBinaryBuffer(block)) return '[binary file omitted]';
+    if (!lines.add(block)) break;
+  }
+  lines.end();
+  if (lines.isEmpty) return 'File is empty.';
+  const width = String(firstLine + lines.lineBreaks).length;
+  const characterCount = lines.characterCount + (lines.lineBreaks + 1) * (width + ' | '.length);
+  return characterCount > MAX_READ_FILE_CHARS
+    ? buildReadFileTooLargeMessage(characterCount)
+    : addLineNumbers(lines.text, firstLine);
 }
 
 /** Each line with its number before it, all numbers equally wide. */
@@ -55,21 +62,6 @@ export function isBinaryBuffer(bytes: Uint8Array): boolean {
   return bytes.includes(0);
 }
 
-/** A text that is too long is not even split into lines: it may be as large as memory allows. */
-function numberLinesWithinLimit(text: string, firstLine: number): string {
-  let lines = 1;
-  let carriageReturns = 0;
-  for (let at = text.indexOf('\n'); at !== -1; at = text.indexOf('\n', at + 1)) {
-    lines++;
-    if (text[at - 1] === '\r') carriageReturns++;
-  }
-  const width = String(firstLine + lines - 1).length;
-  const characterCount = text.length - carriageReturns + lines * (width + ' | '.length);
-  return characterCount > MAX_READ_FILE_CHARS
-    ? buildReadFileTooLargeMessage(characterCount)
-    : addLineNumbers(text, firstLine);
-}
-
 function buildReadFileTooLargeMessage(characterCount: number) {
   return [
     `File content (${characterCount} characters) exceeds maximum allowed characters (${MAX_READ_FILE_CHARS} characters).`,
@@ -77,15 +69,63 @@ function buildReadFileTooLargeMessage(characterCount: number) {
   ].join('\n');
 }
 
-/** Where the line begins that comes so many lines after `from`; null when the text ends before. */
-function skipLines(text: string, from: number, count: number): number | null {
-  let at = from;
-  for (let skipped = 0; skipped < count; skipped++) {
-    const lineBreak = text.indexOf('\n', at);
-    if (lineBreak === -1) return null;
-    at = lineBreak + 1;
+/** Takes some lines out of a file that comes in blocks. A file may be larger than memory, so a text that is too long to
+ *  be answered is only counted. */
+class LineReader {
+  /** As far as it is short enough. */
+  text = '';
+  /** Between the lines taken. */
+  lineBreaks = 0;
+  /** Of the lines taken, with one for each line break. */
+  characterCount = 0;
+  isEmpty = true;
+
+  readonly #decoder = new StringDecoder('utf8');
+  #linesToSkip: number;
+  readonly #wantedLines: number;
+  #lastByte = 0;
+
+  constructor(linesToSkip: number, wantedLines: number) {
+    this.#linesToSkip = linesToSkip;
+    this.#wantedLines = wantedLines;
   }
-  return at;
+
+  /** False once all wanted lines are there. */
+  add(block: Buffer): boolean {
+    let start = 0;
+    for (; this.#linesToSkip > 0; this.#linesToSkip--) {
+      start = block.indexOf(LINE_FEED, start) + 1;
+      if (start === 0) return true;
+    }
+    this.isEmpty = false;
+    for (let at = start; (at = block.indexOf(LINE_FEED, at)) >= 0; at++) {
+      const isAfterReturn = (at > 0 ? block[at - 1] : this.#lastByte) === CARRIAGE_RETURN;
+      if (isAfterReturn) this.characterCount--;
+      if (this.lineBreaks + 1 === this.#wantedLines) {
+        this.#take(block.subarray(start, at));
+        if (isAfterReturn) this.text = this.text.replace(/\r$/, '');
+        return false;
+      }
+      this.lineBreaks++;
+    }
+    this.#take(block.subarray(start));
+    this.#lastByte = block.at(-1)!;
+    return true;
+  }
+
+  /** To be called after the last block: a character may have been cut off. */
+  end() {
+    this.#keep(this.#decoder.end());
+  }
+
+  #take(bytes: Buffer) {
+    this.#keep(this.#decoder.write(bytes));
+  }
+
+  #keep(text: string) {
+    this.characterCount += text.length;
+    if (this.characterCount <= MAX_READ_FILE_CHARS) this.text += text;
+  }
 }
 
 function numberOr(fallback: number, value: unknown): number {

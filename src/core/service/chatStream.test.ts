@@ -161,6 +161,27 @@ test.each<[string, Parameters<typeof chatting>[0], string, object]>([
   expect(named('onStreamEnd')).toHaveLength(1);
 });
 
+test('a reached limit names only texts and plans that can be shown', async () => {
+  const data = {
+    title: {},
+    message: 'Used up.',
+    resetsAt: 5,
+    plans: [null, {}, 'Pro', { id: 'pro', name: 'Pro', priceUsd: 20 }, { name: 7, priceUsd: '20' }],
+  };
+  const { ended, named } = await chatting(raw(`event: limit\ndata: ${JSON.stringify(data)}\n\n`));
+  await ended;
+  const unnamed = { id: '', name: '' };
+  expect(named('onLimit')).toEqual([
+    [
+      {
+        message: 'Used up.',
+        resetsAt: 5,
+        plans: [unnamed, { id: 'pro', name: 'Pro', priceUsd: 20 }, unnamed],
+      },
+    ],
+  ]);
+});
+
 test('runs a tool, delivers its result and only then reads on', async () => {
   let seen: unknown;
   const { turn, calls } = await chatting(

@@ -7,7 +7,8 @@ import type {
   ToolRequest,
   ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
-import { isObject } from '../../protocol/values.ts';
+import type { LimitPayload } from '../../protocol/chatEvent.ts';
+import { isObject, objectsIn } from '../../protocol/values.ts';
 import {
   formatBackendError,
   getBackendAuthFailure,
@@ -52,7 +53,7 @@ export interface ChatStreamCallbacks {
     reasoningItems?: unknown[],
   ) => void | Promise<void>;
   onSummary?: (data: any) => void | Promise<void>;
-  onLimit?: (data: any) => void | Promise<void>;
+  onLimit?: (limit: LimitPayload) => void | Promise<void>;
   onError?: (message: string, details: BackendErrorDetails) => void | Promise<void>;
   onStatus?: (message: string) => void;
   onToolActivity?: (activity: ToolActivity) => void;
@@ -221,7 +222,7 @@ export class ChatStream {
           ),
         );
       case 'limit':
-        return this.#endTurn(() => callbacks.onLimit?.(data));
+        return this.#endTurn(() => callbacks.onLimit?.(limitOf(data)));
       case 'error':
         return this.#endTurn(() =>
           callbacks.onError?.(textIn(data.message) ?? 'Unknown error', {
@@ -300,6 +301,21 @@ function toolStepOf(data: EventData) {
     ...(assistantText !== undefined && { assistantText }),
     assistantTextStreamed: Boolean(data.assistantTextStreamed),
     ...(reasoningItems && { reasoningItems }),
+  };
+}
+
+/** With whatever else the service says, but only texts and plans that can be shown. */
+function limitOf(data: EventData): LimitPayload {
+  const { kind, title, message, note, plans, ...others } = data;
+  const texts = Object.entries({ kind, title, message, note }).filter(([, text]) => typeof text === 'string');
+  return {
+    ...others,
+    ...Object.fromEntries(texts),
+    plans: objectsIn(plans).map(({ id, name, priceUsd }) => ({
+      id: textIn(id) ?? '',
+      name: textIn(name) ?? '',
+      ...(typeof priceUsd === 'number' && { priceUsd }),
+    })),
   };
 }
 

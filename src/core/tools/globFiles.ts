@@ -16,7 +16,7 @@ export async function globFiles(pattern: string, folder: string): Promise<string
     execArgv: [],
     workerData: {
       fastGlob: createRequire(import.meta.url).resolve('fast-glob'),
-      pattern,
+      pattern: withoutNeedlessBraces(pattern),
       options: {
         cwd: folder,
         absolute: true,
@@ -49,6 +49,23 @@ export async function globFiles(pattern: string, folder: string): Promise<string
     clearTimeout(timer);
     void worker.terminate();
   }
+}
+
+/** The matcher takes braces around a single choice for part of the name. */
+function withoutNeedlessBraces(pattern: string): string {
+  const needless = new Set<number>();
+  const open: { start: number; hasChoice: boolean }[] = [];
+  for (const { 0: sign, index } of pattern.matchAll(/\\.|\[[^\]]*\]|\.\.|[{},]/g)) {
+    if (sign === '{') open.push({ start: index, hasChoice: false });
+    else if (sign === '}') {
+      const group = open.pop();
+      if (group && !group.hasChoice && index > group.start + 1) needless.add(group.start).add(index);
+    } else if (open.length > 0 && (sign === ',' || sign === '..')) open.at(-1)!.hasChoice = true;
+  }
+  return pattern
+    .split('')
+    .filter((_, index) => !needless.has(index))
+    .join('');
 }
 
 /** Runs in the thread. As a text it needs no file of its own, neither in the built application nor in tests. */

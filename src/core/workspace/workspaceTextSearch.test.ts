@@ -43,6 +43,14 @@ test('finds text as it stands, in hidden files too but not in ignored or built o
   expect(await pathsWith('nowhere')).toEqual([]);
 });
 
+test('shows lines that are not valid UTF-8', async () => {
+  const root = await workspaceWith({});
+  await writeFile(join(root, 'a.txt'), Buffer.from('\xe9t\xe9 note\n', 'latin1'));
+  expect((await searchWorkspaceText(root, 'note')).files).toEqual([
+    { relativePath: 'a.txt', matches: [{ line: 1, text: '\ufffdt\ufffd note', ranges: [[4, 8]] }] },
+  ]);
+});
+
 test('keeps 20 matches of a file and 500 in all, and tells that there are more', async () => {
   const root = await workspaceWith({ 'a.txt': 'note\n'.repeat(30) });
   expect(await searchWorkspaceText(root, 'note')).toMatchObject({ matchCount: 20, truncated: true });

@@ -140,11 +140,12 @@ export class MatchCollector {
       return true;
     }
     if (!file) this.#fileByPath.set(relativePath, (file = { relativePath, matches: [] }));
-    const text = typeof lines?.text === 'string' ? lines.text : '';
-    file.matches.push({
-      line: line_number,
-      ...previewLine(text, Array.isArray(submatches) ? submatches : []),
-    });
+    const found = Array.isArray(submatches) ? submatches : [];
+    const preview =
+      typeof lines?.bytes === 'string'
+        ? previewBytes(Buffer.from(lines.bytes, 'base64'), found)
+        : previewLine(typeof lines?.text === 'string' ? lines.text : '', found);
+    file.matches.push({ line: line_number, ...preview });
     this.#matchCount++;
     return true;
   }
@@ -166,6 +167,16 @@ function parseMatch(line: string): Record<string, any> {
   } catch {
     return {};
   }
+}
+
+/** For a line that is not valid UTF-8. What can't be shown becomes a replacement character, which takes more bytes. */
+function previewBytes(line: Buffer, submatches: { start?: unknown; end?: unknown }[]): LinePreview {
+  const place = (byte: unknown) =>
+    typeof byte === 'number' ? Buffer.byteLength(line.toString('utf8', 0, byte)) : byte;
+  return previewLine(
+    line.toString(),
+    submatches.map(({ start, end }) => ({ start: place(start), end: place(end) })),
+  );
 }
 
 /** A short piece of a line that shows what matched. The submatches tell bytes of the line's UTF-8 form. */

@@ -21,6 +21,11 @@ export function leaveToRipgrep(reason: string): Answer {
   return { code: 10, output: '', reason };
 }
 
+/** There is no index, and there will be none for a while: whoever asked can spare the next questions. */
+export function withoutIndex(reason: string): Answer {
+  return { code: 11, output: '', reason };
+}
+
 /** Leaves a search to ripgrep as well, but promises nothing about the index. */
 export function notReady(reason: string): Answer {
   return { code: 2, output: '', reason };

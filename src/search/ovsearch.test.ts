@@ -70,7 +70,7 @@ test('leaves small folders to ripgrep, and answers about paths without an index'
   for (const name of ['a.ts', 'made.ts', '.env', '.ignore'])
     writeFileSync(join(root, 'src', name), 'made.ts');
   expect(await run('search', ['-e', 'made'])).toMatchObject({
-    code: 10,
+    code: 11,
     output: '',
     errors: 'OVSEARCH_FALLBACK: There are few files.\n',
   });
@@ -144,7 +144,7 @@ test('waits for a server that hangs for seconds only, and only once', async () =
   onTestFinished(() => void signal('SIGCONT'));
   expect(await run('search', ['-e', 'some text'])).toMatchObject({ code: 2 });
   const start = performance.now();
-  expect(await run('search', ['-e', 'some text'])).toMatchObject({ code: 10 });
+  expect(await run('search', ['-e', 'some text'])).toMatchObject({ code: 11 });
   expect(performance.now() - start).toBeLessThan(4000);
 }, 20_000);
 

@@ -4,14 +4,14 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { createFolder, writeFileAtomically } from '../core/storage/atomicWrites.ts';
 import { createIgnoreMatcher, ignoringFolders } from '../core/tools/ignore.ts';
-import { leaveToRipgrep, notReady, type Answer, type Request } from './answer.ts';
+import { notReady, withoutIndex, type Answer, type Request } from './answer.ts';
 import { listFiles } from './listFiles.ts';
 import { pathsAnswer, searchablePaths, splitPaths } from './pathCommands.ts';
 import { commandOfOurs, findRipgrep } from './selfCommand.ts';
 import { Storage } from './storage.ts';
 
-/** ripgrep alone is quick enough for fewer files. */
-const MIN_FILES = 20_000;
+/** With fewer files ripgrep alone has the answer before this program has even started a few times. */
+const MIN_FILES = 100_000;
 /** Says why there is no index. It is believed for a while, so that not every search has to find out again. */
 const REASON_FILE = 'no-index';
 const REASON_LIFETIME_MS = 10 * 60_000;
@@ -31,7 +31,7 @@ export async function answerWithoutServer(
   }
   if (command !== 'search') return notReady('There is no index.');
   const reason = readReason(indexFolder) ?? (await findReason(root, indexFolder));
-  if (reason) return leaveToRipgrep(reason);
+  if (reason) return withoutIndex(reason);
   startServer(root, caller);
   return notReady('The index is being prepared.');
 }

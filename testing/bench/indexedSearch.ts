@@ -7,6 +7,7 @@ import { GrepRows } from '../../src/core/tools/grepOutput.ts';
 import { createIgnoreMatcher, ignoringFolders } from '../../src/core/tools/ignore.ts';
 import { buildRipgrepArgs, runRipgrep } from '../../src/core/tools/ripgrepSearch.ts';
 import { compare } from '../bench.ts';
+import { withSearchProgram } from '../searchProgram.ts';
 
 const FOLDER_COUNT = 5000;
 const FILES_PER_FOLDER = 50;
@@ -42,19 +43,7 @@ compare({
   },
 });
 
-/** The index goes to a home folder of its own, which the other cases know nothing of. */
-async function searchWithIndex(root: string) {
-  const { HOME, OVSEARCH_PATH } = process.env;
-  process.env.HOME = home;
-  process.env.OVSEARCH_PATH = join(import.meta.dirname, '../../resources/ovsearch');
-  try {
-    return await tryDesktopOvsearchGrep(args, root);
-  } finally {
-    process.env.HOME = HOME;
-    if (OVSEARCH_PATH === undefined) delete process.env.OVSEARCH_PATH;
-    else process.env.OVSEARCH_PATH = OVSEARCH_PATH;
-  }
-}
+const searchWithIndex = (root: string) => withSearchProgram(home, () => tryDesktopOvsearchGrep(args, root));
 
 function indexedProject() {
   return (project ??= createIndexedProject());

@@ -4,11 +4,11 @@ import { compare } from '../bench.ts';
 import { createdProject } from './grep.ts';
 
 for (const [what, query, matchCount] of [
-  ['a rare name', 'rareName', 100],
+  ['a rare name', 'rareName', 74],
   ['a common word', 'return', 500],
 ] as const) {
   compare({
-    name: `search the text of 30,000 files for ${what}`,
+    name: `search the text of 22,000 files for ${what}`,
     yardstickName: 'ripgrep alone to as many matches',
     aim: 1.15,
     rounds: 21,

@@ -37,6 +37,8 @@ export class DirtyPaths {
   #version = 0;
   #rebuildRequested = false;
   #baseline: Promise<void> | undefined;
+  /** The last answer of `overlay`, which holds until something changes. */
+  #overlay: { version: number; paths: string[] } | undefined;
   #refreshTimer: NodeJS.Timeout | undefined;
 
   constructor(root: string) {
@@ -83,6 +85,8 @@ export class DirtyPaths {
   async overlay(program: Ovsearch): Promise<string[]> {
     const paths = this.#sorted();
     if (paths.length === 0) return [];
+    // The program takes longer to start than to search.
+    if (this.#overlay?.version === this.#version) return this.#overlay.paths;
     const version = this.#version;
     const changed = await keepChanged(paths, program);
     if (this.#version !== version) {
@@ -103,7 +107,10 @@ export class DirtyPaths {
       return changed;
     }
     const kept = inOrderOf(changed, searchable);
-    if (this.#version === version) this.#forgetAllBut(kept, changed);
+    if (this.#version === version) {
+      this.#forgetAllBut(kept, changed);
+      this.#overlay = { version, paths: kept };
+    }
     return kept;
   }
 

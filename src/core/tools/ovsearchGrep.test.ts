@@ -18,8 +18,8 @@ interface Answers {
   extra?: string;
 }
 
-const failed: OvsearchAnswer = { fallback: 'exit code 2', indexReady: false };
-const indexReady: OvsearchAnswer = { fallback: 'exit code 10', indexReady: true };
+const failed: OvsearchAnswer = { fallback: 'exit code 2', index: 'not ready' };
+const indexReady: OvsearchAnswer = { fallback: 'exit code 10', index: 'ready' };
 
 test('answers with the rows of the search program, limited like those of ripgrep', async () => {
   const { grep, lastSearch } = await workspace({ search: { rows: ['a.c:1:x', 'b.c:2:x', 'c.c:3:x'] } });
@@ -100,6 +100,26 @@ test('rebuilds after too many changes or new ignore rules, until a search has do
   answer({});
   expect(await rebuilds()).toBe(true);
   expect(await rebuilds()).toBe(false);
+});
+
+test('is not asked again for ten minutes about a workspace that needs no index, edits or not', async () => {
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  onTestFinished(() => clock.mockRestore());
+  const { root, grep, lastSearch, answer } = await workspace({
+    search: { fallback: 'There are few files.', index: 'none' },
+  });
+  const search = (pattern: string) => grep({ pattern });
+  expect(await search('first')).toBeNull();
+  answer({ search: { rows: ['a.c:1:x'] } });
+  rememberDesktopDirty(root, 'a.c');
+  clock.mockReturnValue(599_000);
+  expect(await search('second')).toBeNull();
+  expect(lastSearch()).toEqual(['-e', 'first']);
+
+  clock.mockReturnValue(600_000);
+  // Nobody waits for the answer, but it counts from then on.
+  expect(await search('third')).toBeNull();
+  await vi.waitFor(async () => expect(await search('fourth')).toMatchObject({ output: 'a.c:1:x' }));
 });
 
 test('starts with what git reports, below the workspace only', async () => {

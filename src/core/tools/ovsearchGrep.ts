@@ -9,6 +9,11 @@ import { toWorkspaceRelativePath } from './toolPaths.ts';
 
 /** With as many changed files, bringing the index up to date is quicker than looking at each. */
 const MAX_DIRTY_PATHS = 200;
+/** A project may grow; but to start the program takes longer than to search a small one. */
+const NO_INDEX_LIFETIME_MS = 10 * 60_000;
+
+/** Until when nobody has to ask about a workspace again, because the program has no use for an index there. */
+const noIndexUntilByWorkspace = new Map<string, number>();
 
 /** The tool "grep" with the index of the search program. Null when ripgrep has to answer; never fails. */
 export async function tryDesktopOvsearchGrep(
@@ -38,6 +43,30 @@ async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepTo
     return null;
   }
 
+  const searchWithIndex = () => searchIndex(program, { ...args, pattern }, searchPaths, workspaceRoot);
+  const workspace = resolve(workspaceRoot);
+  const noIndexUntil = noIndexUntilByWorkspace.get(workspace);
+  if (noIndexUntil !== undefined) {
+    if (performance.now() >= noIndexUntil) {
+      noIndexUntilByWorkspace.set(workspace, performance.now() + NO_INDEX_LIFETIME_MS);
+      // Its answer is for the searches to come. This one goes to ripgrep without a wait.
+      searchWithIndex().catch(error => debugOvsearch(messageOf(error)));
+    }
+    return null;
+  }
+  const rows = await searchWithIndex();
+  if (!rows) return null;
+  const { output, ...limited } = formatLimitedGrepOutput(rows, args);
+  return { output, pattern, path: displayPath, engine: 'ovsearch', ...limited };
+}
+
+/** Null when the program leaves the search to ripgrep. */
+async function searchIndex(
+  program: Ovsearch,
+  args: GrepToolArgs & { pattern: string },
+  searchPaths: string[],
+  workspaceRoot: string,
+): Promise<string[] | null> {
   const dirtyPaths = dirtyPathsOf(workspaceRoot);
   await dirtyPaths.ensureBaseline(program);
   const scope = await normalizeOvsearchPaths(searchPaths, workspaceRoot);
@@ -49,15 +78,20 @@ async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepTo
   // Only a search that rebuilds may report the rebuild as done.
   const rebuild = overlay ? undefined : dirtyPaths.requestedRebuild;
   const options = [
-    ...searchOptions(args, pattern),
+    ...searchOptions(args),
     ...scope.flatMap(path => ['--path', path]),
     ...(overlay ? overlay.flatMap(path => ['--dirty', path]) : ['--rebuild']),
   ];
   const start = performance.now();
   const answer = await program.search(options);
   const time = Math.trunc(performance.now() - start);
+  const workspace = resolve(workspaceRoot);
+  noIndexUntilByWorkspace.delete(workspace);
   if ('fallback' in answer) {
-    if (answer.indexReady && rebuild !== undefined) dirtyPaths.rebuilt(rebuild);
+    if (answer.index === 'none') {
+      noIndexUntilByWorkspace.set(workspace, performance.now() + NO_INDEX_LIFETIME_MS);
+    }
+    if (answer.index === 'ready' && rebuild !== undefined) dirtyPaths.rebuilt(rebuild);
     debugOvsearch(`using ripgrep (${answer.fallback})`);
     return null;
   }
@@ -66,8 +100,7 @@ async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepTo
     `used mode=${args.output_mode || 'content'} rows=${rows.length} time=${time}ms rebuild=${!overlay} dirty=${dirtyPaths.size}`,
   );
   if (rebuild !== undefined) dirtyPaths.rebuilt(rebuild);
-  const { output, ...limited } = formatLimitedGrepOutput(rows, args);
-  return { output, pattern, path: displayPath, engine: 'ovsearch', ...limited };
+  return rows;
 }
 
 /** Null when the index has to be brought up to date instead. */
@@ -80,8 +113,8 @@ async function overlayFor(dirtyPaths: DirtyPaths, program: Ovsearch): Promise<st
   return null;
 }
 
-function searchOptions(args: GrepToolArgs, pattern: string): string[] {
-  const options = ['-e', pattern];
+function searchOptions(args: GrepToolArgs & { pattern: string }): string[] {
+  const options = ['-e', args.pattern];
   if (args['-i']) options.push('-i');
   if (args.multiline) options.push('--multiline');
   const isPositive = (value: unknown) => typeof value === 'number' && value > 0;

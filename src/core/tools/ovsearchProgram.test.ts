@@ -43,9 +43,10 @@ test('an answer with more paths than were asked about is refused', async () => {
 test.each<[string, OvsearchAnswer]>([
   ['printf "a.c:1:x\\r\\n\\nb.c:2:x\\n"', { rows: ['a.c:1:x', 'b.c:2:x'] }],
   ['exit 1', { rows: [] }],
-  ['echo "Cannot find module" >&2; exit 1', { fallback: 'Cannot find module', indexReady: false }],
-  ['echo a.c:1:x; echo " too new" >&2; exit 2', { fallback: 'too new', indexReady: false }],
-  ['exit 10', { fallback: 'exit code 10', indexReady: true }],
+  ['echo "Cannot find module" >&2; exit 1', { fallback: 'Cannot find module', index: 'not ready' }],
+  ['echo a.c:1:x; echo " too new" >&2; exit 2', { fallback: 'too new', index: 'not ready' }],
+  ['exit 10', { fallback: 'exit code 10', index: 'ready' }],
+  ['exit 11', { fallback: 'exit code 11', index: 'none' }],
 ])('takes "%s" for %j', async (script, answer) => {
   const base = await mkdtemp(join(tmpdir(), 'ovsearch-'));
   onTestFinished(() => rm(base, { recursive: true }));

@@ -5,6 +5,8 @@ import { isExecutableFile } from '../programs.ts';
 const PROGRAM_NAME = process.platform === 'win32' ? 'ovsearch.exe' : 'ovsearch';
 /** A search ends with it when ripgrep should answer although the index is up to date. */
 const FALLBACK_WITH_INDEX_READY = 10;
+/** And with this one when there is no use for an index. */
+const FALLBACK_WITHOUT_INDEX = 11;
 const PATH_COMMAND_LIMIT_MS = 10_000;
 const MAX_CHANGED_PATHS_BYTES = 20 * 1024 * 1024;
 const MAX_ERROR_CHARS = 4096;
@@ -28,7 +30,7 @@ export function debugOvsearch(message: string): void {
   if (isDebugging) console.info(`[ovsearch] ${message}`);
 }
 
-export type OvsearchAnswer = { rows: string[] } | { fallback: string; indexReady: boolean };
+export type OvsearchAnswer = { rows: string[] } | { fallback: string; index: 'ready' | 'not ready' | 'none' };
 
 /** The search program at work for one workspace. */
 export class Ovsearch {
@@ -57,10 +59,15 @@ export class Ovsearch {
       }
       return {
         fallback: errors.trim() || `exit code ${code ?? 'none'}`,
-        indexReady: code === FALLBACK_WITH_INDEX_READY,
+        index:
+          code === FALLBACK_WITH_INDEX_READY
+            ? 'ready'
+            : code === FALLBACK_WITHOUT_INDEX
+              ? 'none'
+              : 'not ready',
       };
     } catch (error) {
-      return { fallback: messageOf(error), indexReady: false };
+      return { fallback: messageOf(error), index: 'not ready' };
     }
   }
 

@@ -1,6 +1,7 @@
 import { posix } from 'node:path';
 import { outputModeOf, buildRipgrepArgs, runRipgrep } from '../core/tools/ripgrepSearch.ts';
 import { GrepRows, type GrepToolArgs } from '../core/tools/grepOutput.ts';
+import { sortPaths } from '../core/tools/toolPaths.ts';
 import { leaveToRipgrep, notReady, type Answer } from './answer.ts';
 import type { FileIndex } from './fileIndex.ts';
 import type { FileList } from './listFiles.ts';
@@ -120,7 +121,7 @@ class Found {
   answer(): Answer {
     const isList = outputModeOf(this.#request.args) === 'files_with_matches';
     if (isList && this.#list!.hasOddNames) return leaveToRipgrep('A file name is not valid text.');
-    const lines = this.#files.sort().flatMap(path => {
+    const lines = sortPaths(this.#files).flatMap(path => {
       const rows = this.#rowsByFile.get(path) ?? [];
       return isList && rows.length > 0 ? path : rows;
     });

@@ -7,6 +7,7 @@ import { globFileSearchHandler } from './globHandler.ts';
 test.each([
   [{ glob_pattern: ' src/*.c ' }, ['lib/src/x.c', 'src/a.c']],
   [{ glob_pattern: '*.{c,h}', target_directory: 'src' }, ['src/lib/b.h', 'src/a.c']],
+  [{ glob_pattern: 'a.{{c}}', target_directory: 'src' }, ['src/a.c']],
   [{ glob_pattern: '**/[xy].c' }, ['..cache/y.c', 'lib/src/x.c']],
   // A folder of this name would be ignored.
   [{ glob_pattern: '.eslint*' }, ['.eslintcache']],

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import { globFiles } from './globFiles.ts';
 import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
-import { isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
+import { isOutsideWorkspace, sortPaths, toWorkspaceRelativePath } from './toolPaths.ts';
 
 const MAX_GLOB_RESULTS = 200;
 
@@ -20,7 +20,8 @@ export async function globFileSearchHandler(
   if (isOutsideWorkspace(workspaceRoot, folder)) return { files: [], truncated: false };
 
   const found = await globFiles(pattern.startsWith('**/') ? pattern : `**/${pattern}`, folder);
-  const files = found.flatMap(path => {
+  // Files of the same age would come in any order.
+  const files = sortPaths(found).flatMap(path => {
     const file = toWorkspaceRelativePath(workspaceRoot, path);
     return file === null || isIgnored(file) ? [] : { path, file };
   });

@@ -1,7 +1,8 @@
-import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
 import { inspectRipgrepBinary } from '../programs.ts';
 import { grepHandler } from './grepHandler.ts';
 import type { GrepToolArgs } from './grepOutput.ts';
@@ -112,6 +113,46 @@ test('finds lines that are not valid UTF-8', async () => {
   const root = await folderWith({ 'a.txt': Buffer.from('caf\xe9 foo\nb\u2028foo', 'latin1') });
   expect((await grepHandler({ pattern: 'foo' }, root)).output).toContain('a.txt:1:caf\ufffd foo');
 });
+
+test('common words give the same rows again, page by page', async () => {
+  const names = [
+    'a/x.txt',
+    'a-b/x.txt',
+    'a.txt',
+    ...Array.from({ length: 240 }, (_, i) => `b/${i + 100}.txt`),
+  ];
+  const root = await folderWith(Object.fromEntries(names.map(name => [name, numbered(100)])));
+  const rows = names.flatMap(name =>
+    Array.from({ length: 100 }, (_, line) => `${name}:${line + 1}:hit ${line + 1}`),
+  );
+  for (const offset of [0, 250, 24_200]) {
+    const { output } = await grepHandler({ pattern: 'hit', offset }, root);
+    expect(output.split('\n')).toEqual(rows.slice(offset, offset + 250));
+  }
+});
+
+test.skipIf(process.platform === 'win32')(
+  'a folder that cannot be read is no error but named, unless it is ignored',
+  async () => {
+    const root = await folderWith({ 'a.txt': 'foo\n' });
+    makeUnreadableFolder(root, 'deep');
+    const note = expect.stringMatching(/^Left out because it can't be read: deep\/x+\//);
+    for (const [pattern, output] of [
+      ['foo', 'a.txt:1:foo'],
+      ['nothing', ''],
+    ]) {
+      const result = await grepHandler({ pattern }, root);
+      expect(result).toMatchObject({ output, note });
+      expect(result).not.toHaveProperty('error');
+    }
+    await rename(join(root, 'deep'), join(root, 'node_modules'));
+    onTestFinished(() => rename(join(root, 'node_modules'), join(root, 'deep')));
+    const ignored = await grepHandler({ pattern: 'nothing' }, root);
+    expect(ignored).toMatchObject({ output: '' });
+    expect(ignored).not.toHaveProperty('note');
+    expect(ignored).not.toHaveProperty('error');
+  },
+);
 
 test.skipIf(process.platform === 'win32')(
   'a file that cannot be read does not hide what others hold',

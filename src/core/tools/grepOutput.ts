@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { cutText } from '../../protocol/values.ts';
-import { toWorkspaceRelativePath } from './toolPaths.ts';
+import { sortPaths, toWorkspaceRelativePath } from './toolPaths.ts';
 
 /** As the model wrote them; nothing about them is certain. */
 export interface GrepToolArgs {
@@ -27,6 +27,8 @@ export interface GrepToolResult extends Partial<LimitedRows> {
   /** The places that were searched, as the model named them. */
   path: string;
   error?: string;
+  /** Names what had to be left out. */
+  note?: string;
   engine?: 'ovsearch' | 'ripgrep' | 'legacy_js';
   rg_source?: 'bundled' | 'path';
 }
@@ -128,7 +130,7 @@ export class GrepRows {
 
   /** Sorted by file, so that the same search gives the same rows again. */
   all(): string[] {
-    return [...this.rowsByFile.keys()].sort().flatMap(file => this.rowsByFile.get(file)!);
+    return sortPaths(this.rowsByFile.keys()).flatMap(file => this.rowsByFile.get(file)!);
   }
 
   readLine(line: string): void {

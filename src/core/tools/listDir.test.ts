@@ -2,6 +2,7 @@ import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
 import { listDirHandler } from './listDir.ts';
 
 test('a folder is listed without what the workspace ignores; links are not followed', async () => {
@@ -27,4 +28,14 @@ test('a folder is listed without what the workspace ignores; links are not follo
 
   // Outside the workspace everything is shown.
   expect((await listDirHandler({ path: root }, join(home, 'other'))).files).toContain('.git/');
+});
+
+test.skipIf(process.platform === 'win32')('a folder that cannot be read is left out and named', async () => {
+  const root = await scratchHome();
+  makeUnreadableFolder(root, 'deep');
+  await writeFile(join(root, 'f.ts'), '');
+  const { files, error, note } = await listDirHandler({ recursive: true }, root);
+  expect(error).toBeUndefined();
+  expect(files).toEqual(expect.arrayContaining(['deep/', 'f.ts']));
+  expect(note).toMatch(/^Left out because it can't be read: deep\/x+\//);
 });

@@ -6,16 +6,18 @@ import { startRipgrep } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import {
   countOfRowsThatMatter,
+  formatPath,
   formatLimitedGrepOutput,
   GrepRows,
   type GrepToolArgs,
   type GrepToolResult,
 } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';
-import { isOutsideWorkspace } from './toolPaths.ts';
+import { isOutsideWorkspace, sortPaths } from './toolPaths.ts';
+import { unreadableNote } from './unreadableNote.ts';
 
-/** ripgrep finds files in any order. Only when all are known can a later call go on where this one ends. */
-const MIN_ROWS_TO_STOP_AT = 20_000;
+/** With so many rows it is quicker to search in order up to those wanted than to sort them all. */
+const MANY_ROWS = 20_000;
 
 /** ripgrep itself could not be started. */
 export class RipgrepStartError extends Error {}
@@ -47,17 +49,33 @@ export async function executeRipgrepSearch(
     targets.add(target);
   }
 
-  const rows = new GrepRows(outputModeOf(args), workspaceRoot, ignoringFolders(ignore));
+  const isIgnored = ignoringFolders(ignore);
+  const rgArgs = [
+    ...buildRipgrepArgs(args, sortPaths(targets), hasFolder),
+    // Of all messages we need those about files that can't be read.
+    '--messages',
+    '--no-ignore-messages',
+  ];
+  const find = async (options: string[], enoughRows: number) => {
+    const rows = new GrepRows(outputModeOf(args), workspaceRoot, isIgnored);
+    const unreadable = await runRipgrep(rgPath, [...options, ...rgArgs], workspaceRoot, rows, enoughRows);
+    return { rows, unreadable };
+  };
   try {
-    const rgArgs = buildRipgrepArgs(args, [...targets], hasFolder);
-    const enoughRows = Math.max(countOfRowsThatMatter(args), MIN_ROWS_TO_STOP_AT);
-    await runRipgrep(rgPath, rgArgs, workspaceRoot, rows, enoughRows);
+    let found = await find([], MANY_ROWS);
+    // Files come in any order, and those that came first would be there by chance.
+    if (found.rows.count >= MANY_ROWS) found = await find(['--sort', 'path'], countOfRowsThatMatter(args));
+    const { output, ...limited } = formatLimitedGrepOutput(found.rows.all(), args);
+    const unreadable = found.unreadable.flatMap(path => {
+      const file = formatPath(path, workspaceRoot);
+      return ignore.isIgnored(file, true) || isIgnored(file) ? [] : file;
+    });
+    const note = unreadable.length > 0 && { note: unreadableNote(unreadable) };
+    return { output, pattern, path: displayPath, ...limited, ...note };
   } catch (error) {
     if (error instanceof RipgrepStartError) throw error;
     return fail((error as Error).message);
   }
-  const { output, ...limited } = formatLimitedGrepOutput(rows.all(), args);
-  return { output, pattern, path: displayPath, ...limited };
 }
 
 /** The places to search, and how to name them in the answer. */
@@ -116,14 +134,15 @@ function parseGlobPatterns(globs: string): string[] {
   return separated.split(/\s+/).filter(Boolean);
 }
 
-/** Adds what ripgrep finds to the rows, and stops it once there are enough of them. */
+/** Adds what ripgrep finds to the rows, and stops it once there are enough of them. Answers what it could not read, if
+ *  it was to tell and came to its end. */
 export function runRipgrep(
   rgPath: string,
   args: string[],
   workspaceRoot: string,
   rows: GrepRows,
   enoughRows = Infinity,
-): Promise<void> {
+): Promise<string[]> {
   return new Promise((resolve, reject) => {
     const child = startRipgrep(rgPath, args, workspaceRoot);
     let errors = '';
@@ -146,10 +165,12 @@ export function runRipgrep(
     child.on('error', error => reject(new RipgrepStartError(error.message)));
     child.once('close', (code, signal) => {
       if (failure) return reject(failure);
+      if (hasEnough()) return resolve([]);
+      const unreadable = pathsNotRead(errors);
       // A file that can't be read makes for code 2 as well; what was found elsewhere is still good.
       const isGood =
-        hasEnough() || code === 0 || code === 1 || (code === 2 && !errors.trim() && rows.count > 0);
-      if (isGood) resolve();
+        code === 0 || code === 1 || (code === 2 && unreadable && (errors.trim() !== '' || rows.count > 0));
+      if (isGood) resolve(unreadable ?? []);
       else
         reject(
           new Error(
@@ -158,6 +179,19 @@ export function runRipgrep(
         );
     });
   });
+}
+
+/** Null when ripgrep complains about something else. */
+function pathsNotRead(errors: string): string[] | null {
+  const paths = new Set<string>();
+  for (const line of errors.split(/\r?\n/).filter(Boolean)) {
+    const [, path, , code] =
+      /^rg: (.+?): (IO error for operation on .+: )?[^:]*\(os error (\d+)\)$/.exec(line) ?? [];
+    if (!path) return null;
+    // Gone since its folder was read.
+    if (code !== '2') paths.add(path);
+  }
+  return sortPaths(paths);
 }
 
 /** Node's own readline also ends lines at signs that may stand within them. */

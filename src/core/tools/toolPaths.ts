@@ -20,3 +20,13 @@ export function toWorkspaceRelativePath(workspaceRoot: string, path: string): st
 export function toPosix(path: string): string {
   return path.split(sep).join('/');
 }
+
+/** Name by name, as ripgrep sorts them: a folder stands before "folder.txt", with all that it holds. */
+export function sortPaths(paths: Iterable<string>): string[] {
+  // Bytes sort differently from JavaScript's characters.
+  const keyOf = (path: string) => Buffer.from(toPosix(path)).toString('latin1').replaceAll('/', '\0');
+  return [...paths]
+    .map(path => ({ path, key: keyOf(path) }))
+    .sort((a, b) => (a.key < b.key ? -1 : a.key > b.key ? 1 : 0))
+    .map(({ path }) => path);
+}

@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inspectRipgrepBinary } from '../../src/core/programs.ts';
 import { rememberDesktopDirty } from '../../src/core/tools/dirtyPaths.ts';

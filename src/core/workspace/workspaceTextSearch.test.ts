@@ -16,7 +16,7 @@ test('finds text as it stands, in hidden files too but not in ignored or built o
     'options.txt': '--note',
   });
   const { files, ...counts } = await searchWorkspaceText(root, 'note');
-  expect(files.sort((a, b) => a.relativePath.localeCompare(b.relativePath))).toEqual([
+  expect(files).toEqual([
     { relativePath: '.hidden', matches: [{ line: 1, text: 'Note (x).*', ranges: [[0, 4]] }] },
     { relativePath: 'options.txt', matches: [{ line: 1, text: '--note', ranges: [[2, 6]] }] },
     {
@@ -56,8 +56,13 @@ test('keeps 20 matches of a file and 500 in all, and tells that there are more',
   expect(await searchWorkspaceText(root, 'note')).toMatchObject({ matchCount: 20, truncated: true });
   await writeFile(join(root, 'a.txt'), 'note\n'.repeat(20));
   expect(await searchWorkspaceText(root, 'note')).toMatchObject({ matchCount: 20, truncated: false });
-  for (let file = 0; file < 40; file++) await writeFile(join(root, `${file}.txt`), 'note\n'.repeat(15));
-  expect(await searchWorkspaceText(root, 'note')).toMatchObject({ matchCount: 500, truncated: true });
+  for (let file = 10; file < 90; file++) await writeFile(join(root, `${file}.txt`), 'note\n'.repeat(10));
+  const { files, ...counts } = await searchWorkspaceText(root, 'note');
+  expect(counts).toEqual({ matchCount: 500, fileCount: 50, truncated: true });
+  // The same ones each time.
+  expect(files.map(({ relativePath }) => relativePath)).toEqual(
+    Array.from({ length: 50 }, (_, index) => `${index + 10}.txt`),
+  );
 });
 
 test('a new search takes the place of the one before it', async () => {

@@ -3,12 +3,13 @@ import { isObject } from '../../protocol/values.ts';
 import type { LinePreview, TextSearchFile, TextSearchResult } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { LineSplitter } from '../tools/ripgrepSearch.ts';
-import { toPosix } from '../tools/toolPaths.ts';
+import { sortPaths, toPosix } from '../tools/toolPaths.ts';
 
 const MAX_MATCHES = 500;
 const MAX_MATCHES_PER_FILE = 20;
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const MAX_ERROR_CHARS = 2000;
+const SORTED_SEARCH_LIMIT_MS = 500;
 const PREVIEW_CHARS = 160;
 /** A match further along the line than this would hardly be seen; the preview then starts shortly before it. */
 const FAR_MATCH_CHARS = 96;
@@ -28,7 +29,20 @@ export async function searchWorkspaceText(workspaceRoot: string, query: string):
     const ripgrep = await inspectRipgrepBinary();
     search.signal.throwIfAborted();
     if (!ripgrep) throw searchError('ripgrep is missing');
-    return await collectMatches(ripgrep.path, workspaceRoot, query, search.signal);
+    const find = (signal: AbortSignal, options: string[] = []) =>
+      collectMatches(ripgrep.path, workspaceRoot, [...options, ...textSearchArgs(query)], signal);
+    const found = await find(search.signal);
+    const byPath = new Map(found.files.map(file => [file.relativePath, file]));
+    const sorted = { ...found, files: sortPaths(byPath.keys()).map(path => byPath.get(path)!) };
+    if (found.matchCount < MAX_MATCHES) return sorted;
+    // Which matches came first was chance. Mostly as many are found quickly in order, too.
+    const timeout = AbortSignal.timeout(SORTED_SEARCH_LIMIT_MS);
+    try {
+      return await find(AbortSignal.any([search.signal, timeout]), ['--sort', 'path']);
+    } catch (error) {
+      if (error !== timeout.reason) throw error;
+      return sorted;
+    }
   } finally {
     if (running === search) running = undefined;
   }
@@ -59,11 +73,11 @@ export function textSearchArgs(query: string): string[] {
 function collectMatches(
   ripgrepPath: string,
   workspaceRoot: string,
-  query: string,
+  args: string[],
   signal: AbortSignal,
 ): Promise<TextSearchResult> {
   return new Promise((resolve, reject) => {
-    const child = startRipgrep(ripgrepPath, textSearchArgs(query), workspaceRoot);
+    const child = startRipgrep(ripgrepPath, args, workspaceRoot);
     const collector = new MatchCollector();
     const decoder = new StringDecoder('utf8');
     let hasEnough = false;

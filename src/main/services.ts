@@ -44,9 +44,12 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
   const openExternal = (url: string) => system.openExternal(url);
 
   const sessions = new DesktopSessionStore();
-  const repositories = new DesktopRepositoryStore();
-
   const authNotices = new AuthNotices(() => mainWindow.current);
+  const repositories = new DesktopRepositoryStore({
+    findProjects: () => sessions.listProjects(),
+    report: authNotices.show,
+  });
+
   const credentialOptions = { host: 'desktop', report: authNotices.report } as const;
   const signIn = new DesktopAuthManager(openExternal, accountCredential(credentialOptions));
   const codexAccounts = new DesktopCodexAccounts(openExternal, gatewayCredential(credentialOptions));

@@ -39,6 +39,8 @@ export interface MessageLocalMeta {
   excludeFromBackend?: boolean;
   renderStyle?: string;
   desktopInternalBoundary?: string;
+  /** Set on the message that stands for lost ones: where the damaged file that held them was kept. */
+  damagedFile?: string;
   [key: string]: unknown;
 }
 
@@ -80,6 +82,11 @@ export interface TabMention {
 /** Whether the message stands for all that came before it. */
 export function isSummaryMessage({ role, meta }: CanonicalMessage): boolean {
   return role === 'system' && meta?.kind === 'conversation_summary';
+}
+
+/** Whether the message stands for others that a damaged file has lost. */
+export function isLossMessage({ localMeta }: CanonicalMessage): boolean {
+  return localMeta?.damagedFile !== undefined;
 }
 
 export function findLastSummaryMessageIndex(messages: CanonicalMessage[]): number {

@@ -1,7 +1,7 @@
 import type { PushTarget } from '../pushTarget.ts';
 
 /**
- * Tells the user about trouble with stored sign-ins. Notices are kept until the application quits, because the first
+ * Tells the user about trouble with stored sign-ins, and with the list of projects. Notices are kept until the application quits, because the first
  * ones come up before there is a page to show them.
  */
 export class AuthNotices {
@@ -14,7 +14,11 @@ export class AuthNotices {
 
   readonly report = (message: string): void => {
     console.warn(`[Auth] ${message}`);
-    this.#notices.push(message);
+    this.show(message);
+  };
+
+  readonly show = (message: string): void => {
+    if (!this.#notices.includes(message)) this.#notices.push(message);
     this.contents()?.send('desktop:auth-notice', message);
   };
 

@@ -59,6 +59,17 @@ export async function syncFolder(path: string): Promise<void> {
   }
 }
 
+/** Copies a damaged file to the same name with ".damaged" before it is replaced, and answers where the copy is. */
+export async function keepDamagedFile(path: string): Promise<string> {
+  const copy = `${path}.damaged`;
+  // An earlier copy may hold what this file no longer has.
+  await rename(copy, `${copy}-${Date.now()}`).catch(error => {
+    if (!isMissingFileError(error)) throw error;
+  });
+  await writeFileAtomically(copy, await readFile(path));
+  return copy;
+}
+
 export async function removeDirectoryIfEmpty(path: string): Promise<void> {
   await rmdir(path).catch(() => {});
 }

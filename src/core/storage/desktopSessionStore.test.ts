@@ -24,6 +24,7 @@ beforeEach(async () => {
 });
 
 const user = (text: string): CanonicalMessage => ({ role: 'user', text });
+const reply = (text: string): CanonicalMessage => ({ role: 'assistant', text });
 const call = (id: string, text = ''): CanonicalMessage => ({
   role: 'assistant',
   text,
@@ -201,7 +202,7 @@ test('the sidebar shows pinned, then new, then latest conversations, with the st
   expect(summaries[3]).not.toHaveProperty('draft');
 });
 
-test('stray, damaged and copied session folders cost no other conversation its place', async () => {
+test('stray and copied session folders, and one that cannot be read, cost no other conversation its place', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());
   const { id } = await saved();
@@ -211,13 +212,110 @@ test('stray, damaged and copied session folders cost no other conversation its p
   await cp(folder, `${folder} copy`, { recursive: true });
   await mkdir(join(dirname(folder), 'stray'));
   await writeFile(join(dirname(folder), 'file'), '');
-  await writeFile(join(damagedFolder, 'desktop.json'), '{"storageVersion":1,"sess');
+  await rm(join(damagedFolder, 'desktop.json'));
+  await mkdir(join(damagedFolder, 'desktop.json'));
   restart();
   expect((await store.listSessionSummaries(project)).map(summary => summary.id)).toEqual([id]);
   restart();
   await store.clearSession(damaged.id);
   expect(await readdir(dirname(folder))).not.toContain(damaged.id);
 });
+
+test.each([
+  ['cut off', (text: string) => text.slice(0, 300)],
+  ['emptied', () => ''],
+  ['binary', () => '\0\x01\x02'],
+  ['of another shape', () => '{"storageVersion":1,"session":{}}'],
+  ['lost', null],
+])('a conversation whose state file is %s stays in the sidebar and can go on', async (_, damage) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const messages = [user('one'), reply('two')];
+  const { id } = await saved({
+    title: 'Harbour',
+    model: 'fast',
+    mode: 'plan',
+    pinned: true,
+    messages,
+    empty: false,
+  });
+  const [listed] = await store.listSessionSummaries(project);
+  const file = join(await sessionFolder(id), 'desktop.json');
+  const damaged = damage?.(await readFile(file, 'utf8'));
+  if (damaged === undefined) await rm(file);
+  else await writeFile(file, damaged);
+  restart();
+  expect(await store.listSessionSummaries(project)).toEqual([listed]);
+  expect(await load(id)).toMatchObject({ title: 'Harbour', model: 'fast', workspaceRoot: project, messages });
+  if (damaged !== undefined) expect(await readFile(`${file}.damaged`, 'utf8')).toBe(damaged);
+
+  // Also while it is open, and when the project has forgotten the entry too.
+  await writeFile(file, 'x');
+  await rm(join(dirname(file), '../../desktop-summaries.json'));
+  restart();
+  await store.storeForWorkspace(project);
+  await store.updateSession(id, { composerDraftText: 'three' });
+  expect(await load(id)).toMatchObject({ composerDraftText: 'three', workspaceRoot: project, messages });
+});
+
+test('what a newer version has written is listed, but neither opened nor changed', async () => {
+  const { id } = await saved({ title: 'Harbour', messages: [user('one')] });
+  const folder = await sessionFolder(id);
+  const newer = 'was saved by a newer version of Orvanteel';
+  const log = join(folder, 'history.jsonl');
+  const events = await readFile(log, 'utf8');
+  await appendFile(log, '{"v":2,"type":"new"}\n');
+  await expect(store.loadSession(id)).rejects.toThrow(newer);
+  expect(await readFile(log, 'utf8')).toBe(`${events}{"v":2,"type":"new"}\n`);
+
+  const state = join(folder, 'desktop.json');
+  const text = (await readFile(state, 'utf8')).replace('"storageVersion":1', '"storageVersion":2');
+  await writeFile(state, text);
+  restart();
+  expect((await store.listSessionSummaries(project)).map(({ title }) => title)).toContain('Harbour');
+  await expect(store.loadSession(id)).rejects.toThrow(newer);
+  await expect(store.updateSession(id, { title: 'x' })).rejects.toThrow(newer);
+  expect(await readFile(state, 'utf8')).toBe(text);
+  expect((await readdir(folder)).sort()).toEqual(['desktop.json', 'history.jsonl']);
+});
+
+test.each([
+  ['damaged at the start', (log: string) => `x${log}`, []],
+  ['damaged in the middle', (log: string) => log.replace('"two"', '"two'), ['one']],
+  ['cut off in the middle', (log: string) => log.slice(0, log.indexOf('"two"')), ['one']],
+  ['emptied', () => '', []],
+  ['binary', () => '\x01\x02\x03', []],
+])(
+  'a history that is %s is kept, and what is left goes on with a note of the loss',
+  async (_, damage, left) => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {});
+    onTestFinished(() => void vi.restoreAllMocks());
+    const messages = [user('one'), reply('two'), user('three'), reply('four')];
+    const chat = messages.map(({ text, role }) => ({ type: role === 'user' ? 'ask' : 'llm_message', text }));
+    const { id } = await saved({ messages, chat });
+    const log = join(await sessionFolder(id), 'history.jsonl');
+    const damaged = damage(await readFile(log, 'utf8'));
+    await writeFile(log, damaged);
+    restart();
+    const loaded = await load(id);
+    const [note, ...kept] = loaded.messages;
+    expect(note).toMatchObject({ role: 'system', text: expect.stringContaining('is missing') });
+    expect(kept.map(({ text }) => text)).toEqual(left);
+    expect(loaded).toMatchObject({ interrupted: false, chat });
+    if (damaged) expect(await readFile(`${log}.damaged`, 'utf8')).toBe(damaged);
+
+    const saving = await store.startSessionTurn({ ...loaded, messages: [...loaded.messages, user('five')] });
+    await writeToolExchange(saving);
+    await store.finishSessionTurn(id, 'completed');
+    restart();
+    expect((await load(id)).messages).toEqual([
+      ...loaded.messages,
+      user('five'),
+      call('c2', 'more'),
+      result('c2'),
+    ]);
+  },
+);
 
 test('projects that share a storage folder keep their conversations apart', async () => {
   const [book, song] = [join(home, 'книга'), join(home, 'песня')];

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path';
 import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { recencyOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
 import { storedHistoryIndex } from './historyLog.ts';
@@ -15,6 +15,7 @@ import {
   sanitizeWorkspacePath,
 } from './identity.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
+import type { KnownProject } from './repositories.ts';
 import type { SessionFields } from './sessionRecord.ts';
 import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
 import { toSummary } from './sessionSummaries.ts';
@@ -77,6 +78,7 @@ export class DesktopSessionStore {
   readonly #projectByPath = new Map<string, Promise<ProjectStore>>();
   // A file store knows the open turns and orders the writes of its folder, so no folder may have two.
   readonly #storesByStorageRoot = new Map<string, Omit<ProjectStore, 'workspaceRoot'>>();
+  readonly #projectByStorageRoot = new Map<string, string>();
   readonly #storeBySessionId = new Map<string, ProjectSessionFileStore>();
 
   /** Runs the write after all earlier ones of the conversation, whether those succeeded or not. */
@@ -178,8 +180,9 @@ export class DesktopSessionStore {
 
   async saveForkSession(session: DesktopSession): Promise<void> {
     const store = await this.#storeOf(session);
-    await store.writeSession(toRecord(session));
+    // Nobody finds the conversation before it has its record, and then it must not look as if it had lost its history.
     await store.initializeForkSessionHistory(session.id, session.messages);
+    await store.writeSession(toRecord(session));
   }
 
   /** Opens a turn with the last message, the user's; with `replaceHistory` it rewrites what was before. */
@@ -265,6 +268,25 @@ export class DesktopSessionStore {
     return sortSessionSummaries(summaries.filter(summary => !isOfOtherProject(summary, workspaceRoot)));
   }
 
+  /** The projects that any stored conversation belongs to. */
+  async listProjects(): Promise<KnownProject[]> {
+    const projectByRoot = new Map<string, KnownProject>();
+    for (const storageRoot of await storageRootsOnDisk()) {
+      for (const summary of await this.#storesAt(storageRoot).summaryIndex.list('')) {
+        const { projectRoot: workspaceRoot, createdAt } = summary;
+        if (!workspaceRoot) continue;
+        const known = projectByRoot.get(workspaceRoot);
+        const times = [recencyOf(summary), known?.lastUsedAt ?? ''].sort();
+        projectByRoot.set(workspaceRoot, {
+          workspaceRoot,
+          createdAt: known && known.createdAt < createdAt ? known.createdAt : createdAt,
+          lastUsedAt: times[1],
+        });
+      }
+    }
+    return [...projectByRoot.values()];
+  }
+
   /** Whether a conversation besides the given one, and not archived, works in this folder. */
   async hasActiveSessionForWorkspace(
     projectRoot: string,
@@ -292,10 +314,10 @@ export class DesktopSessionStore {
     const path = resolve(root);
     let project = this.#projectByPath.get(path);
     if (!project) {
-      project = resolveWorkspaceIdentity(path).then(({ workspaceRoot, storageRoot }) => ({
-        workspaceRoot,
-        ...this.#storesAt(storageRoot),
-      }));
+      project = resolveWorkspaceIdentity(path).then(({ workspaceRoot, storageRoot }) => {
+        this.#projectByStorageRoot.set(storageRoot, workspaceRoot);
+        return { workspaceRoot, ...this.#storesAt(storageRoot) };
+      });
       this.#projectByPath.set(path, project);
     }
     return project;
@@ -327,8 +349,19 @@ export class DesktopSessionStore {
       const store = new ProjectSessionFileStore(storageRoot, {
         stateFileName: DESKTOP_STATE_FILE_NAME,
         blobNamespace: DESKTOP_BLOB_NAMESPACE,
+        recall: async folderName => {
+          const known = await summaryIndex.recall(folderName);
+          const projectRoot = this.#projectByStorageRoot.get(storageRoot);
+          return {
+            wasListed: known !== undefined,
+            fields: known ?? { workspaceRoot: projectRoot, projectRoot },
+          };
+        },
       });
-      const summaryIndex = new SessionSummaryIndex(join(storageRoot, SUMMARY_INDEX_FILE_NAME), store);
+      const summaryIndex: SessionSummaryIndex = new SessionSummaryIndex(
+        join(storageRoot, SUMMARY_INDEX_FILE_NAME),
+        store,
+      );
       stores = { store, summaryIndex };
       this.#storesByStorageRoot.set(storageRoot, stores);
     }

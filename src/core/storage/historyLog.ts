@@ -1,4 +1,4 @@
-import { beginsTurn, type CanonicalMessage, type ToolCall } from '../../protocol/messages.ts';
+import { beginsTurn, isLossMessage, type CanonicalMessage, type ToolCall } from '../../protocol/messages.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { onOneLine } from '../../protocol/values.ts';
 
@@ -6,6 +6,9 @@ import { onOneLine } from '../../protocol/values.ts';
 // stored copy of the messages, so whatever can be read of a damaged log is kept.
 
 export const SESSION_HISTORY_VERSION = 1;
+
+const LOSS_TEXT =
+  'A part of this conversation is missing, because the file with its history was damaged. What follows is all that is left of it. Ask the user when something that you need to know may have been said in the missing part.';
 
 const REPLACE_REASONS = [
   'edit',
@@ -55,6 +58,8 @@ export interface ParsedSessionHistory {
   hasInvalidSuffix: boolean;
   /** What lies behind the accepted lines is more than the half line that a cut-off write leaves. */
   losesWholeLines: boolean;
+  /** It ends where a newer version of the application has written. */
+  isNewer: boolean;
   interrupted: boolean;
   activeTurnId?: string;
   meta: HistoryMeta;
@@ -116,6 +121,7 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
   let activeTurnId: string | undefined;
   let hasInvalidSuffix = false;
   let losesWholeLines = false;
+  let isNewer = false;
 
   for (let start = 0; start < raw.length;) {
     const lineFeed = raw.indexOf('\n', start);
@@ -131,7 +137,8 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
       (event.type === 'update_message' && event.index >= messages.length)
     ) {
       hasInvalidSuffix = true;
-      losesWholeLines = lineFeed !== -1 || event !== undefined;
+      losesWholeLines = lineFeed !== -1 || event !== undefined || !isCutOffWrite(line, lastSequence === 0);
+      isNewer = isObject(event) && Number(event.v) > SESSION_HISTORY_VERSION;
       break;
     }
 
@@ -174,6 +181,7 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
     },
     hasInvalidSuffix,
     losesWholeLines,
+    isNewer,
     interrupted: activeTurnId !== undefined,
     activeTurnId,
     meta,
@@ -341,6 +349,29 @@ export function compactedHistory(
   return bodies.map((body, index) => createHistoryEvent(sessionId, history.lastSequence + 1 + index, body));
 }
 
+/**
+ * What is left of a damaged log. Its first message stands for all that is missing, as a summary does, so that the model
+ * knows of the gap and nobody takes the rest for the whole conversation.
+ */
+export function withLossNoted(history: ParsedSessionHistory, damagedFile: string): ParsedSessionHistory {
+  const isNoted = history.messages.some(isLossMessage);
+  const text = `<conversation_summary>\n${LOSS_TEXT}\n</conversation_summary>`;
+  const note: CanonicalMessage = {
+    role: 'system',
+    text,
+    meta: { kind: 'conversation_summary' },
+    localMeta: { damagedFile },
+  };
+  return {
+    ...history,
+    messages: isNoted ? history.messages : [note, ...history.messages],
+    displayTexts: isNoted ? history.displayTexts : [undefined, ...history.displayTexts],
+    // Whether that turn has ended is among what is lost.
+    interrupted: false,
+    activeTurnId: undefined,
+  };
+}
+
 /** Instructions to the model are made anew for each request; of system messages only summaries are history. */
 export function isStoredHistoryMessage(message: CanonicalMessage): boolean {
   return message.role !== 'system' || message.meta?.kind === 'conversation_summary';
@@ -353,6 +384,15 @@ export function storedHistoryIndex(messages: CanonicalMessage[], index: number):
     if (!isStoredHistoryMessage(messages[position])) storedIndex--;
   }
   return storedIndex;
+}
+
+/** Whether a last line without an end can be what a crash leaves: a part of an event, or space that was never written. */
+function isCutOffWrite(line: string, isFirst: boolean) {
+  if (/^\0+$/.test(line)) return true;
+  // A whole history at the beginning was written in one piece, so the rest of it has been there.
+  if (isFirst && line.startsWith('{"type":"replace_messages"')) return false;
+  const start = '{"type":"';
+  return line.startsWith(start) || start.startsWith(line);
 }
 
 function canBeginLog(event: HistoryEvent) {

@@ -1,8 +1,8 @@
-import { open, readFile, rename, truncate } from 'node:fs/promises';
+import { open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
   createFolder,
-  isMissingFileError,
+  keepDamagedFile,
   readTextIfPresent,
   syncFolder,
   writeFileAtomically,
@@ -15,11 +15,12 @@ import {
   parseSessionHistory,
   type HistoryEvent,
   type HistoryEventBody,
+  withLossNoted,
   type ParsedSessionHistory,
 } from './historyLog.ts';
+import { NewerFileError } from './newerFileError.ts';
 
 export const HISTORY_FILE_NAME = 'history.jsonl';
-const DAMAGED_HISTORY_FILE_NAME = 'history.jsonl.damaged';
 const HISTORY_COMPACTION_MIN_EVENTS = 256;
 const HISTORY_COMPACTION_MIN_BYTES = 1024 * 1024;
 
@@ -57,10 +58,11 @@ export class HistoryLogFiles {
     const path = this.path(sessionId);
     const raw = (await readTextIfPresent(path)) ?? '';
     const history = parseSessionHistory(raw, sessionId);
+    if (history.isNewer) throw new NewerFileError('This conversation');
     // A write can also be cut off just before its last line feed.
     let needsRepair = history.hasInvalidSuffix || (raw !== '' && !raw.endsWith('\n'));
     if (needsRepair && repair) {
-      if (history.losesWholeLines) await this.#keepDamagedLog(sessionId);
+      if (history.losesWholeLines) await keepDamagedFile(path);
       await writeFileAtomically(path, history.validContent);
       needsRepair = false;
     }
@@ -114,6 +116,29 @@ export class HistoryLogFiles {
       lastSequence,
       messageCount: 0,
     });
+  }
+
+  /**
+   * Keeps a log that has lost messages, and puts in its place what is left of it, with a note of the loss. Only for
+   * whoever loads the conversation: the note moves all messages, and a run has counted them before.
+   */
+  async noteLoss(sessionId: string): Promise<ParsedSessionHistory> {
+    const path = this.path(sessionId);
+    const history = await this.read(sessionId);
+    try {
+      const { size } = await fileIdentity(path);
+      const noted = withLossNoted(history, size > 0 ? await keepDamagedFile(path) : '');
+      const { lastSequence } = noted;
+      await this.#write(sessionId, compactedHistory(sessionId, noted, true), {
+        lastSequence,
+        messageCount: 0,
+      });
+      return await this.read(sessionId);
+    } catch (error) {
+      // Such as a full disk. To show the conversation is possible all the same.
+      console.warn(`[SessionStorage] Could not repair the damaged history of ${sessionId}:`, error);
+      return withLossNoted(history, path);
+    }
   }
 
   /** Compacts a log once it holds much more than its content. */
@@ -173,15 +198,6 @@ export class HistoryLogFiles {
       eventCount: events.length,
       identity: await fileIdentity(this.path(sessionId)),
     });
-  }
-
-  async #keepDamagedLog(sessionId: string) {
-    const copy = join(this.#getSessionDirectory(sessionId), DAMAGED_HISTORY_FILE_NAME);
-    // An earlier copy holds messages that this log no longer has.
-    await rename(copy, `${copy}-${Date.now()}`).catch(error => {
-      if (!isMissingFileError(error)) throw error;
-    });
-    await writeFileAtomically(copy, await readFile(this.path(sessionId)));
   }
 
   path(sessionId: string): string {

@@ -2,7 +2,13 @@ import { randomBytes } from 'node:crypto';
 import { readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { createFolder, isMissingFileError, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
+import {
+  createFolder,
+  isMissingFileError,
+  keepDamagedFile,
+  readTextIfPresent,
+  writeFileAtomically,
+} from './atomicWrites.ts';
 import { fileIdentity } from './fileIdentity.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
 import {
@@ -18,15 +24,17 @@ import {
 import { sanitizeStorageSegment } from './identity.ts';
 import {
   BLOB_REFERENCE_PREFIX,
-  collectImageReferencesFromValue,
   collectSessionImageReferences,
   findSessionImageReferences,
   ImageBlobs,
   isImageBlobReference,
 } from './imageBlobs.ts';
+import { NewerFileError } from './newerFileError.ts';
 import { RecordsOfOpenTurns } from './recordsOfOpenTurns.ts';
+import { hasLostMessages, rebuiltRecord } from './sessionRecord.ts';
 
 const FILE_SESSION_STORAGE_VERSION = 1;
+const BLOB_REFERENCE = new RegExp(`${BLOB_REFERENCE_PREFIX}[0-9a-f]{64}`, 'g');
 const DEFAULT_STATE_FILE_NAME = 'extension.json';
 const METADATA_FIELDS = [
   'id',
@@ -74,14 +82,23 @@ export interface SessionHistory {
 /** A stored record with inline pictures, its messages and how its log ended. */
 export type OpenedSession = StoredSessionRecord & { history: CanonicalMessage[]; interrupted: boolean };
 
+/** What is known of a conversation without its state file. */
+export interface RecalledSession {
+  /** It was there the last time, so a missing file is a lost one. */
+  wasListed: boolean;
+  fields: Partial<StoredSessionRecord>;
+}
+
 export interface ProjectSessionFileStoreOptions {
   stateFileName?: string;
   blobNamespace?: string;
+  /** With it, the record of a conversation whose state file is damaged or lost is made anew. */
+  recall?: (folderName: string) => Promise<RecalledSession>;
 }
 
 /** The whole content of a state file. */
 interface SessionEnvelope {
-  storageVersion: typeof FILE_SESSION_STORAGE_VERSION;
+  storageVersion: number;
   session: StoredSessionRecord;
 }
 
@@ -94,6 +111,7 @@ export class ProjectSessionFileStore {
   readonly #sessionsFolder: string;
   readonly #stateFileName: string;
   readonly #blobs: ImageBlobs;
+  readonly #recall: ProjectSessionFileStoreOptions['recall'];
   readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
   /** The turns that this store has opened and not closed. */
   readonly #activeTurnIdBySessionId = new Map<string, string>();
@@ -112,6 +130,7 @@ export class ProjectSessionFileStore {
       throw new Error(`Invalid blob namespace: ${blobNamespace}`);
     }
     this.#stateFileName = stateFileName;
+    this.#recall = options.recall;
     this.#sessionsFolder = join(projectRoot, 'sessions');
     this.#blobs = new ImageBlobs(join(projectRoot, 'blobs', blobNamespace, 'sha256'));
   }
@@ -128,7 +147,9 @@ export class ProjectSessionFileStore {
   /** The record as it lies in the state file, or null. */
   async readPersistedSession(sessionId: string): Promise<StoredSessionRecord | null> {
     await this.#pendingWriteBySessionId.get(sessionId);
-    return this.#readRecord(sessionId);
+    const record = await this.#readRecord(sessionId).catch(this.#ignoreDamage);
+    if (record || !this.#recall) return record;
+    return this.#enqueueWrite(sessionId, () => this.#readOrRebuildRecord(sessionId));
   }
 
   async readSession(sessionId: string): Promise<OpenedSession | null> {
@@ -136,7 +157,7 @@ export class ProjectSessionFileStore {
     if (!record) return null;
     const [decoded, { messages, interrupted }] = await Promise.all([
       this.#blobs.decodeSession(record),
-      this.readSessionHistory(sessionId),
+      this.readSessionHistory(sessionId, record),
     ]);
     return { ...decoded, history: messages, interrupted };
   }
@@ -193,8 +214,8 @@ export class ProjectSessionFileStore {
   }
 
   /**
-   * The record in one of the folders, or null when the conversation can't be opened: damaged state files are logged,
-   * and a copied session folder holds an id that names another one.
+   * The record in one of the folders, or null when there is none: damaged state files are logged, and a copied session
+   * folder holds an id that names another one.
    */
   async readListedSession(folderName: string): Promise<StoredSessionRecord | null> {
     const record = await this.#readListedRecord(folderName);
@@ -205,7 +226,7 @@ export class ProjectSessionFileStore {
     const sessionId = record.id;
     await this.#enqueueWrite(sessionId, async () => {
       await this.initialize();
-      const inPlace = await this.#readRecord(sessionId);
+      const inPlace = await this.#readOrRebuildRecord(sessionId);
       await this.#storeRecord(sessionId, record, inPlace);
     });
   }
@@ -223,7 +244,7 @@ export class ProjectSessionFileStore {
       const path = this.#stateFilePath(sessionId);
       let stored = await this.#recordsOfOpenTurns.get(sessionId, path);
       if (!stored) {
-        stored = await this.#readRecord(sessionId);
+        stored = await this.#readOrRebuildRecord(sessionId);
         if (!stored) return null;
         await this.#recordsOfOpenTurns.remember(sessionId, path, stored);
       }
@@ -242,7 +263,7 @@ export class ProjectSessionFileStore {
   ): Promise<StoredSessionRecord | null> {
     const title = typeof changes.title === 'string' ? changes.title.trim() : '';
     return this.#enqueueWrite(sessionId, async () => {
-      const record = await this.#readRecord(sessionId);
+      const record = await this.#readOrRebuildRecord(sessionId);
       if (!record || (expectedTitle !== undefined && record.title !== expectedTitle)) return null;
       if (title !== '') record.title = title;
       await this.#writeStateFile(sessionId, stateFileText(record));
@@ -275,11 +296,17 @@ export class ProjectSessionFileStore {
     });
   }
 
-  /** The messages as they can be sent and shown: without unfinished tool exchanges, unless a turn is open here. */
-  async readSessionHistory(sessionId: string): Promise<SessionHistory> {
+  /**
+   * The messages as they can be sent and shown: without unfinished tool exchanges, unless a turn is open here. A log that
+   * has lost messages is kept and repaired; with the record, also one that has lost its end, or all.
+   */
+  async readSessionHistory(sessionId: string, record?: StoredSessionRecord): Promise<SessionHistory> {
     // Outside the queue a turn could begin or end between reading the log and asking whether it is open here.
     const history = await this.#enqueue(async () => {
-      const log = await this.#logs.read(sessionId);
+      let log = await this.#logs.read(sessionId);
+      const hasLost = log.losesWholeLines || (record && hasLostMessages(record, log.messages));
+      if (hasLost && !this.#activeTurnIdBySessionId.has(sessionId))
+        log = await this.#logs.noteLoss(sessionId);
       const { messages, displayTexts, interrupted, lastSequence } = log;
       if (interrupted && log.activeTurnId === this.#activeTurnIdBySessionId.get(sessionId)) {
         return { messages, displayTexts, interrupted: false, lastSequence };
@@ -537,17 +564,51 @@ export class ProjectSessionFileStore {
     return record;
   }
 
+  /** The record; when its file is damaged or lost, and the record can be made anew, that is stored. */
+  async #readOrRebuildRecord(sessionId: string): Promise<StoredSessionRecord | null> {
+    let damage: unknown;
+    const record = await this.#readRecord(sessionId).catch(error => {
+      damage = error;
+      return this.#ignoreDamage(error);
+    });
+    if (record || !this.#recall) return record;
+    const path = this.#stateFilePath(sessionId);
+    const { wasListed, fields } = await this.#recall(basename(dirname(path)));
+    if (!damage && !wasListed) return null;
+    const log = await this.#logs.read(sessionId);
+    // One that is being deleted has no log either.
+    if (!damage && log.eventCount === 0) return null;
+    console.warn(`[SessionStorage] Making the lost record of ${sessionId} anew:`, damage ?? 'No file');
+    if (damage) await keepDamagedFile(path);
+    return this.#storeRecord(sessionId, rebuiltRecord(sessionId, log, fields), null);
+  }
+
+  readonly #ignoreDamage = (error: unknown): null => {
+    if (!this.#recall || !isDamage(error)) throw error;
+    return null;
+  };
+
   async #readStateFile(folder: string): Promise<StoredSessionRecord | null> {
+    const envelope = await this.#readEnvelope(folder);
+    if (envelope && isNewer(envelope)) throw new NewerFileError('This conversation');
+    return envelope && envelope.session;
+  }
+
+  async #readEnvelope(folder: string): Promise<SessionEnvelope | null> {
     const text = await readTextIfPresent(join(folder, this.#stateFileName));
     if (text === null) return null;
     const envelope: unknown = JSON.parse(text);
-    if (!isSessionEnvelope(envelope)) throw new Error('Invalid Orvanteel session file');
-    return envelope.session;
+    if (!isSessionEnvelope(envelope)) throw new InvalidSessionFileError('Invalid Orvanteel session file');
+    return envelope;
   }
 
+  /** Also one that a newer version has written: it can be seen, but not opened. */
   async #readListedRecord(folderName: string): Promise<StoredSessionRecord | null> {
     try {
-      return await this.#readStateFile(join(this.#sessionsFolder, folderName));
+      const envelope = await this.#readEnvelope(join(this.#sessionsFolder, folderName)).catch(
+        this.#ignoreDamage,
+      );
+      return envelope ? envelope.session : await this.readPersistedSession(folderName);
     } catch (error) {
       this.#warnOfStateFile(folderName, error);
       return null;
@@ -569,7 +630,7 @@ export class ProjectSessionFileStore {
     return [...(record ? collectSessionImageReferences(record) : []), ...inLogs];
   }
 
-  /** The references in a conversation's log and in what was kept of it when it was damaged. */
+  /** The references in a conversation's log and in what was kept of its damaged files. */
   async #collectHistoryReferences(folderName: string): Promise<string[]> {
     const folder = join(this.#sessionsFolder, folderName);
     const names = await readdir(folder).catch(error => {
@@ -577,16 +638,10 @@ export class ProjectSessionFileStore {
       throw error;
     });
     const references: string[] = [];
-    for (const name of names.filter(name => name.startsWith(HISTORY_FILE_NAME))) {
-      for (const line of ((await readTextIfPresent(join(folder, name))) ?? '').split('\n')) {
-        // Few lines hold pictures; parsing the others would take most of the time.
-        if (!line.includes(BLOB_REFERENCE_PREFIX)) continue;
-        try {
-          references.push(...collectImageReferencesFromValue(JSON.parse(line)));
-        } catch {
-          // A half-written line refers to nothing.
-        }
-      }
+    for (const name of names.filter(name => name === HISTORY_FILE_NAME || name.includes('.damaged'))) {
+      // Damaged text can't be parsed, and to keep a picture that is only spoken of costs little.
+      const text = (await readTextIfPresent(join(folder, name))) ?? '';
+      references.push(...(text.match(BLOB_REFERENCE) ?? []));
     }
     return references;
   }
@@ -669,9 +724,21 @@ function stateFileText(session: StoredSessionRecord) {
   return JSON.stringify(envelope);
 }
 
+/** Also that of a newer version. */
 function isSessionEnvelope(value: unknown): value is SessionEnvelope {
   const { storageVersion, session } = (value ?? {}) as Partial<SessionEnvelope>;
-  return storageVersion === FILE_SESSION_STORAGE_VERSION && typeof session?.id === 'string';
+  return Number(storageVersion) >= FILE_SESSION_STORAGE_VERSION && typeof session?.id === 'string';
+}
+
+function isNewer({ storageVersion }: SessionEnvelope) {
+  return storageVersion > FILE_SESSION_STORAGE_VERSION;
+}
+
+class InvalidSessionFileError extends Error {}
+
+/** Whether the file could be read, but holds no record. */
+function isDamage(error: unknown) {
+  return error instanceof SyntaxError || error instanceof InvalidSessionFileError;
 }
 
 function hashOf(reference: string) {

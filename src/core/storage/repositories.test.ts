@@ -1,7 +1,8 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import { DesktopSessionStore } from './desktopSessionStore.ts';
 import { DesktopRepositoryStore, slugWorkspace, threadId } from './repositories.ts';
 
 test('changes that overlap all end up in the list', async () => {
@@ -52,6 +53,39 @@ test('a list that cannot be read at the moment is not replaced by a new one', as
   await writeFile(path, 'not JSON');
   await store.upsert('/work/app');
   expect(JSON.parse(await readFile(path, 'utf8')).repositories).toHaveLength(1);
+});
+
+test.each([
+  ['damaged', '{"repositories": [{"id": "1", "workspaceRoot": "/work/a"'],
+  ['of another shape', '{"repositories": {}}'],
+  ['emptied', ''],
+  ['missing', null],
+])('a list that is %s is made anew from the stored conversations', async (_, text) => {
+  const home = await scratchHome();
+  const [early, late] = ['early', 'late'].map(name => join(home, name));
+  await Promise.all([mkdir(early!), mkdir(late!)]);
+  const sessions = new DesktopSessionStore();
+  for (const [day, workspaceRoot] of [early!, late!, early!].entries()) {
+    const createdAt = `2026-01-0${day + 1}T00:00:00.000Z`;
+    const lastSubmittedAt = workspaceRoot === late ? '2026-02-01T00:00:00.000Z' : createdAt;
+    const session = await sessions.createSession({ workspaceRoot });
+    await sessions.saveSession({ ...session, createdAt, lastSubmittedAt });
+  }
+  const path = join(home, '.orvanteel/desktop/repositories.json');
+  await mkdir(dirname(path), { recursive: true });
+  if (text !== null) await writeFile(path, text);
+
+  const report = vi.fn();
+  const store = new DesktopRepositoryStore({ findProjects: () => sessions.listProjects(), report });
+  const { repositories } = await store.list();
+  expect(repositories).toMatchObject([
+    { workspaceRoot: late, name: 'late', lastOpenedAt: '2026-02-01T00:00:00.000Z' },
+    { workspaceRoot: early, createdAt: '2026-01-01T00:00:00.000Z', lastOpenedAt: '2026-01-03T00:00:00.000Z' },
+  ]);
+  expect(await readFile(path, 'utf8')).toBe(JSON.stringify({ repositories }, null, 2));
+  if (text !== null) expect(await readFile(`${path}.damaged`, 'utf8')).toBe(text);
+  await store.list();
+  expect(report.mock.calls).toEqual([[expect.stringContaining('made anew from your conversations')]]);
 });
 
 test('damaged entries disappear, unknown fields of the others stay', async () => {

@@ -1,9 +1,10 @@
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { RepositoryRecord } from '../../protocol/backend.ts';
+import { isObject } from '../../protocol/values.ts';
+import { keepDamagedFile, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { formatUuid, getOrvanteelHomeDir, hashText } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
-import { readJsonFile, writeJsonAtomic } from './jsonFile.ts';
 
 export interface RepositoryList {
   /** The one opened last comes first. */
@@ -12,10 +13,37 @@ export interface RepositoryList {
   activeSessionId?: string;
 }
 
+/** A project that stored conversations belong to. Times are ISO 8601 texts. */
+export interface KnownProject {
+  workspaceRoot: string;
+  createdAt: string;
+  lastUsedAt: string;
+}
+
+export interface RepositorySources {
+  /** From these a damaged or lost list is made anew. */
+  findProjects?(): Promise<KnownProject[]>;
+  /** Tells the user. */
+  report?(message: string): void;
+}
+
 /** The project folders that the user has opened. Nothing is kept in memory: the file is the list. */
 export class DesktopRepositoryStore {
+  readonly #sources: RepositorySources;
+
+  constructor(sources: RepositorySources = {}) {
+    this.#sources = sources;
+  }
+
+  /** An empty list when the file can't be read at the moment. */
   list(): Promise<RepositoryList> {
-    return inFileOrder(listPath(), () => read('load'));
+    return inFileOrder(listPath(), () =>
+      this.#read().catch(error => {
+        console.warn('[Desktop] Failed to read repository store:', error);
+        this.#sources.report?.(`The list of your projects can't be read: ${error.message}.`);
+        return { repositories: [] };
+      }),
+    );
   }
 
   /** Adds the folder, or marks it opened now. */
@@ -52,10 +80,42 @@ export class DesktopRepositoryStore {
 
   #change<T>(change: (list: RepositoryList) => Change<T>): Promise<T> {
     return inFileOrder(listPath(), async () => {
-      const { result, list } = change(await read('change'));
+      const { result, list } = change(await this.#read());
       if (list) await save(list);
       return result;
     });
+  }
+
+  async #read(): Promise<RepositoryList> {
+    await makeFolder();
+    const text = await readTextIfPresent(listPath());
+    const stored = parsed(text);
+    const entries: unknown[] = Array.isArray(stored.repositories) ? stored.repositories : [];
+    const { activeSessionId } = stored;
+    const list: RepositoryList = {
+      repositories: entries.filter(isRepositoryRecord),
+      ...(typeof activeSessionId === 'string' && { activeSessionId }),
+    };
+    const isWhole = Array.isArray(stored.repositories) && list.repositories.length === entries.length;
+    return isWhole ? list : this.#rebuild(list, text !== null);
+  }
+
+  /** Adds the projects of the stored conversations to what could be read. */
+  async #rebuild(readable: RepositoryList, isDamaged: boolean): Promise<RepositoryList> {
+    const projects = (await this.#sources.findProjects?.()) ?? [];
+    // At the first start there is neither a list nor a project.
+    if (!isDamaged && projects.length === 0) return readable;
+    const missing = projects.filter(({ workspaceRoot }) => !findByFolder(readable, workspaceRoot));
+    const list = {
+      ...readable,
+      repositories: byLastOpened([...readable.repositories, ...missing.map(toRecord)]),
+    };
+    const kept = isDamaged && ` The damaged file was kept as ${await keepDamagedFile(listPath())}.`;
+    await save(list);
+    this.#sources.report?.(
+      `The list of your projects was ${isDamaged ? 'damaged' : 'missing'}. It has been made anew from your conversations.${kept || ''}`,
+    );
+    return list;
   }
 }
 
@@ -90,23 +150,30 @@ interface Change<T> {
 
 function opened(list: RepositoryList, folder: string): Change<RepositoryRecord> {
   const now = new Date().toISOString();
-  const workspaceRoot = resolve(folder);
-  const name = basename(workspaceRoot) || workspaceRoot;
+  const fresh = toRecord({ workspaceRoot: resolve(folder), createdAt: now, lastUsedAt: now });
   const known = findByFolder(list, folder);
-  const record: RepositoryRecord = known
+  const { workspaceRoot, name } = fresh;
+  const record = known
     ? { ...known, workspaceRoot, name: known.name || name, updatedAt: now, lastOpenedAt: now }
-    : {
-        id: repositoryId(workspaceRoot),
-        workspaceRoot,
-        name,
-        slug: slugWorkspace(workspaceRoot),
-        createdAt: now,
-        updatedAt: now,
-        lastOpenedAt: now,
-      };
+    : fresh;
   const others = list.repositories.filter(other => other.id !== record.id);
-  const repositories = [record, ...others].sort((a, b) => openedAt(b) - openedAt(a));
-  return { result: record, list: { ...list, repositories } };
+  return { result: record, list: { ...list, repositories: byLastOpened([record, ...others]) } };
+}
+
+function toRecord({ workspaceRoot, createdAt, lastUsedAt }: KnownProject): RepositoryRecord {
+  return {
+    id: repositoryId(workspaceRoot),
+    workspaceRoot,
+    name: basename(workspaceRoot) || workspaceRoot,
+    slug: slugWorkspace(workspaceRoot),
+    createdAt,
+    updatedAt: lastUsedAt,
+    lastOpenedAt: lastUsedAt,
+  };
+}
+
+function byLastOpened(records: RepositoryRecord[]) {
+  return records.sort((a, b) => openedAt(b) - openedAt(a));
 }
 
 function findByFolder(list: RepositoryList, folder: string) {
@@ -122,20 +189,19 @@ function listPath() {
   return join(getOrvanteelHomeDir(), 'desktop', 'repositories.json');
 }
 
-async function read(purpose: 'load' | 'change'): Promise<RepositoryList> {
-  await makeFolder();
-  const stored = (await readJsonFile(listPath(), purpose, '[Desktop] Failed to read repository store:')) as
-    Partial<RepositoryList> | null | undefined;
-  const repositories = Array.isArray(stored?.repositories)
-    ? stored.repositories.filter(isRepositoryRecord)
-    : [];
-  const activeSessionId = stored?.activeSessionId;
-  return typeof activeSessionId === 'string' ? { repositories, activeSessionId } : { repositories };
+/** Anything but an object counts as an empty one. */
+function parsed(text: string | null): { [key: string]: unknown } {
+  try {
+    const value: unknown = JSON.parse(text ?? '{}');
+    return isObject(value) ? value : {};
+  } catch {
+    return {};
+  }
 }
 
 async function save(list: RepositoryList) {
   await makeFolder();
-  await writeJsonAtomic(listPath(), list);
+  await writeFileAtomically(listPath(), JSON.stringify(list, null, 2));
 }
 
 async function makeFolder() {

@@ -3,6 +3,8 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { normalizeStoredWorkbenchState } from '../../protocol/workbench.ts';
+import { isObject } from '../../protocol/values.ts';
+import { buildHistoryTitle, isStoredHistoryMessage, type ParsedSessionHistory } from './historyLog.ts';
 import type { StoredSessionRecord } from './projectSessionFileStore.ts';
 
 /** The fields of a conversation that can change without its history. */
@@ -71,7 +73,7 @@ export function toRecord(session: DesktopSession): StoredSessionRecord {
     legacyRecencyAt:
       session.legacyRecencyAt ?? (hasLegacyRecency(session, messages.length) ? session.updatedAt : undefined),
     agent: mode,
-    messageCount: messages.length,
+    messageCount: messages.filter(isStoredHistoryMessage).length,
     turnFailure: session.turnFailure ?? undefined,
     contextUsage: session.contextUsage ?? undefined,
     hasSummary: session.hasSummary ?? hasConversationSummary(messages),
@@ -142,6 +144,37 @@ export function withStoredPageFields(
     .filter(([name, isUsable]) => isUsable(stored[name]))
     .map(([name]) => [name, stored[name]]);
   return { ...record, ...Object.fromEntries(kept) };
+}
+
+/** The record of a conversation that has only its log, and what its project remembers of it. */
+export function rebuiltRecord(
+  id: string,
+  { messages, displayTexts, meta, events }: ParsedSessionHistory,
+  remembered: Partial<StoredSessionRecord>,
+): StoredSessionRecord {
+  const firstAsk = messages.findIndex(({ role }) => role === 'user');
+  const title = textOr(meta.title, '') || buildHistoryTitle(displayTexts[firstAsk] ?? '') || 'Recovered Chat';
+  return inStoredOrder({
+    title,
+    createdAt: events.at(0)?.ts,
+    updatedAt: toNumericTimestamp(events.at(-1)?.ts ?? ''),
+    ...remembered,
+    id,
+    messageCount: messages.length,
+    hasSummary: hasConversationSummary(messages),
+    empty: messages.length === 0,
+  });
+}
+
+/** Whether the log has fewer messages than it must have had when the record was stored. */
+export function hasLostMessages(record: StoredSessionRecord, messages: CanonicalMessage[]): boolean {
+  // The record is stored first, so a crash can leave it one message ahead.
+  if (messageCountOf(record) <= messages.length + 1) return false;
+  // During a turn the record may not know yet that a summary has taken the place of many messages.
+  if (hasConversationSummary(messages)) return false;
+  const rows: unknown[] = listOrEmpty(record.chat);
+  const askCount = rows.filter(row => isObject(row) && row.type === 'ask').length;
+  return askCount > messages.filter(({ role }) => role === 'user').length;
 }
 
 /** The last submission never moves back, and the recency of an old conversation stays as first found. */

@@ -27,9 +27,9 @@ test('after a restart only the conversations that have changed are read for the 
   onTestFinished(() => void vi.restoreAllMocks());
 
   const summaries = await store.listSessionSummaries(project);
-  expect(summaries).toHaveLength(2);
-  expect(summaries).toEqual(expect.arrayContaining([kept, { ...renamed, title: 'Plans' }]));
-  expect(read.mock.calls.flat().sort()).toEqual([renamed.id, damaged.id].sort());
+  expect(summaries).toHaveLength(3);
+  expect(summaries).toEqual(expect.arrayContaining([kept, { ...renamed, title: 'Plans' }, damaged]));
+  expect(read.mock.calls.flat()).not.toContain(kept.id);
 });
 
 test('the sidebar shows a change that is still being written, whatever became of the stored entries', async () => {

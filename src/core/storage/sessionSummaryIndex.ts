@@ -44,6 +44,10 @@ export class SessionSummaryIndex {
       entries.set(file.folderName, entry);
       summaries.push(entry.summary);
     }
+    // Their state files are missing: lost, unless the conversations have been deleted.
+    const present = new Set(stateFiles.map(({ folderName }) => folderName));
+    for (const folderName of known.keys())
+      if (!present.has(folderName)) unread.push({ folderName, stamp: '' });
     const readNext = async () => {
       for (let file = unread.pop(); file; file = unread.pop()) {
         const record = await this.#store.readListedSession(file.folderName);
@@ -56,6 +60,14 @@ export class SessionSummaryIndex {
     await Promise.all(Array.from({ length: READS_AT_ONCE }, readNext));
     await this.#remember(entries, known);
     return summaries.sort((left, right) => Date.parse(right.updatedAt) - Date.parse(left.updatedAt));
+  }
+
+  /** The fields of a conversation's record that its sidebar entry had the last time. */
+  async recall(folderName: string): Promise<Partial<StoredSessionRecord> | undefined> {
+    const entry = (await (this.#entryByFolderName ??= this.#load())).get(folderName);
+    if (!entry) return undefined;
+    const { mode, updatedAt, draft, draftPreview, ...fields } = entry.summary;
+    return { ...fields, agent: mode, updatedAt: Date.parse(updatedAt) };
   }
 
   async #load() {

@@ -147,6 +147,11 @@ export class RunningApp extends Surface {
     return this.exited;
   }
 
+  /** Ends all its processes in one moment, the browser included, so that nobody writes any more. */
+  async killAll(): Promise<void> {
+    await this.#process.killAll();
+  }
+
   /** An orderly quit. Afterwards none of its processes is left; an application that leaves one, or that does not
    *  end by itself, fails the test. */
   close(): Promise<void> {

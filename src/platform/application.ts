@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
@@ -31,6 +32,9 @@ export class Application implements App {
   #userDataDir: string | null = null;
   #lock: 'free' | 'taken' | 'refused' = 'free';
   readonly #held: InstanceLock[] = [];
+  /** Lies in the profile while a browser has it open. */
+  #openMark = '';
+  #isStorageOld = false;
   #quitting = false;
   /** The last window has, and only unfinished work keeps the process. On a Mac it stays without windows. */
   #hasClosed = false;
@@ -60,6 +64,10 @@ export class Application implements App {
   set userDataDir(folder: string) {
     if (this.#lock !== 'free') throw new Error('The data folder can only be set before the lock is taken.');
     this.#userDataDir = resolve(folder);
+  }
+
+  get isPageStorageOld() {
+    return this.#isStorageOld;
   }
 
   async lock() {
@@ -109,6 +117,7 @@ export class Application implements App {
   async #end() {
     try {
       await this.#browser.close(() => within(1000, this.#channels.idle()));
+      if (this.#openMark) await rm(this.#openMark, { force: true });
       for (const step of this.lastSteps) await step();
     } catch (error) {
       console.error('Quitting did not go as it should:', error);
@@ -124,9 +133,19 @@ export class Application implements App {
       const lock = await this.#lockFolder(folder, () => {});
       if (lock) {
         this.#held.push(lock);
+        await this.#markOpen(folder);
         return folder;
       }
     }
+  }
+
+  async #markOpen(folder: string) {
+    this.#openMark = join(folder, 'open');
+    this.#isStorageOld = existsSync(this.#openMark);
+    // A full disk is no reason not to start.
+    await writeFile(this.#openMark, '').catch(error =>
+      console.error('The profile could not be marked:', error),
+    );
   }
 
   async #lockFolder(folder: string, onAsked: () => Holder | void) {
@@ -150,6 +169,8 @@ export class Application implements App {
 
   /** Nothing can be shown any more: the application saves what it has and ends. */
   #onBrowserDied() {
+    // It can't have written all that its pages had stored.
+    this.#openMark = '';
     setTimeout(() => process.exit(1), 15_000);
     if (this.#quitting) return;
     console.error('The browser that shows the window has ended; quitting.');

@@ -23,6 +23,9 @@ export interface App {
   onSecondInstance(fn: () => void): Off;
   /** Resolves after the synchronous start-up code has run; no window before it. */
   whenReady(): Promise<void>;
+  /** The last browser with this profile ended abruptly, so what its pages had stored in its last seconds may be
+   *  missing. Known once a page has loaded. */
+  readonly isPageStorageOld: boolean;
   /** A request: emits beforeQuit EVERY time. Not cancelled: windows close, process exits.
    *  Cancelled: everything keeps running, a later quit() asks again. Menu Quit, the last
    *  window closing, the updater and SIGINT/SIGTERM all come through here. */

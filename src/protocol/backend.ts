@@ -76,4 +76,6 @@ export interface DesktopBootstrap extends BackendState {
   config: { backendUrl: string; defaultModel: string; defaultMode: ChatMode; autoApprove: unknown };
   repositories: RepositoryGroup[];
   activeSessionId?: string;
+  /** The application had ended abruptly, and the page may remember what was open before the active conversation. */
+  opensActiveSession?: true;
 }

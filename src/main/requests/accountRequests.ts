@@ -13,9 +13,10 @@ import type { Requests } from './requests.ts';
 export function answerAccountRequests(
   requests: Requests,
   { bootstrap, settings, signIn, codex, remote }: Services,
-  { dialogs, system }: Platform,
+  { app, dialogs, system }: Platform,
   mainWindow: MainWindow,
 ) {
+  let isFirstPage = true;
   const changeAccount = async (change: () => Promise<unknown>) => {
     await remote.closeAll();
     settings.invalidateRemoteRefresh();
@@ -30,6 +31,9 @@ export function answerAccountRequests(
     'desktop:bootstrap': async () => {
       const page = mainWindow.page;
       const answer = await bootstrap.buildBootstrap({ cacheOnly: true });
+      // Every later page has what the first one stored.
+      if (isFirstPage && app.isPageStorageOld) answer.opensActiveSession = true;
+      isFirstPage = false;
       if (page) void bootstrap.refreshBackendState(page);
       return answer;
     },

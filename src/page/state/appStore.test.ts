@@ -68,6 +68,20 @@ test('a draft reaches the disk also when the window closes before it was due, an
   expect(saved).toMatchObject({ mode: 'plan', pinned: true, composerDraftText: 'last words' });
 });
 
+test('a message in the queue is stored at once, and so is that it was taken out', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.setRunning('a', true);
+  app.composer.onDraftChange('next', [], 'a');
+  await settled();
+  app.runs.sendFromComposer('next');
+  await settled();
+  const queued = { composerDraftText: '', messageQueue: [expect.objectContaining({ text: 'next' })] };
+  expect(desktop.sent('saveSessionUiState')).toMatchObject([{ patch: queued }]);
+  app.queue.removeQueuedMessage(app.get().currentConversation!.messageQueue[0]!.id);
+  await settled();
+  expect(desktop.sent('saveSessionUiState').at(-1)).toEqual({ sessionId: 'a', patch: { messageQueue: [] } });
+});
+
 test('a message that was still waiting to be sent when the window closed is a draft again', async () => {
   const { app, desktop, window } = await openPage([{ id: 'a' }], {
     saveSessionUiState: () => new Promise(() => {}),

@@ -224,7 +224,12 @@ export class AppStore extends Store<AppShellState> {
     if (request < this.#newestBootstrap) return;
     this.#newestBootstrap = request;
     const appState = this.submissions.applyOverrides(bootstrap);
-    this.set({ appState: shareUnchanged(this.get().appState, appState) });
+    const { opensActiveSession, activeSessionId = '' } = bootstrap;
+    const repository = opensActiveSession && findRepositoryOfSession(appState.repositories, activeSessionId);
+    this.set({
+      appState: shareUnchanged(this.get().appState, appState),
+      ...(repository && { selectedRepositoryId: repository.id, selectedConversationId: activeSessionId }),
+    });
     for (const tell of this.#early.splice(0)) tell();
   }
 

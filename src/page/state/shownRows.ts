@@ -1,4 +1,4 @@
-import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
+import { isLossMessage, isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import {
   dropAwaitShellItems,
   dropCancelledNotices,
@@ -22,6 +22,7 @@ import type { AppShellState, Conversation } from './appState.ts';
 import { dedupeExploreItems } from './exploreItems.ts';
 import { derive, isCurrentRunning, workspaceName } from './selectors.ts';
 
+const LOSS_NOTICE_ID = 'summary:damaged';
 const NO_ROWS: TranscriptRow[] = [];
 const NO_MESSAGES: CanonicalMessage[] = [];
 
@@ -32,11 +33,21 @@ export function recoverRows(
 ): TranscriptRow[] {
   const isCutOff = endsInterrupted(chat, id);
   const rows = isCutOff && isBehind(chat, messages) ? chat.slice(0, lastAskIndex(chat)) : chat;
+  const known = rows.length > 0 ? withLossNotice(rows, messages) : rows;
   return (
-    keepRows(rows, messages, id, name, Boolean(isCutOff) || !interrupted) ??
-    withUnsavedTurns(rows, messages, id, name) ??
-    historyToRows(messages, id, name)
+    keepRows(known, messages, id, name, Boolean(isCutOff) || !interrupted) ??
+    withUnsavedTurns(known, messages, id, name) ??
+    withLossNotice(historyToRows(messages, id, name), messages)
   );
+}
+
+/** Tells behind which rows the history was damaged. Its id has it treated like the notice of a summary. */
+function withLossNotice(rows: TranscriptRow[], messages: CanonicalMessage[]): TranscriptRow[] {
+  const loss = messages.find(isLossMessage);
+  if (!loss || rows.some(({ id }) => id === LOSS_NOTICE_ID)) return rows;
+  const kept = loss.localMeta?.damagedFile && ` The damaged file was kept as ${loss.localMeta.damagedFile}.`;
+  const text = `The stored history of this conversation was damaged. You can go on, but the agent no longer knows all that was said up to here.${kept || ''}`;
+  return [...rows, { id: LOSS_NOTICE_ID, type: 'notice', text }];
 }
 
 /** The notice behind rows that were stored in the middle of a turn, as the page or the application ended. */

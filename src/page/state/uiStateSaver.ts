@@ -50,7 +50,11 @@ export class UiStateSaver {
         state.composerImages,
         isCurrentRunning(state) || settledRows(state),
       ],
-      () => this.#queueChanges(),
+      () => {
+        this.#queueChanges();
+        // For the user these messages are sent, or taken back. Neither may be undone when the application ends now.
+        if (this.#pending?.patch.messageQueue) void this.#savePending();
+      },
     );
     this.#stops = [
       app.window.onBlur(() => void this.flushUiState()),

@@ -1,0 +1,103 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
+
+const transcript = (app: RunningApp) => app.text('log', 'Conversation');
+
+/** An application that finds what the one before has left. */
+async function restartable() {
+  const service = await serviceForTest();
+  const home = await mkdtemp(join(tmpdir(), 'restarted-'));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 10 }));
+  const start = async () => {
+    const app = await launchApp({ home, backendUrl: service.url });
+    onTestFinished(() => app.close().catch(() => {}));
+    return app;
+  };
+  return { service, home, start };
+}
+
+async function storedFiles(home: string, name: string) {
+  const folder = join(home, '.orvanteel');
+  const paths = await readdir(folder, { recursive: true });
+  return paths.filter(path => path.endsWith(`/${name}`)).map(path => join(folder, path));
+}
+
+async function storedFile(home: string, name: string) {
+  const [found, ...others] = await storedFiles(home, name);
+  expect(others).toEqual([]);
+  return found!;
+}
+
+test('damaged files cost neither the project nor what was said, and the conversation goes on', async () => {
+  const { service, home, start } = await restartable();
+  let app = await start();
+  await openProject(app, 'harbour');
+  for (const [question, answer] of [
+    ['Who is there?', 'The harbour master.'],
+    ['Which ship?', 'The Adelaide.'],
+  ]) {
+    service.turn(turn => turn.reply(answer!));
+    await sendMessage(app, question!);
+    await expect.poll(() => transcript(app)).toContain(answer);
+    await app.waitFor('button', 'Send message');
+  }
+  await app.close();
+
+  const log = await storedFile(home, 'history.jsonl');
+  const text = await readFile(log, 'utf8');
+  await writeFile(log, text.replace('Which ship?"', 'Which ship?'));
+  await writeFile(await storedFile(home, 'repositories.json'), '{"repositories": [');
+  app = await start();
+  const whole =
+    /Who is there\?[^]*harbour master[^]*Which ship\?[^]*Adelaide[^]*history of this conversation was damaged/;
+  await expect.poll(() => transcript(app)).toMatch(whole);
+  service.turn(turn => turn.reply('At noon.'));
+  await sendMessage(app, 'When?');
+  await expect.poll(() => transcript(app)).toContain('At noon.');
+  await app.waitFor('button', 'Send message');
+  await app.close();
+
+  await writeFile(await storedFile(home, 'desktop.json'), '');
+  app = await start();
+  await expect.poll(() => transcript(app)).toMatch(/Who is there\?[^]*harbour master[^]*When\?[^]*At noon/);
+});
+
+test('after a crash the conversation that was open opens again, with the message that had to wait', async () => {
+  const { service, home, start } = await restartable();
+  let app = await start();
+  await openProject(app, 'harbour');
+  for (const question of ['First', 'Second']) {
+    if (question === 'Second') await app.press('Control+n');
+    service.turn(turn => turn.reply(`${question} answer`));
+    await sendMessage(app, question);
+    await expect.poll(() => transcript(app)).toContain(`${question} answer`);
+    await app.waitFor('button', 'Send message');
+  }
+  await app.close();
+
+  app = await start();
+  await expect.poll(() => transcript(app)).toContain('Second answer');
+  await app.within('navigation').click('button', /First/);
+  await expect.poll(() => transcript(app)).toContain('First answer');
+  service.turn(turn => new Promise(resolve => turn.signal.addEventListener('abort', resolve)));
+  await sendMessage(app, 'Wait');
+  await app.waitFor('button', 'Stop response');
+  await sendMessage(app, 'Then go on');
+  const isStored = async () => {
+    const states = await Promise.all(
+      (await storedFiles(home, 'desktop.json')).map(path => readFile(path, 'utf8')),
+    );
+    return states.some(text => text.includes('Then go on'));
+  };
+  await expect.poll(isStored).toBe(true);
+  await app.killAll();
+
+  app = await start();
+  await expect.poll(() => transcript(app)).toContain('First answer');
+  await expect.poll(() => app.outline()).toContain('Then go on');
+});

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
-import { copyFile, readFile, rm, writeFile } from 'node:fs/promises';
-import { isMissingFileError, renameOver } from './atomicWrites.ts';
+import { readFile, rm, writeFile } from 'node:fs/promises';
+import { isMissingFileError, keepDamagedFile, renameOver } from './atomicWrites.ts';
 
 /**
  * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
@@ -21,8 +21,7 @@ export async function readJsonFile(
     if (isMissingFileError(error)) return undefined;
     if (purpose === 'change' && !(error instanceof SyntaxError)) throw error;
     console.warn(warning, error);
-    // An empty file holds nothing to keep, and its copy would replace one that does.
-    if (purpose === 'change' && text.trim()) await copyFile(path, `${path}.damaged`);
+    if (purpose === 'change' && text.trim()) await keepDamagedFile(path);
     return undefined;
   }
 }

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -84,7 +85,7 @@ test('after a crash the conversation that was open opens again, with the message
   await expect.poll(() => transcript(app)).toContain('Second answer');
   await app.within('navigation').click('button', /First/);
   await expect.poll(() => transcript(app)).toContain('First answer');
-  service.turn(turn => new Promise(resolve => turn.signal.addEventListener('abort', resolve)));
+  service.turn(async turn => void (await once(turn.signal, 'abort')));
   await sendMessage(app, 'Wait');
   await app.waitFor('button', 'Stop response');
   await sendMessage(app, 'Then go on');

@@ -18,7 +18,7 @@ const request: ToolRequest = {
   assistantTextStreamed: true,
 };
 
-test('gives up waiting for a tool after 105 seconds, but never for one that waits for the user', async () => {
+test('gives up waiting for a tool after 105 seconds or at a stop, but never for one that waits for the user', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const never = () => new Promise<never>(() => {});
@@ -30,6 +30,11 @@ test('gives up waiting for a tool after 105 seconds, but never for one that wait
     error: 'read_file timed out after 105s in the desktop host',
   });
   expect(await Promise.race([asking, 'still waiting'])).toBe('still waiting');
+
+  const stop = new AbortController();
+  const stopped = withToolExecutionTimeout({ ...request, tool: 'read_file' }, never, stop.signal);
+  stop.abort();
+  expect(await stopped).toMatchObject({ error: 'The response was stopped before this step had ended.' });
 });
 
 /** Runs one tool call that uses its options as the tool executor would. */

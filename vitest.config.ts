@@ -10,8 +10,11 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'testing/service/**/*.test.ts'],
-          // Long enough for a small computer that is busy with the checks as well.
-          testTimeout: 30_000,
+          setupFiles: 'testing/patientWaits.ts',
+          // They only end what hangs; no test may fail because the computer is slow.
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
+          expect: { poll: { timeout: 60_000 } },
         },
       },
       {
@@ -21,7 +24,7 @@ export default defineConfig({
           name: 'app',
           include: ['testing/app/**/*.test.ts'],
           globalSetup: 'tools/buildForTests.mjs',
-          // They only end what hangs; no test may fail because the computer is slow.
+          setupFiles: 'testing/patientWaits.ts',
           testTimeout: 300_000,
           hookTimeout: 300_000,
           expect: { poll: { timeout: 60_000 } },

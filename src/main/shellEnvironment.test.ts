@@ -1,4 +1,4 @@
-import { chmod, mkdtemp, readdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -31,20 +31,20 @@ test.skipIf(process.platform === 'win32')(
   "takes over what the user's shell sets up, whatever else its start-up files do",
   async () => {
     const warn = warnings();
-    const { scriptMode } = await useShell(`
+    const { folder, scriptMode } = await useShell(`
       echo hi
       read answer
       export FOO="1
 two" SHLVL=9
-      sleep 3 &`);
+      sleep 600 & echo $! >background`);
     const { SHLVL, PWD } = process.env;
     process.env.KEPT = 'yes';
-    const start = performance.now();
     await adoptShellEnvironment(scriptMode);
+    // Throws when that has ended, which nobody shall wait for.
+    process.kill(Number(await readFile(join(folder, 'background'), 'utf8')));
     expect(warn).not.toHaveBeenCalled();
     expect(process.env).toMatchObject({ FOO: '1\ntwo', KEPT: 'yes' });
     expect([process.env.SHLVL, process.env.PWD, process.env.SCRIPT_MODE]).toEqual([SHLVL, PWD, undefined]);
-    expect(performance.now() - start).toBeLessThan(2500);
   },
 );
 

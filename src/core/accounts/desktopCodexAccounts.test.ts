@@ -33,7 +33,7 @@ beforeEach(async () => {
   credential = gatewayCredential({ store: new CredentialStore({ host: 'desktop', keyStore: keyring }) });
   pages = [];
   accounts = new DesktopCodexAccounts(browse, credential);
-}, 60_000);
+});
 
 async function browse(url: string) {
   pages.push(await (await fetch(url)).text());

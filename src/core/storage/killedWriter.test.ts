@@ -45,45 +45,41 @@ const WRITER = `
   }
 `;
 
-test(
-  'no acknowledged message is lost, doubled or moved when the process is killed',
-  { timeout: 60_000 },
-  async () => {
-    const folder = await mkdtemp(join(tmpdir(), 'killed-'));
-    onTestFinished(() => rm(folder, { recursive: true, force: true }));
-    const writer = join(folder, 'writer.mjs');
-    await build({
-      stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'js' },
-      bundle: true,
-      platform: 'node',
-      format: 'esm',
-      outfile: writer,
+test('no acknowledged message is lost, doubled or moved when the process is killed', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'killed-'));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const writer = join(folder, 'writer.mjs');
+  await build({
+    stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'js' },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    outfile: writer,
+  });
+
+  const acknowledged: string[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const child = spawn(process.execPath, [writer, folder, `${round}`], {
+      stdio: ['ignore', 'pipe', 'inherit'],
     });
+    let output = '';
+    child.stdout.on('data', data => (output += data));
+    const closed = once(child, 'close');
+    await Promise.race([once(child.stdout, 'data'), closed]);
+    await delay(Math.random() * 150);
+    child.kill('SIGKILL');
+    await closed;
+    // It ends by itself only when a write fails, such as the first turn after a crash.
+    expect(child.signalCode).toBe('SIGKILL');
 
-    const acknowledged: string[] = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      const child = spawn(process.execPath, [writer, folder, `${round}`], {
-        stdio: ['ignore', 'pipe', 'inherit'],
-      });
-      let output = '';
-      child.stdout.on('data', data => (output += data));
-      const closed = once(child, 'close');
-      await Promise.race([once(child.stdout, 'data'), closed]);
-      await delay(Math.random() * 150);
-      child.kill('SIGKILL');
-      await closed;
-      // It ends by itself only when a write fails, such as the first turn after a crash.
-      expect(child.signalCode).toBe('SIGKILL');
-
-      acknowledged.push(...output.split('\n').filter(Boolean));
-      const store = new ProjectSessionFileStore(folder, { stateFileName: 'desktop.json' });
-      const { messages } = await store.readSessionHistory('c');
-      const stored = messages.map(({ text }) => text!).filter(text => !text.includes(INTERRUPTED_CALL_ERROR));
-      const known = new Set(acknowledged);
-      expect(stored.filter(text => known.has(text))).toEqual(acknowledged);
-      expect(new Set(stored).size).toBe(stored.length);
-      expect(await store.readPersistedSession('c')).toMatchObject({ id: 'c' });
-    }
-    expect(acknowledged.length).toBeGreaterThan(ROUNDS);
-  },
-);
+    acknowledged.push(...output.split('\n').filter(Boolean));
+    const store = new ProjectSessionFileStore(folder, { stateFileName: 'desktop.json' });
+    const { messages } = await store.readSessionHistory('c');
+    const stored = messages.map(({ text }) => text!).filter(text => !text.includes(INTERRUPTED_CALL_ERROR));
+    const known = new Set(acknowledged);
+    expect(stored.filter(text => known.has(text))).toEqual(acknowledged);
+    expect(new Set(stored).size).toBe(stored.length);
+    expect(await store.readPersistedSession('c')).toMatchObject({ id: 'c' });
+  }
+  expect(acknowledged.length).toBeGreaterThan(ROUNDS);
+});

@@ -68,7 +68,7 @@ test('a command that nobody waits for any more goes on in the background at once
   const started = runTerminalCommand({ command: 'touch begun; sleep 60' }, workspaceRoot, {
     stopSignal: stop.signal,
   }) as Promise<any>;
-  await vi.waitFor(async () => expect(await readdir(workspaceRoot)).toContain('begun'), 20_000);
+  await vi.waitFor(async () => expect(await readdir(workspaceRoot)).toContain('begun'));
   stop.abort();
   const { background, task_id } = await started;
   expect(background).toBe(true);
@@ -202,7 +202,7 @@ test('stopping a command ends all that it has started', async () => {
   await vi.waitFor(async () => {
     await expectEnded(child);
     expect(onChange).toHaveBeenCalledTimes(2);
-  }, 20_000);
+  });
   stopListening();
   expect(stopBackgroundShellTask(task_id)).toBe(false);
   const listed = listBackgroundShellTasks().find(task => task.taskId === task_id);

@@ -17,8 +17,6 @@ import {
   validateShellNotify,
 } from './shellNotifications.ts';
 
-const LONG_ENOUGH = 20_000;
-
 /** A conversation that is idle unless `busy`; `deliveries` are the events that reached it. */
 async function conversationForTest() {
   const home = await scratchHome();
@@ -44,7 +42,7 @@ async function conversationForTest() {
     onTestFinished(() => void stopBackgroundShellTask(task_id));
     return task_id;
   };
-  const delivered = (count: number) => vi.waitFor(() => expect(deliveries).toHaveLength(count), LONG_ENOUGH);
+  const delivered = (count: number) => vi.waitFor(() => expect(deliveries).toHaveLength(count));
   return Object.assign(chat, { notifications, deliveries, start, delivered });
 }
 
@@ -93,11 +91,11 @@ test('keeps what happens during a run, and delivers it at once afterwards', asyn
   const chat = await conversationForTest();
   chat.busy = true;
   const first = await chat.start('true', onExit);
-  await vi.waitFor(() => expect(chat.attempts).toBe(1), LONG_ENOUGH);
+  await vi.waitFor(() => expect(chat.attempts).toBe(1));
   const cutAway = await chat.start('true', onExit);
-  await vi.waitFor(() => expect(chat.attempts).toBe(2), LONG_ENOUGH);
+  await vi.waitFor(() => expect(chat.attempts).toBe(2));
   const second = await chat.start('exit 1', onExit);
-  await vi.waitFor(() => expect(chat.attempts).toBe(3), LONG_ENOUGH);
+  await vi.waitFor(() => expect(chat.attempts).toBe(3));
   const read = await chat.start('true', onExit);
   await awaitShellTask({ task_id: read }, chat.notifications);
 

@@ -22,7 +22,7 @@ test.runIf(process.platform !== 'win32')('follows folders that are made, moved a
   const expectChange = async (script: string, path: string) => {
     changed.clear();
     sh(script);
-    await vi.waitFor(() => expect([...changed]).toContain(path), 10_000);
+    await vi.waitFor(() => expect([...changed]).toContain(path));
   };
   await expectChange('mkdir -p a/b/c; echo 1 > a/b/c/file', 'a/b/c/file');
   await expectChange('echo 2 > a/b/c/file', 'a/b/c/file');

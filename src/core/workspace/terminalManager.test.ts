@@ -8,7 +8,6 @@ import { TerminalManager, type CreateTerminalOptions } from './terminalManager.t
 const MEGABYTE = 1_000_000;
 /** Much longer than anything here takes, since a busy computer passes on little output at a time. */
 const PATIENCE_MS = 120_000;
-vi.setConfig({ testTimeout: PATIENCE_MS + 10_000 });
 
 test('keeps the end of the output and tells of start, output and end', async () => {
   const { terminals, events, open, until } = await startedManager();
@@ -89,11 +88,14 @@ test('loses no output of a shell that ends while it is held up', async () => {
 test('does not wait for a program that reads nothing', async () => {
   const { terminals, events, open, until } = await startedManager();
   const { id } = open({});
-  terminals.write(id, 'stty raw -echo; echo READY; sleep 1; head -c 300000 | wc -c; exit\n');
+  terminals.write(
+    id,
+    'stty raw -echo; echo READY; until [ -e go ]; do sleep 0.1; done; head -c 300000 | wc -c; exit\n',
+  );
   await until(() => /READY\s*$/.test(outputOf(events)));
-  const start = performance.now();
   terminals.write(id, 'é'.repeat(150_000));
-  expect(performance.now() - start).toBeLessThan(500);
+  // Never reached by a write that waits until it is read.
+  await writeFile(join(process.env.HOME!, 'go'), '');
   await until(() => events.at(-1)?.type === 'exit');
   expect(outputOf(events)).toMatch(/\b300000\b/);
 });

@@ -16,7 +16,7 @@ test('reports each change once to every subscriber, by the root that it gave', a
   await delay(200);
   await writeFile(join(root, 'b.txt'), '2');
   await writeFile(join(root, 'a.txt'), '1');
-  await vi.waitFor(() => expect(events).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(events).toHaveLength(2));
   const changedPaths = [join(root, 'a.txt'), join(root, 'b.txt')];
   expect(new Set(events)).toEqual(
     new Set([
@@ -31,9 +31,9 @@ test('reports each change once to every subscriber, by the root that it gave', a
   watcher.unwatch(second.watchId);
   watcher.unwatch('unknown');
   await writeFile(join(root, 'a.txt'), '2');
-  await vi.waitFor(() => expect(events).toHaveLength(3), 5000);
+  await vi.waitFor(() => expect(events).toHaveLength(3));
   await writeFile(join(root, 'a.txt'), '3');
-  await vi.waitFor(() => expect(observed.length).toBeGreaterThan(5), 5000);
+  await vi.waitFor(() => expect(observed.length).toBeGreaterThan(5));
   watcher.unwatch(first.watchId);
   await delay(1500);
   expect(events).toHaveLength(3);
@@ -50,7 +50,7 @@ test('tells searches and the page only what concerns them', async () => {
   for (const folder of folders) await mkdir(join(root, folder), { recursive: true });
   await watcher.watch(root);
   for (const folder of [...folders, 'src']) await writeFile(join(root, folder, 'file'), '');
-  await vi.waitFor(() => expect(events).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(events).toHaveLength(1));
   expect(events[0]!.changedPaths).toEqual(
     ['.git', '.orvanteel/plans', 'src/dist', 'src', 'src/node_modules'].map(folder =>
       join(root, folder, 'file'),
@@ -69,7 +69,7 @@ test('notices commits made in a worktree, whose git folder lies elsewhere', asyn
   git(root, 'worktree', 'add', worktree);
   await watcher.watch(worktree);
   git(worktree, 'commit', '--allow-empty', '-m', 'second');
-  await vi.waitFor(() => expect(events).toHaveLength(1), 5000);
+  await vi.waitFor(() => expect(events).toHaveLength(1));
   expect(events[0]!.changedPaths).toContain(join(root, '.git/worktrees/worktree/logs/HEAD'));
   expect(observed).toEqual([]);
 });

@@ -3,14 +3,15 @@ import { searchWorkspaceText, textSearchArgs } from '../../src/core/workspace/wo
 import { compare } from '../bench.ts';
 import { createdProject } from './grep.ts';
 
-for (const [what, query, matchCount] of [
-  ['a rare name', 'rareName', 74],
-  ['a common word', 'return', 500],
+for (const [what, query, matchCount, aim] of [
+  ['a rare name', 'rareName', 74, 1.15],
+  // Of too many matches the same ones are shown each time, which takes a second search, in order.
+  ['a common word', 'return', 500, 3.5],
 ] as const) {
   compare({
     name: `search the text of 22,000 files for ${what}`,
     yardstickName: 'ripgrep alone to as many matches',
-    aim: 1.15,
+    aim,
     rounds: 21,
     ours: async () => {
       const result = await searchWorkspaceText(await createdProject(), query);

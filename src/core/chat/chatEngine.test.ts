@@ -604,6 +604,26 @@ test('a command in whose middle the application ends says whether it had been al
   expect(textsOf((await chat.stored()).messages)).toEqual(['Make it', '', '{"exitCode":0}', 'Made']);
 });
 
+test('a summary by the service leaves all with the same messages, in the middle of a tool call too', async () => {
+  const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
+  chat.service.turn(async turn => {
+    turn.event('history_replace', {
+      messages: [
+        { role: 'system', text: 'Much was said.', meta: { kind: 'conversation_summary' } },
+        { role: 'assistant', text: 'I looked.', toolCalls: [toolCall('gone')] },
+        { role: 'user', text: 'Go on' },
+        { role: 'assistant', text: '', toolCalls: [toolCall('open')] },
+      ],
+    });
+    turn.event('history_append', { message: { role: 'tool', toolCallId: 'open', text: 'Found' } });
+    turn.reply('Done');
+  });
+  const events = await chat.send('Go on');
+  const { messages } = ofType(events, 'complete')[0].session;
+  expect(textsOf(messages)).toEqual(['Much was said.', 'I looked.', 'Go on', '', 'Found', 'Done']);
+  expect((await chat.stored()).messages).toEqual(messages);
+});
+
 test('a change finds its message by the turn, wherever the page has counted it', async () => {
   const chat = await engineForTest();
   for (const text of ['One', 'Two']) {

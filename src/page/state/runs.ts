@@ -62,7 +62,7 @@ export class Runs {
   constructor(app: AppStore) {
     this.#app = app;
     app.react(
-      state => [state.currentConversation?.id, state.appState?.auth.signedIn],
+      state => [state.currentConversation?.id, state.appState?.auth.signedIn, isCurrentRunning(state)],
       () => this.#showStoredFailure(),
     );
   }

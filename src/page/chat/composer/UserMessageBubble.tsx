@@ -97,17 +97,23 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
       <div className="ask-bubble" onDoubleClick={onDoubleClick}>
         {images.length > 0 && (
           <div className="ask-images">
-            {images.map((image, index) => (
-              <button
-                key={index}
-                type="button"
-                aria-label={image.name ? `Preview ${image.name}` : 'Preview attached image'}
-                title={image.name || 'image'}
-                onClick={() => setPreview(image)}
-              >
-                <img src={image.data} alt={image.name || 'attachment'} />
-              </button>
-            ))}
+            {images.map((image, index) =>
+              image.data ? (
+                <button
+                  key={index}
+                  type="button"
+                  aria-label={image.name ? `Preview ${image.name}` : 'Preview attached image'}
+                  title={image.name || 'image'}
+                  onClick={() => setPreview(image)}
+                >
+                  <img src={image.data} alt={image.name || 'attachment'} />
+                </button>
+              ) : (
+                <span key={index} className="quiet">
+                  {image.name || 'A picture'}: its file was lost.
+                </span>
+              ),
+            )}
           </div>
         )}
         {text && <FoldedText text={text} mentions={mentions} references={references} />}

@@ -219,6 +219,31 @@ test.each([
   },
 );
 
+test('a message whose sign-in had expired can be answered once the user has signed in again', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
+  app.runs.sendFromComposer('one');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.push({
+    type: 'error',
+    message: 'Session expired.',
+    retryable: false,
+    statusCode: 401,
+    rollback: false,
+  });
+  run.stop();
+  await settled();
+  expect([shown(app).at(-1)![0], app.get().conversationErrors.size]).toEqual(['auth_card', 0]);
+  desktop.requests.login = desktop.requests.bootstrap;
+  await app.account.signInFromPage();
+  await settled();
+  expect(shown(app)).toEqual([['ask', 'one']]);
+  app.runs.retryTurn();
+  await settled();
+  expect(desktop.sent('retryChat')).toHaveLength(1);
+});
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

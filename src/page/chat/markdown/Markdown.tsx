@@ -9,11 +9,7 @@ import {
 } from 'react';
 import { jsx, jsxs } from 'react/jsx-runtime';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
-import type { Nodes } from 'hast';
-import type { Html } from 'mdast';
-import { toHast, type State } from 'mdast-util-to-hast';
-import { defaultUrlTransform } from 'react-markdown';
-import { directionOf, setDirections } from './textDirection.ts';
+import { directionOf } from './textDirection.ts';
 import { MarkdownReader, type MarkdownPiece } from './markdownPieces.ts';
 import './Markdown.css';
 
@@ -27,22 +23,20 @@ interface MarkdownProps {
 
 /** Text with GitHub's Markdown. HTML in it is shown as it is written. */
 export function Markdown({ text, streaming = false, components }: MarkdownProps) {
-  const [reader] = useState(() => new MarkdownReader());
   const id = useId();
-  return <MarkdownPieces pieces={reader.read(text, streaming)} components={components} id={id} />;
+  const [reader] = useState(() => new MarkdownReader(`${id}-`));
+  return <MarkdownPieces pieces={reader.read(text, streaming)} components={components} />;
 }
 
 interface MarkdownPiecesProps {
   pieces: readonly MarkdownPiece[];
   components?: Components;
-  /** Keeps the footnotes of several texts apart. */
-  id: string;
 }
 
-export function MarkdownPieces({ pieces, components = noComponents, id }: MarkdownPiecesProps) {
+export function MarkdownPieces({ pieces, components = noComponents }: MarkdownPiecesProps) {
   return paragraphsOf(pieces).map(([first, ...others]) => {
     const draw = (piece: MarkdownPiece, inline: boolean) => (
-      <Piece key={piece.start} piece={piece} components={components} inline={inline} id={id} />
+      <Piece key={piece.start} piece={piece} components={components} inline={inline} />
     );
     if (others.length === 0) return draw(first!, false);
     return (
@@ -70,14 +64,10 @@ interface PieceProps {
   components: Components;
   /** Without the paragraph around it. */
   inline: boolean;
-  id: string;
 }
 
-const Piece = memo(function Piece({ piece, components, inline, id }: PieceProps) {
-  const tree = toHast(piece.tree, { handlers: { html: showHtml }, clobberPrefix: `${id}-` });
-  secureAddresses(tree);
-  setDirections(tree);
-  return toJsxRuntime(tree, {
+const Piece = memo(function Piece({ piece, components, inline }: PieceProps) {
+  return toJsxRuntime(piece.tree, {
     Fragment,
     jsx,
     jsxs,
@@ -88,22 +78,6 @@ const Piece = memo(function Piece({ piece, components, inline, id }: PieceProps)
 
 function Contents({ children }: { children?: ReactNode }) {
   return children;
-}
-
-function showHtml(_: State, { value }: Html) {
-  return { type: 'text' as const, value };
-}
-
-/** Keeps only addresses that can do no more than load a page or a picture. */
-function secureAddresses(node: Nodes) {
-  if (node.type === 'element') {
-    const { href, src } = node.properties;
-    // An empty address would be that of the page.
-    if (typeof href === 'string') node.properties.href = defaultUrlTransform(href) || undefined;
-    if (typeof src === 'string' && !/^(?:data:image\/|blob:)/i.test(src))
-      node.properties.src = defaultUrlTransform(src) || undefined;
-  }
-  if ('children' in node) node.children.forEach(secureAddresses);
 }
 
 /** The text and the language of a code block, from what stands in its `pre` element. */

@@ -42,7 +42,7 @@ goes on
 End`;
 
 const drawn = (pieces: ReturnType<MarkdownReader['read']>) =>
-  renderToStaticMarkup(<MarkdownPieces pieces={pieces} id="" />).replaceAll('\n', '');
+  renderToStaticMarkup(<MarkdownPieces pieces={pieces} />).replaceAll('\n', '');
 const drawnAtOnce = (text: string) => renderToStaticMarkup(<Markdown text={text} />).replaceAll('\n', '');
 
 test('a text that arrives letter by letter looks at each moment as if it had come at once', () => {
@@ -100,4 +100,36 @@ test.each([
   ['[x](src/a%20b.ts#L3)', '<a href="src/a%20b.ts#L3">x</a>'],
 ])('%s becomes %s', (text, expected) => {
   expect(drawnAtOnce(text)).toContain(expected);
+});
+
+// Some of these made other readers think for minutes.
+test.each([
+  ['numbers of lists in one line', '1. '],
+  ['quotes in quotes', '> '],
+  ['lines of nested lists', '- - - - x\n'],
+  ['emphasis without an end', '*a **b'],
+  ['brackets', '[a]('],
+  ['pictures in pictures', '!['],
+  ['footnotes', 'x[^a]\n\n[^a]: b\n\n'],
+  ['cells', 'a|'],
+  ['a long table', '|a|b|\n|-|-|\n'],
+  ['HTML comments', 'a <!-- '],
+  ['addresses', 'http://a.b/&a;'],
+  ['backticks', '`a``b'],
+  ['paragraphs', 'a\n\n'],
+  ['one word', 'a'],
+])('100 kB of %s are read in a moment, and nothing of them is lost', (_, part) => {
+  const text = `${part.repeat(100_000 / part.length)}\n\nTheEnd`;
+  const begin = performance.now();
+  const pieces = new MarkdownReader().read(text, false);
+  const reader = new MarkdownReader();
+  for (let end = 0; end < text.length; end += 2000) reader.read(text.slice(0, end), true);
+  const streamed = reader.read(text, false);
+  // On a busy computer; it takes a tenth of this.
+  expect(performance.now() - begin).toBeLessThan(10_000);
+  for (const some of [pieces, streamed]) {
+    const html = drawn(some);
+    expect(html).toContain('TheEnd');
+    expect(html.match(/<\w/g)!.length).toBeLessThan(30_000);
+  }
 });

@@ -1,7 +1,5 @@
-import type { List, Paragraph, Root, RootContent } from 'mdast';
-import { fromMarkdown } from 'mdast-util-from-markdown';
-import { gfmFromMarkdown } from 'mdast-util-gfm';
-import { gfm } from 'micromark-extension-gfm';
+import type { Element, Root, Text } from 'hast';
+import { asWritten, MOST_ELEMENTS, readMarkdown, type MarkdownBlock } from './markdownBlocks.ts';
 
 /** A part of a text that can be drawn by itself. */
 export interface MarkdownPiece {
@@ -13,25 +11,34 @@ export interface MarkdownPiece {
 }
 
 /** The block that was cut; what follows belongs to it. */
-type CutBlock = { type: 'paragraph' } | { type: 'list'; spread: boolean; nextNumber: number | undefined };
+type CutBlock = { type: 'paragraph' } | { type: 'list'; nextNumber: number | undefined };
 
 /** A block that has become longer than this is cut where nothing that follows can change what stands before. */
 const LONG_BLOCK = 1500;
 /** Text that follows may still give these a meaning. */
 const OPEN_MARKUP = /[\\`*_~[<&]/;
+/** A block that is longer and can't be cut, such as a table, is read again only once it has grown by a tenth. */
+const LONG_TO_READ = 10_000;
 
 /**
  * Reads a text that grows at its end. Each time it parses only the last block, since a new one closes those before it,
  * and it answers the same objects for the pieces that have not changed.
  */
 export class MarkdownReader {
+  readonly #idPrefix: string;
   #text: string | undefined;
   #pieces: MarkdownPiece[] = [];
   /** The pieces that won't change, and the text that they stand for, with and without the white space behind it. */
   #settled: MarkdownPiece[] = [];
   #settledText = '';
   #settledContentEnd = 0;
+  #settledElements = 0;
   #cut: CutBlock | null = null;
+
+  /** The prefix keeps the footnotes of several texts apart. */
+  constructor(idPrefix = '') {
+    this.#idPrefix = idPrefix;
+  }
 
   read(text: string, streaming: boolean): readonly MarkdownPiece[] {
     // Links and footnotes can be explained anywhere, so a text that does is read as a whole once it is complete.
@@ -39,9 +46,11 @@ export class MarkdownReader {
     if (!streaming && (!isInPieces || hasDefinitions(text))) {
       if (text === this.#text && !isInPieces) return this.#pieces;
       this.#forget();
-      this.#pieces = [{ start: 0, tree: parse(text), continuesParagraph: false }];
+      const { blocks } = readMarkdown(text, this.#idPrefix);
+      this.#pieces = [{ start: 0, tree: rootOf(blocks), continuesParagraph: false }];
     } else if (text !== this.#text) {
       if (!this.#continues(text)) this.#forget();
+      else if (streaming && this.#canWait(text)) return this.#pieces;
       const last = this.#readRest(text);
       this.#pieces = last ? [...this.#settled, last] : this.#settled;
     }
@@ -55,10 +64,17 @@ export class MarkdownReader {
     return text.startsWith(settled) || (text.length >= this.#settledContentEnd && settled.startsWith(text));
   }
 
+  #canWait(text: string) {
+    const readLength = (this.#text?.length ?? 0) - this.#settledText.length;
+    const growth = text.length - (this.#text?.length ?? 0);
+    return readLength > LONG_TO_READ && growth >= 0 && growth < readLength / 10;
+  }
+
   #forget() {
     this.#settled = [];
     this.#settledText = '';
     this.#settledContentEnd = 0;
+    this.#settledElements = 0;
     this.#cut = null;
   }
 
@@ -67,115 +83,95 @@ export class MarkdownReader {
     for (;;) {
       const start = this.#settledText.length;
       const rest = text.slice(start);
-      const { children } = parse(rest);
-      const [first, second] = children;
+      if (this.#settledElements > MOST_ELEMENTS) {
+        return rest.trim()
+          ? { start, tree: rootOf([{ node: asWritten(rest) }]), continuesParagraph: false }
+          : null;
+      }
+      const { blocks, elements } = readMarkdown(rest, this.#idPrefix);
+      const [first, second] = blocks;
       if (!first) return null;
-      const continuesParagraph = this.#cut?.type === 'paragraph' && first.type === 'paragraph';
-      if (this.#cut?.type === 'list' && first.type === 'list') continueList(first, this.#cut);
+      const continuesParagraph = this.#cut?.type === 'paragraph' && first.node.tagName === 'p';
+      if (this.#cut?.type === 'list' && isList(first.node)) continueList(first.node, this.#cut);
 
       const settled = second
-        ? closedBlocks(continuesParagraph ? [first, second] : children, rest)
+        ? closedBlocks(continuesParagraph ? [first, second] : blocks)
         : rest.length > LONG_BLOCK && cutBlock(first, rest);
-      const piece = (nodes: RootContent[]) => ({ start, tree: rootOf(nodes), continuesParagraph });
-      if (!settled) return piece(children);
-      this.#settled = [...this.#settled, piece(settled.nodes)];
+      const piece = (some: Pick<MarkdownBlock, 'node'>[]) => ({
+        start,
+        tree: rootOf(some),
+        continuesParagraph,
+      });
+      if (!settled) return piece(blocks);
+      this.#settled = [...this.#settled, piece(settled.blocks)];
       this.#settledText = text.slice(0, start + settled.end);
-      this.#settledContentEnd = start + settled.contentEnd;
+      this.#settledContentEnd = this.#settledText.trimEnd().length;
+      this.#settledElements += elements;
       this.#cut = settled.cut;
     }
   }
 }
 
 interface Settled {
-  nodes: RootContent[];
+  blocks: Pick<MarkdownBlock, 'node'>[];
   /** Where the rest begins. */
   end: number;
-  contentEnd: number;
   cut: CutBlock | null;
 }
 
-function closedBlocks(blocks: RootContent[], text: string): Settled {
-  const nodes = blocks.slice(0, -1);
-  return {
-    nodes,
-    end: lineStart(text, startOf(blocks.at(-1)!)),
-    contentEnd: endOf(nodes.at(-1)!),
-    cut: null,
-  };
-}
+const closedBlocks = (blocks: MarkdownBlock[]): Settled => ({
+  blocks: blocks.slice(0, -1),
+  end: blocks.at(-1)!.start,
+  cut: null,
+});
 
-function cutBlock(block: RootContent, text: string): Settled | null {
-  if (block.type === 'list') return cutList(block, text);
-  return block.type === 'paragraph' ? cutParagraph(block) : null;
+function cutBlock(block: MarkdownBlock, text: string): Settled | null {
+  if (isList(block.node)) return cutList(block);
+  return block.node.tagName === 'p' ? cutParagraph(block.node, text) : null;
 }
 
 /** Puts all items aside but the last. */
-function cutList(list: List, text: string): Settled | null {
-  const children = list.children.slice(0, -1);
+function cutList({ node, lastItemStart }: MarkdownBlock): Settled | null {
+  const children = node.children.slice(0, -1);
   if (children.length === 0) return null;
-  return {
-    nodes: [{ ...list, children }],
-    end: lineStart(text, startOf(list.children.at(-1)!)),
-    contentEnd: endOf(children.at(-1)!),
-    cut: {
-      type: 'list',
-      spread: list.spread === true || children.some(({ spread }) => spread),
-      nextNumber: list.ordered ? (list.start ?? 1) + children.length : undefined,
-    },
-  };
+  const nextNumber = node.tagName === 'ol' ? Number(node.properties.start ?? 1) + children.length : undefined;
+  return { blocks: [{ node: { ...node, children } }], end: lastItemStart, cut: { type: 'list', nextNumber } };
 }
 
-function continueList(list: List, { spread, nextNumber }: CutBlock & { type: 'list' }) {
-  list.spread ||= spread;
-  if (nextNumber !== undefined) list.start = nextNumber;
-  list.data = { ...list.data, hProperties: { className: ['continues'] } };
+function continueList({ properties }: Element, { nextNumber }: CutBlock & { type: 'list' }) {
+  if (nextNumber !== undefined) properties.start = nextNumber;
+  properties.className = ['continues'];
 }
 
 /** Puts all words aside but the last few, as long as no markup is open. The rest begins with a letter, so that it can't
  *  be taken for the beginning of a list or a heading. */
-function cutParagraph(paragraph: Paragraph): Settled | null {
+function cutParagraph(paragraph: Element, text: string): Settled | null {
   const last = paragraph.children.at(-1)!;
   const isOpen = paragraph.children.some(node => node.type === 'text' && OPEN_MARKUP.test(node.value));
   if (last.type !== 'text' || isOpen) return null;
   const lastLine = last.value.lastIndexOf('\n') + 1;
+  const contentEnd = text.trimEnd().length;
+  // A character that was written in another way.
+  if (!text.slice(0, contentEnd).endsWith(last.value.slice(lastLine))) return null;
   const spaces = [...last.value.slice(lastLine).matchAll(/\s(?=\p{L})/gu)];
   const space = spaces.at(-2);
   if (!space) return null;
   const length = lastLine + space.index + 1;
-  const text = { ...last, value: last.value.slice(0, length) };
-  const end = endOf(last) - (last.value.length - length);
+  const beginning: Text = { ...last, value: last.value.slice(0, length) };
   return {
-    nodes: [{ ...paragraph, children: [...paragraph.children.slice(0, -1), text] }],
-    end,
-    contentEnd: end,
+    blocks: [{ node: { ...paragraph, children: [...paragraph.children.slice(0, -1), beginning] } }],
+    end: contentEnd - (last.value.length - length),
     cut: { type: 'paragraph' },
   };
 }
 
-const syntax = { extensions: [gfm()], mdastExtensions: [gfmFromMarkdown()] };
+const isList = ({ tagName }: Element) => tagName === 'ul' || tagName === 'ol';
 
-function parse(text: string): Root {
-  return fromMarkdown(text, syntax);
-}
-
-function rootOf(children: RootContent[]): Root {
-  return { type: 'root', children };
-}
+const rootOf = (blocks: Pick<MarkdownBlock, 'node'>[]): Root => ({
+  type: 'root',
+  children: blocks.map(({ node }) => node),
+});
 
 function hasDefinitions(text: string) {
   return /^ {0,3}\[[^\]]+\]:/m.test(text);
-}
-
-type Placed = Pick<RootContent, 'position'>;
-
-function startOf({ position }: Placed) {
-  return position!.start.offset!;
-}
-
-function endOf({ position }: Placed) {
-  return position!.end.offset!;
-}
-
-function lineStart(text: string, offset: number) {
-  return text.lastIndexOf('\n', offset - 1) + 1;
 }

@@ -1,5 +1,4 @@
-import type { Nodes as HtmlNode } from 'hast';
-import type { Nodes as MarkdownNode } from 'mdast';
+import type { Nodes } from 'hast';
 
 type Direction = 'ltr' | 'rtl';
 
@@ -22,7 +21,7 @@ const rightToLeft =
   /[\p{Script=Arabic}\p{Script=Hebrew}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}\p{Script=Adlam}]/u;
 
 /** Lets each block run as its first words do. The browser's own way would also go by names of files and by code. */
-export function setDirections(node: HtmlNode, around: Direction = 'ltr') {
+export function setDirections(node: Nodes, around: Direction = 'ltr') {
   let direction = around;
   if (node.type === 'element' && blocks.has(node.tagName)) {
     direction = directionOf(node) ?? around;
@@ -32,7 +31,7 @@ export function setDirections(node: HtmlNode, around: Direction = 'ltr') {
 }
 
 /** That of the first letter which isn't part of code. */
-export function directionOf(node: HtmlNode | MarkdownNode): Direction | undefined {
+export function directionOf(node: Nodes): Direction | undefined {
   if (node.type === 'text') {
     const letter = /\p{L}/u.exec(node.value);
     return letter ? (rightToLeft.test(letter[0]) ? 'rtl' : 'ltr') : undefined;

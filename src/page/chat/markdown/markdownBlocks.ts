@@ -1,0 +1,289 @@
+import type { Element, ElementContent, Properties, Text } from 'hast';
+import MarkdownIt, { type StateBlock, type Token } from 'markdown-it';
+import footnotes from 'markdown-it-footnote';
+import { setDirections } from './textDirection.ts';
+
+// Whatever a text holds, it is read in a time that grows with its length, and becomes no more than the page can draw at
+// once. What goes beyond that stands there as it was written.
+
+/** The page draws so many in a moment. Even replies of 100 kB seldom have more than half of them. */
+export const MOST_ELEMENTS = 6000;
+/** Lists in lists count twice. Deeper ones would have no room for their words either. */
+const DEEPEST = 24;
+/** A line or paragraph that is longer holds data rather than words. */
+const LONGEST_PARAGRAPH = 20_000;
+/** What a code block takes with its head and its colours, in elements. */
+const CODE_BLOCK_ELEMENTS = 40;
+/** A picture has to be fetched, too. */
+const PICTURE_ELEMENTS = 20;
+
+/** A block that isn't part of another one. */
+export interface MarkdownBlock {
+  /** Where its first line begins in the text. */
+  start: number;
+  node: Element;
+  /** Where the last item of a list begins. */
+  lastItemStart: number;
+}
+
+const reader = new MarkdownIt({ html: true, linkify: true })
+  .use(footnotes)
+  .disable(['footnote_inline', 'footnote_tail']);
+// Addresses stay as they were written; which of them may be followed is decided below.
+reader.validateLink = () => true;
+reader.normalizeLinkText = text => text;
+reader.normalizeLink = address => reader.utils.lib.mdurl.encode(address);
+reader.linkify
+  .set({ fuzzyLink: false })
+  .add('ftp:', null)
+  .add('//', null)
+  .add('www.', {
+    validate: (text, at) =>
+      /^[\w-]+\.[^\s<]*[^\s<.,:;!?"')\]*_~]/.exec(text.slice(at, at + 2000))?.[0].length ?? 0,
+    normalize: match => void (match.url = `http://${match.url}`),
+  });
+reader.block.ruler.before('table', 'as_written', takeAsWritten);
+reader.core.ruler.before('inline', 'long_paragraphs', ({ tokens }) => {
+  for (const token of tokens) {
+    if (token.type === 'inline' && token.content.length > LONGEST_PARAGRAPH) token.type = 'long_paragraph';
+  }
+});
+
+/** Doesn't look for markup in lines that are too long, or nested too deeply. */
+function takeAsWritten(state: StateBlock, startLine: number, endLine: number, silent: boolean) {
+  const length = state.eMarks[startLine]! - state.bMarks[startLine]!;
+  if (state.level < DEEPEST && length <= LONGEST_PARAGRAPH) return false;
+  if (silent) return true;
+  let line = startLine + 1;
+  while (line < endLine && !state.isEmpty(line) && state.sCount[line]! >= state.blkIndent) line++;
+  const token = state.push('html_block', '', 0);
+  token.content = state.getLines(startLine, line, state.blkIndent, false);
+  token.map = [startLine, line];
+  state.line = line;
+  return true;
+}
+
+/** `idPrefix` keeps the footnotes of several texts apart. */
+export function readMarkdown(text: string, idPrefix = ''): { blocks: MarkdownBlock[]; elements: number } {
+  const notes: { footnotes?: { list?: { label: string }[] } } = {};
+  const builder = new BlockBuilder(text, idPrefix);
+  builder.add(reader.parse(text, notes));
+  builder.addNotes(notes.footnotes?.list?.map(({ label }) => label) ?? []);
+  for (const { node } of builder.blocks) {
+    setDirections(node);
+    breakLongWords(node);
+  }
+  return builder;
+}
+
+/** The browser takes seconds to lay out a very long word, unless it is told of places where a line may end. */
+function breakLongWords(node: Element) {
+  if (node.tagName === 'code') return;
+  node.children = node.children.flatMap<ElementContent>(child => {
+    if (child.type === 'element') breakLongWords(child);
+    const parts = child.type === 'text' ? child.value.split(/(\S{500})/u).filter(Boolean) : [];
+    if (parts.length < 2) return [child];
+    return parts.flatMap((part, index) => (index ? [element('wbr'), textNode(part)] : [textNode(part)]));
+  });
+}
+
+export function asWritten(text: string): Element {
+  return element('p', {}, [element('span', { className: ['as-written'] }, [textNode(text)])]);
+}
+
+/** The number of the note, and of the reference to it, both from 0. */
+type NoteReference = { id: number; subId: number };
+
+/** Puts the reader's tokens together to blocks. */
+class BlockBuilder {
+  readonly blocks: MarkdownBlock[] = [];
+  readonly #text: string;
+  readonly #lineStarts: number[];
+  readonly #idPrefix: string;
+  /** The elements that have no end yet, with the line where each begins. */
+  readonly #open: { node: Element; line: number }[] = [];
+  readonly #noteByLabel = new Map<string, Element>();
+  elements = 0;
+
+  constructor(text: string, idPrefix: string) {
+    this.#text = text;
+    this.#lineStarts = [
+      0,
+      ...Array.from(text.matchAll(/\r\n?|\n/g), ({ 0: end, index }) => index + end.length),
+    ];
+    this.#idPrefix = idPrefix;
+  }
+
+  add(tokens: Token[]) {
+    for (const token of tokens) {
+      const line = token.nesting === -1 || !token.map ? -1 : token.map[0];
+      // An element that begins in the same line would be left empty.
+      if (this.elements > MOST_ELEMENTS && line > (this.#open.at(-1)?.line ?? -1)) {
+        const start = this.#lineStarts[line]!;
+        this.blocks.push({ start, lastItemStart: start, node: asWritten(this.#text.slice(start)) });
+        return;
+      }
+      this.#addBlockToken(token);
+    }
+  }
+
+  #addBlockToken(token: Token) {
+    switch (token.type) {
+      case 'inline':
+        return this.#addInline(token);
+      case 'long_paragraph':
+        return void this.#open.at(-1)!.node.children.push(...asWritten(token.content).children);
+      case 'fence':
+      case 'code_block': {
+        const language = token.info.trim().split(/\s/)[0];
+        const className = language ? [`language-${unescapeText(language)}`] : undefined;
+        this.elements += CODE_BLOCK_ELEMENTS;
+        const code = element('code', { className }, [textNode(token.content)]);
+        return this.#append(element('pre', {}, [code]), token);
+      }
+      case 'html_block':
+        return this.#append(asWritten(token.content.trimEnd()), token);
+      case 'footnote_reference_open': {
+        const note = element('li');
+        this.#noteByLabel.set(String(token.meta?.label), note);
+        return void this.#open.push({ node: note, line: this.#open.at(-1)?.line ?? -1 });
+      }
+    }
+    // Paragraphs of a list without blank lines.
+    if (token.hidden) return;
+    if (token.nesting === -1) return void this.#open.pop();
+    const node = element(token.tag, propertiesOf(token));
+    this.#append(node, token);
+    if (token.nesting === 1) this.#open.push({ node, line: token.map?.[0] ?? this.#open.at(-1)!.line });
+  }
+
+  #append(node: Element, { map }: Token) {
+    this.elements++;
+    const parent = this.#open.at(-1)?.node;
+    const start = this.#lineStarts[map?.[0] ?? 0]!;
+    if (!parent) return void this.blocks.push({ start, lastItemStart: start, node });
+    parent.children.push(node);
+    if (node.tagName === 'li' && this.#open.length === 1) this.blocks.at(-1)!.lastItemStart = start;
+  }
+
+  #addInline({ content, children }: Token) {
+    const { node } = this.#open.at(-1)!;
+    const tokens = children ?? [];
+    this.elements += tokens.length;
+    // A single line of a text can have more markup than the page can draw.
+    if (this.elements > 2 * MOST_ELEMENTS || tokens.some(({ level }) => level > DEEPEST)) {
+      node.children.push(...asWritten(content).children);
+      return;
+    }
+    const task = node.tagName === 'li' || node.tagName === 'p' ? /^\[([ xX])\]\s/.exec(content) : null;
+    const item = task && this.#open.findLast(({ node: { tagName } }) => tagName !== 'p')!.node;
+    if (item?.tagName === 'li' && item.children.length <= 1) {
+      item.properties.className = ['task-list-item'];
+      const checked = task![1] !== ' ';
+      node.children.push(element('input', { type: 'checkbox', checked, disabled: true }));
+      tokens[0]!.content = tokens[0]!.content.slice(3);
+    }
+    this.#addInlineTokens(node, tokens);
+  }
+
+  #addInlineTokens(parent: Element, tokens: Token[]) {
+    const open = [parent];
+    for (const token of tokens) {
+      const { children } = open.at(-1)!;
+      const addText = (value: string) => {
+        const last = children.at(-1);
+        if (last?.type === 'text') last.value += value;
+        else if (value) children.push(textNode(value));
+      };
+      switch (token.type) {
+        case 'text':
+        case 'text_special':
+        case 'html_inline':
+          addText(token.content);
+          break;
+        case 'softbreak':
+          addText('\n');
+          break;
+        case 'hardbreak':
+          children.push(element('br'));
+          break;
+        case 'code_inline':
+          children.push(element('code', {}, [textNode(token.content)]));
+          break;
+        case 'image':
+          this.elements += PICTURE_ELEMENTS;
+          children.push(element('img', { ...propertiesOf(token), alt: plainText(token) }));
+          break;
+        case 'footnote_ref':
+          children.push(this.#noteReference(token.meta as NoteReference));
+          break;
+        default:
+          if (token.nesting === -1) {
+            open.pop();
+          } else {
+            const node = element(token.tag === 's' ? 'del' : token.tag, propertiesOf(token));
+            children.push(node);
+            open.push(node);
+          }
+      }
+    }
+  }
+
+  // ------------------------------------------------------------ footnotes
+
+  #noteReference({ id, subId }: NoteReference) {
+    const properties = {
+      href: `#${this.#idPrefix}fn-${id + 1}`,
+      id: `${this.#idPrefix}fnref-${id + 1}${subId ? `-${subId + 1}` : ''}`,
+    };
+    return element('sup', {}, [element('a', properties, [textNode(`${id + 1}`)])]);
+  }
+
+  /** In the order in which the text refers to them. */
+  addNotes(labels: string[]) {
+    if (labels.length === 0) return;
+    const notes = labels.map((label, index) => {
+      const note = this.#noteByLabel.get(label) ?? element('li');
+      note.properties.id = `${this.#idPrefix}fn-${index + 1}`;
+      const back = element(
+        'a',
+        { href: `#${this.#idPrefix}fnref-${index + 1}`, ariaLabel: `Back to reference ${index + 1}` },
+        [textNode('↩')],
+      );
+      const last = note.children.at(-1);
+      const end = last?.type === 'element' && last.tagName === 'p' ? last : note;
+      end.children.push(textNode(' '), back);
+      return note;
+    });
+    const title = element('h2', { className: ['sr-only'] }, [textNode('Footnotes')]);
+    const node = element('section', { className: ['footnotes'] }, [title, element('ol', {}, notes)]);
+    this.blocks.push({ start: this.#text.length, lastItemStart: this.#text.length, node });
+  }
+}
+
+function propertiesOf(token: Token): Properties {
+  const text = (name: string) => token.attrGet(name)?.toString();
+  return {
+    href: safeAddress(text('href')),
+    src: safeAddress(text('src'), /^(?:data:image\/|blob:)/i),
+    title: text('title'),
+    start: text('start'),
+    align: /text-align:(\w+)/.exec(text('style') ?? '')?.[1],
+  };
+}
+
+/** Only an address that can do no more than load a page or a picture. An empty one would be that of the page. */
+function safeAddress(address = '', alsoSafe?: RegExp): string | undefined {
+  const scheme = /^[^/?#:]*(?=:)/.exec(address)?.[0];
+  const isSafe = scheme === undefined || /^(?:https?|mailto)$/i.test(scheme) || alsoSafe?.test(address);
+  return (isSafe && address) || undefined;
+}
+
+const plainText = (image: Token) =>
+  reader.renderer.renderInlineAsText(image.children ?? [], reader.options, {});
+const unescapeText = (text: string) => reader.utils.unescapeAll(text);
+const textNode = (value: string): Text => ({ type: 'text', value });
+
+function element(tagName: string, properties: Properties = {}, children: ElementContent[] = []): Element {
+  return { type: 'element', tagName, properties, children };
+}

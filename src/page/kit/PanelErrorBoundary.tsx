@@ -1,5 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { RotateCcw } from 'lucide-react';
+import { plainErrorText } from './plainErrorText.ts';
 import { Button } from './Button.tsx';
 import { Icon } from './Icon.tsx';
 import './PanelErrorBoundary.css';
@@ -31,7 +32,7 @@ export class PanelErrorBoundary extends Component<
     return (
       <div className="panel-error" role="alert">
         <strong>{this.props.label} stopped responding</strong>
-        <p>{messageOf(failure.error) || 'An unexpected error occurred.'}</p>
+        <p>{plainErrorText(messageOf(failure.error)) || 'An unexpected error occurred.'}</p>
         <Button onClick={() => this.setState({ failure: null })}>
           <Icon of={RotateCcw} />
           Try again

@@ -1,7 +1,9 @@
+import { plainErrorText } from './plainErrorText.ts';
+
 /** What the main process said, without the channel that it came through; the fallback when that is nothing. */
 export function invokeErrorMessage(error: unknown, fallback: string): string {
   if (!(error instanceof Error)) return fallback;
-  return (
-    error.message.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, '').trim() || fallback
-  );
+  const said = error.message.replace(/^Error invoking remote method '[^']*': /, '').trim();
+  const plain = plainErrorText(said);
+  return (plain === said ? said.replace(/^\w*Error: ?/, '') : plain).trim() || fallback;
 }

@@ -92,7 +92,11 @@ test.each<[string, Partial<Step>, Partial<TerminalCommandRow>]>([
       args: { target_file: 'src/reject.ts' },
       result: { success: false, error: "ENOENT: unlink 'src/reject.ts'" },
     },
-    { command: 'Delete: src/reject.ts', status: 'failed', error: "ENOENT: unlink 'src/reject.ts'" },
+    {
+      command: 'Delete: src/reject.ts',
+      status: 'failed',
+      error: 'Could not find src/reject.ts. It may have been moved or deleted.',
+    },
   ],
   [
     'a refusal is skipped',

@@ -1,5 +1,6 @@
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
+import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { ActivityItem, ToolActivityRow, TranscriptRow } from './types.ts';
 import { changeRows, withFields } from './rowList.ts';
 
@@ -284,5 +285,5 @@ export function isToolRefusal(error: string): boolean {
 /** Some errors are written for the model. */
 export function toolErrorDisplayText(error: string): string {
   if (error.includes(GOOGLE_REFUSAL)) return "This plugin can't be used in this chat.";
-  return isSignInError(error) ? 'Not run. It needed to be connected first.' : error;
+  return isSignInError(error) ? 'Not run. It needed to be connected first.' : plainErrorText(error);
 }

@@ -1,5 +1,6 @@
 import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { isFilledText, isObject, parseJsonObject, trimmedText } from '../../protocol/values.ts';
+import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { TerminalCommandRow } from './types.ts';
 import { firstNonBlank, type ToolArguments } from './toolLabels.ts';
 
@@ -17,7 +18,7 @@ export function parseToolArguments(text: string | undefined): ToolArguments {
   return parseJsonObject(text) ?? {};
 }
 
-export const toolErrorText = (result: ToolResult): string => trimmedText(result.error);
+export const toolErrorText = (result: ToolResult): string => plainErrorText(trimmedText(result.error));
 
 /** Empty when the edit has been carried out. */
 export function fileEditError(result: ToolResult): string {

@@ -24,6 +24,7 @@ import {
 } from '../rows/summaryRecovery.ts';
 import { attachLiveRowsAtTurn, stampReplyTime } from '../rows/turnRows.ts';
 import type { ActiveTurn, AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
+import { plainErrorText } from '../kit/plainErrorText.ts';
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isAuthFailure, rollbackRule } from './failures.ts';
@@ -540,7 +541,7 @@ export class ChatEvents {
       this.#app.changeConversation(id, () => ({ turnFailure }));
     } else {
       this.#app.runs.setError(id, {
-        message,
+        message: plainErrorText(message),
         retryable: retry !== null,
         statusCode,
         ...(retry === 'turn' && { retry: { kind: 'turn' } }),

@@ -4,6 +4,7 @@ import { resolveDesktopContextUsageMetadata } from '../../../protocol/contextWin
 import type { ChatMode } from '../../../protocol/conversation.ts';
 import type { ApprovalPrompt } from '../../../protocol/prompts.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
@@ -154,7 +155,7 @@ function OpenSideChat(props: SideChatViewProps) {
         scrollContainerRef={transcriptRef}
         transcriptClassName="transcript webview-transcript"
         composerClassName="webview-composer"
-        errorMessage={state.error || view.error}
+        errorMessage={plainErrorText(state.error || view.error || '')}
         errorRetryable={view.retryQuestion !== undefined && !running}
         onRetryError={sideChat.retry}
         renderError={SideChatError}

@@ -1,0 +1,21 @@
+import { expect, test, vi } from 'vitest';
+import { invokeErrorMessage } from './invokeErrorMessage.ts';
+
+const somethingWrong = 'Something went wrong in Orvanteel. Try again, and restart it if this comes back.';
+
+test.each([
+  ['Error: ENOSPC: no space left on device, write', 'The disk is full. Free some space and try again.'],
+  [
+    "Error: EACCES: permission denied, open '/home/me/a.txt'",
+    'You have no permission for /home/me/a.txt. Change its permissions and try again.',
+  ],
+  [`SyntaxError: Unexpected token '<', "<html>" is not valid JSON`, somethingWrong],
+  ["TypeError: Cannot read properties of undefined (reading 'id')", somethingWrong],
+  ['Error: Session not found: abc', 'Session not found: abc'],
+  ['GitError: Busy', 'Busy'],
+  ['Error: ', 'It failed.'],
+])('for %s the window says: %s', (said, shown) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const error = new Error(`Error invoking remote method 'desktop:load-session': ${said}`);
+  expect(invokeErrorMessage(error, 'It failed.')).toBe(shown);
+});

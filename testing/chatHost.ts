@@ -80,6 +80,7 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
     createMcpManager: createEmptyMcpManager,
     openExternal: async () => {},
     push() {},
+    windowKeptUp: async () => {},
     isWindowOpen: () => true,
     isQuitting: () => false,
     ...changes,

@@ -31,6 +31,11 @@ export class MainWindow {
     this.page?.send(channel, ...payload);
   }
 
+  /** Resolves when more can be pushed without piling up; at once when there is no page. */
+  async keptUp(): Promise<void> {
+    await this.page?.keptUp();
+  }
+
   /** Resolves when the page has loaded. When that fails, the window stays open. */
   async open({ terminals, workspaceWatcher }: Services): Promise<void> {
     const { app } = this.#platform;

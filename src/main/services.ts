@@ -116,6 +116,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     createMcpManager: createEmptyMcpManager,
     openExternal,
     push,
+    windowKeptUp: () => mainWindow.keptUp(),
     isWindowOpen: () => mainWindow.current !== null,
     isQuitting,
   };

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { listenToConsole, type ConsoleMessage } from './consoleMessages.ts';
 import { Emitter } from './emitter.ts';
 import type { AppPage, GuestPage } from './platform.ts';
@@ -7,6 +8,9 @@ import type { WindowHost } from './windowHost.ts';
 export type EditingCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll';
 type TargetInfo = { targetId: string; type: string; url: string };
 
+/** The browser puts pages to sleep that nobody looks at, and a page can hang. */
+const LONGEST_SILENCE_MS = 5000;
+
 /** The page of a window, as the application sees it. */
 export class AppPageView implements AppPage {
   readonly #host: WindowHost;
@@ -15,6 +19,7 @@ export class AppPageView implements AppPage {
   readonly #console = new Emitter<[message: ConsoleMessage]>();
   readonly #processGone = new Emitter<[event: { reason: string; exitCode: number }]>();
   #crashed = false;
+  #isSilent = false;
   #zoomFactor = 1;
 
   constructor(host: WindowHost) {
@@ -37,6 +42,15 @@ export class AppPageView implements AppPage {
     if (this.destroyed) return;
     // Fails only when the page ends first.
     await this.#host.link.call('push', channel, payload).catch(() => {});
+  }
+
+  async keptUp() {
+    if (this.destroyed || !this.#host.hasStartedPage || this.#isSilent) return;
+    const answered = this.#host.link.call('page:drawn').catch(() => {});
+    const isSilent = sleep(LONGEST_SILENCE_MS, true, { ref: false });
+    if (!(await Promise.race([answered, isSilent]))) return;
+    this.#isSilent = true;
+    void answered.then(() => (this.#isSilent = false));
   }
 
   zoomFactor() {

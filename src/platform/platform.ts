@@ -71,6 +71,9 @@ export interface AppPage {
   send(channel: string, ...payload: unknown[]): void;
   /** A push that resolves when the page has dealt with it or is gone, for whoever would send too fast. */
   deliver(channel: string, ...payload: unknown[]): Promise<void>;
+  /** Resolves when the page has drawn what was sent. At once while it loads, is gone or doesn't answer: then
+   *  nobody should wait for it. */
+  keptUp(): Promise<void>;
   zoomFactor(): number; // 1.25 after zooming in
   edit(command: 'cut' | 'copy' | 'paste'): void; // acts on focus and selection
   openDevTools(dock: 'right'): void;

@@ -71,6 +71,10 @@ export class WindowHost {
   get isOpen() {
     return this.#session !== null && !this.#isGone;
   }
+  /** False while a document loads. */
+  get hasStartedPage() {
+    return this.#texts.started;
+  }
   get isGone() {
     return this.#isGone;
   }

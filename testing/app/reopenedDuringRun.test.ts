@@ -33,6 +33,32 @@ test('a reply that is stopped after the window was loaded anew keeps all that it
   await expect.poll(() => transcript(app)).toMatch(whole);
 });
 
+test('a flood of words goes on while the window is loaded anew, and is stopped at once', async () => {
+  const { app, service } = await openProject();
+  let sent = 0;
+  service.turn(async turn => {
+    for (; ; sent += 3000) {
+      turn.token('- *a* `b` of many words\n'.repeat(125));
+      await turn.pause(10);
+    }
+  });
+  await send(app, 'Flood');
+  // The browser's list of roles and names would take longer than all else.
+  const isStoppable = () => document.querySelector('[aria-label="Stop response"]') !== null;
+  const isFlooded = () => (document.querySelector('[role=log]')?.textContent?.length ?? 0) > 100_000;
+  await app.waitUntil(isFlooded);
+  await app.evaluate(() => location.reload());
+  await app.waitUntil(isFlooded);
+  const sentBefore = sent;
+  await expect.poll(() => sent, { timeout: 60_000 }).toBeGreaterThan(sentBefore + 300_000);
+  await app.waitUntil(isStoppable);
+  const clicked = performance.now();
+  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Stop response"]')!.click());
+  await app.waitUntil(() => !document.querySelector('[aria-label="Stop response"]'));
+  // On a busy computer; the page has drawn what it got, so there is nothing to catch up with.
+  expect(performance.now() - clicked).toBeLessThan(10_000);
+});
+
 test('a change that fails after the window was loaded anew comes back, and what it had replaced too', async () => {
   const { app, service } = await openProject();
   service.turn(turn => turn.reply('Ahoy.'));

@@ -356,7 +356,7 @@ test('a page that opens during a turn hears all of it, and a message that fails 
   const edit = { text: 'Good day', images, replaceFromMessageIndex: 0 };
   chat.events.length = 0;
   chat.engine.startChat({ sessionId, requestId: 'edit', ...edit });
-  await chat.event('token', ({ delta }) => delta === ' two');
+  await chat.event('token', ({ delta }) => delta.endsWith(' two'));
   chat.events.length = 0;
   chat.engine.restoreRuns();
   expect(chat.events).toMatchObject([

@@ -58,6 +58,8 @@ export interface ChatHost {
   openExternal(url: string): Promise<void>;
   /** To the page of the main window; dropped when there is none. */
   push(channel: string, payload: unknown): void;
+  /** Resolves when the page has dealt with what was pushed. Nobody waits for a page that isn't there. */
+  windowKeptUp(): Promise<void>;
   isWindowOpen(): boolean;
   /** From the first request to quit on. */
   isQuitting(): boolean;

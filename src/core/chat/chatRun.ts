@@ -341,6 +341,7 @@ export class ChatRun {
         this.#client.setAuthToken(token);
         return token;
       },
+      onReadOn: () => this.#host.windowKeptUp(),
       onToken: delta => {
         this.#stream.assistantText += delta;
         this.#publish({ type: 'token', sessionId, delta });

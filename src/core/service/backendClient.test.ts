@@ -86,3 +86,11 @@ test('a refused title says why; what merely informs comes back empty', async () 
   expect(await client.checkHealth()).toBe(true);
   expect((await service.request('/api/health', 2)).headers.authorization).toBeUndefined();
 });
+
+test('a bootstrap document without end is no document', async () => {
+  const service = await serviceForTest();
+  service.answer('/api/bootstrap', { body: { models: ['x'.repeat(5_000_000)] } });
+  const client = new BackendClient(service.url);
+  expect(await client.getBootstrap()).toBeNull();
+  expect(await client.getBootstrap()).toMatchObject({ models: expect.any(Array) });
+});

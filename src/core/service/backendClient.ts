@@ -5,7 +5,7 @@ import { isObject } from '../../protocol/values.ts';
 import { formatBackendError, httpError, type BackendAuthFailure } from './backendErrors.ts';
 import type { ChatRequest, TitleRequest } from './chatRequest.ts';
 import { ChatStream, type ChatStreamCallbacks } from './chatStream.ts';
-import { discardBody, fetchWithTimeout, untilAborted } from './requests.ts';
+import { discardBody, fetchWithTimeout, readFailure, readJson, untilAborted } from './requests.ts';
 import {
   DEFAULT_TOOL_RESULT_RETRY_DELAYS_MS,
   dispatchToolResult,
@@ -294,7 +294,7 @@ export class BackendClient {
   /** The JSON of the answer; undefined when the service refuses. */
   async #get(path: string, signal?: AbortSignal): Promise<unknown> {
     const { response } = await this.authorizedFetch(this.#url(path), {}, { signal });
-    if (response.ok) return response.json();
+    if (response.ok) return readJson(response);
     discardBody(response);
     return undefined;
   }
@@ -302,14 +302,14 @@ export class BackendClient {
   /** Fails with the text for the user when the service refuses. */
   async #ask(path: string, body: unknown): Promise<unknown> {
     const { response, authFailure } = await this.authorizedFetch(this.#url(path), jsonPost(body));
-    if (response.ok) return response.json();
-    const cause = httpError(response.status, await response.text(), authFailure);
+    if (response.ok) return readJson(response);
+    const cause = httpError(response.status, await readFailure(response), authFailure);
     throw new Error(formatBackendError(cause), { cause });
   }
 
   async #expectSuccess({ response, authFailure }: AuthorizedAnswer, signal?: AbortSignal) {
     if (response.ok) return response;
-    throw httpError(response.status, await untilAborted(response.text(), signal), authFailure);
+    throw httpError(response.status, await untilAborted(readFailure(response), signal), authFailure);
   }
 
   #url(path: string) {

@@ -150,7 +150,7 @@ export function formatBackendError(error: unknown): string {
   if (status === 401 || authFailure === 'sign_in_required' || (!answer && lowerCased === 'unauthorized')) {
     return 'Authentication failed. Try `orvanteel login` again.';
   }
-  return text;
+  return text || `Request failed (HTTP ${status}).`;
 }
 
 export function formatAccessDenied(detail: string): string {

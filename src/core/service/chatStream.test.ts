@@ -182,6 +182,30 @@ test('a reached limit names only texts and plans that can be shown', async () =>
   ]);
 });
 
+test("what comes faster than it can be shown waits in the service, and a stop needn't wait for it", async () => {
+  let sent = 0;
+  const { client, turn, named, ended } = await chatting(
+    async agent => {
+      for (; !agent.signal.aborted; sent += 10_000) {
+        agent.token('x'.repeat(10_000));
+        await agent.pause(1);
+      }
+    },
+    { onReadOn: () => new Promise(() => {}) },
+  );
+  await vi.waitFor(() => expect(sent).toBeGreaterThan(1_000_000));
+  expect(named('onToken').join('').length).toBeLessThan(200_000);
+  client.abort();
+  await turn;
+  await ended;
+  expect(named('onError')).toEqual([]);
+});
+
+test('a refusal without end is no more than a refusal', async () => {
+  const { turn } = await chatting({ status: 503, body: 'x'.repeat(5_000_000) });
+  await expect(turn).rejects.toMatchObject({ message: 'Request failed (HTTP 503).', retryable: true });
+});
+
 test('runs a tool, delivers its result and only then reads on', async () => {
   let seen: unknown;
   const { turn, calls } = await chatting(

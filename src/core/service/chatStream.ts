@@ -16,6 +16,7 @@ import {
   isRetryableBackendConnectionError,
   type BackendAuthFailure,
 } from './backendErrors.ts';
+import { untilAborted } from './requests.ts';
 import { ServerSentEvents, type ServerSentEvent } from './serverSentEvents.ts';
 import type { ToolResultDispatch, ToolResultOptions } from './toolResults.ts';
 
@@ -61,7 +62,12 @@ export interface ChatStreamCallbacks {
   /** Called once, when nothing more will come, whatever the outcome. */
   onStreamEnd?: () => void;
   refreshAuthToken?: ToolResultOptions['refreshAuthToken'];
+  /** Called every now and then: whoever shows what came says here when more may come. */
+  onReadOn?: () => Promise<void>;
 }
+
+/** So many characters may be on their way to the window. */
+const READ_AHEAD = 16_000;
 
 /** What `streamChat` rejects with, once `onError` has been told the same. */
 class ChatStreamError extends Error {
@@ -102,6 +108,8 @@ export class ChatStream {
   #resolveTerminal!: () => void;
   #hasReceivedTerminalEvent = false;
   #toolResultDispatchFailureReported = false;
+  /** Words come by the thousand: those that arrive together are told together. */
+  #words: { told: 'token' | 'reasoning'; deltas: string[] } | null = null;
 
   constructor(connection: ChatStreamConnection, callbacks: ChatStreamCallbacks) {
     this.#connection = connection;
@@ -141,6 +149,8 @@ export class ChatStream {
 
   async #processSSEStream(reader: ReadableStreamDefaultReader<Uint8Array>) {
     const events = new ServerSentEvents();
+    const { signal } = this.#abortController;
+    let readAhead = 0;
     while (!this.#stopRequested) {
       const bytes = await this.#readBytes(reader);
       if (!bytes) break;
@@ -148,12 +158,18 @@ export class ChatStream {
         if (this.#stopRequested) return;
         await this.#handleSSEEvent(event);
         if (event.name === 'error' || event.name === 'limit' || this.#toolResultDispatchFailureReported) {
+          this.#tellWords();
           this.#resolveTerminal();
           await reader.cancel().catch(() => {});
           return this.#checkEnd();
         }
       }
+      this.#tellWords();
       if (this.#hasReceivedTerminalEvent) this.#resolveTerminal();
+      readAhead += bytes.length;
+      if (readAhead < READ_AHEAD || !this.#callbacks.onReadOn) continue;
+      await untilAborted(this.#callbacks.onReadOn(), signal);
+      readAhead = 0;
     }
     this.#checkEnd();
   }
@@ -177,7 +193,33 @@ export class ChatStream {
   /** An event that can't be read, or whose callback fails, costs only itself. */
   async #handleSSEEvent(event: ServerSentEvent) {
     try {
-      await this.#act(event.name, dataOf(event));
+      const data = dataOf(event);
+      if (this.#gatherWords(event.name, data)) return;
+      this.#tellWords();
+      await this.#act(event.name, data);
+    } catch (error) {
+      logEventFailure(error);
+    }
+  }
+
+  #gatherWords(name: string, { delta, done }: EventData): boolean {
+    if (name !== 'token' && (name !== 'reasoning' || done)) return false;
+    if (typeof delta !== 'string') return true;
+    if (this.#words?.told !== name) {
+      this.#tellWords();
+      this.#words = { told: name, deltas: [] };
+    }
+    this.#words.deltas.push(delta);
+    return true;
+  }
+
+  #tellWords() {
+    const words = this.#words;
+    this.#words = null;
+    if (!words) return;
+    try {
+      if (words.told === 'token') this.#callbacks.onToken?.(words.deltas.join(''));
+      else this.#callbacks.onReasoning?.(words.deltas.join(''), false);
     } catch (error) {
       logEventFailure(error);
     }
@@ -190,11 +232,8 @@ export class ChatStream {
       case 'session':
         this.currentSessionId = data.sessionId;
         return;
-      case 'token':
-        if (typeof data.delta === 'string') callbacks.onToken?.(data.delta);
-        return;
       case 'reasoning':
-        return callbacks.onReasoning?.(textIn(data.delta) ?? '', Boolean(data.done));
+        return callbacks.onReasoning?.(textIn(data.delta) ?? '', true);
       case 'retry_reset':
         return callbacks.onRetryReset?.();
       case 'history_append':

@@ -36,6 +36,33 @@ export function untilAborted<T>(promise: Promise<T>, signal?: AbortSignal): Prom
   });
 }
 
+/** More than any single answer of a service needs. */
+const LONGEST_ANSWER = 4_000_000;
+export const ANSWER_TOO_LONG = 'The answer of the service is too long to be read. Please try again later.';
+
+/** The whole body; fails once it gets too long, whatever the answer's head says. */
+export async function readText(response: Response): Promise<string> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for await (const piece of response.body ?? []) {
+    pieces.push(piece);
+    // Leaving the loop ends the answer.
+    if ((length += piece.length) > LONGEST_ANSWER) throw new Error(ANSWER_TOO_LONG);
+  }
+  return new TextDecoder().decode(Buffer.concat(pieces));
+}
+
+export async function readJson(response: Response): Promise<unknown> {
+  return JSON.parse(await readText(response));
+}
+
+/** What the service says about a failure; nothing if that would be without end. */
+export const readFailure = (response: Response): Promise<string> =>
+  readText(response).catch(error => {
+    if (error.message === ANSWER_TOO_LONG) return '';
+    throw error;
+  });
+
 /** Lets go of an answer whose body nobody needs, so that its connection is free again. */
 export function discardBody(response: Response) {
   response.body?.cancel().catch(() => {});

@@ -1,7 +1,12 @@
+import { ANSWER_TOO_LONG } from './requests.ts';
+
 export interface ServerSentEvent {
   name: string;
   data: string;
 }
+
+/** A whole history with its pictures may come in one line. */
+const LONGEST_EVENT = 256_000_000;
 
 /**
  * Collects the events of a stream from its bytes, however they are cut. Stricter than a browser's event source:
@@ -12,6 +17,11 @@ export class ServerSentEvents {
   #unfinishedLine = '';
   #name = '';
   #data: string | undefined;
+  readonly #longestEvent: number;
+
+  constructor(longestEvent = LONGEST_EVENT) {
+    this.#longestEvent = longestEvent;
+  }
 
   /** The events that these bytes complete. */
   read(bytes: Uint8Array): ServerSentEvent[] {
@@ -27,6 +37,9 @@ export class ServerSentEvents {
       else this.#endEvent(events);
     }
     this.#unfinishedLine += text.slice(start);
+    if (this.#unfinishedLine.length + (this.#data?.length ?? 0) > this.#longestEvent) {
+      throw new Error(ANSWER_TOO_LONG);
+    }
     return events;
   }
 

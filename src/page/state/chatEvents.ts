@@ -24,7 +24,6 @@ import {
 } from '../rows/summaryRecovery.ts';
 import { attachLiveRowsAtTurn, stampReplyTime } from '../rows/turnRows.ts';
 import type { ActiveTurn, AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
-import { plainErrorText } from '../kit/plainErrorText.ts';
 import { withEntry, type Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { isAuthFailure, rollbackRule } from './failures.ts';
@@ -541,7 +540,7 @@ export class ChatEvents {
       this.#app.changeConversation(id, () => ({ turnFailure }));
     } else {
       this.#app.runs.setError(id, {
-        message: plainErrorText(message),
+        message,
         retryable: retry !== null,
         statusCode,
         ...(retry === 'turn' && { retry: { kind: 'turn' } }),

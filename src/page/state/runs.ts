@@ -26,6 +26,7 @@ import type { AppStore } from './appStore.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
 import { isAuthFailure, isAuthFailureMessage } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import { plainErrorText } from '../kit/plainErrorText.ts';
 import {
   enabledModels,
   isCurrentRunning,
@@ -216,7 +217,8 @@ export class Runs {
     if (id) this.#app.queue.resume(id);
   };
 
-  setError(id: string, error: ConversationError | undefined) {
+  setError(id: string, failure: ConversationError | undefined) {
+    const error = failure && { ...failure, message: plainErrorText(failure.message) };
     this.#app.set({ conversationErrors: withEntry(this.#app.get().conversationErrors, id, error) });
   }
 

@@ -5,6 +5,7 @@ import { bridgeContext } from './bridgeContext.ts';
 import { installDrawn } from './drawn/index.ts';
 import { installGuestElement } from './guestElement.ts';
 import { createOutbox } from './outbox.ts';
+import { reportDrawn } from './reportDrawn.ts';
 import { reportWindow } from './reportWindow.ts';
 import { stayOnPage } from './stayOnPage.ts';
 
@@ -23,6 +24,7 @@ layerStart.inbox = {
 
 stayOnPage(line);
 reportWindow(line);
+reportDrawn(line);
 installGuestElement(line);
 installDrawn(line);
 layerStart.runBridge(bridgeContext(line, layerStart.platform));

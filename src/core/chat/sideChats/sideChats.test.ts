@@ -120,7 +120,7 @@ test('a side chat begins with its conversation, streams its reply, and goes on b
   expect(textsOf(parent!.messages)).toEqual(['Hello', 'Hi there', 'Build it', 'Working']);
 });
 
-test('the first reply gives a title; a damaged side chat hides no other', async () => {
+test('the first reply gives a title; a damaged side chat hides neither another nor itself', async () => {
   const chat = await sideChatsForTest();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   chat.service.answer('/api/chat/title', { body: { title: 'Title: "Some thoughts."' } });
@@ -128,8 +128,11 @@ test('the first reply gives a title; a damaged side chat hides no other', async 
   await chat.send('Why?');
   await chat.until(async () => (await readdir(chat.folder)).includes('side-chat.json.title'));
   const entries = await chat.sideChats.list(chat.id);
-  expect(entries).toEqual([{ id: 'side-chat', title: 'Some thoughts', activity: expect.any(Number) }]);
-  await expect(chat.sideChats.load(chat.id, other)).rejects.toThrow('JSON');
+  expect(entries).toMatchObject([
+    { id: 'side-chat', title: 'Some thoughts' },
+    { id: other, title: 'Damaged side chat' },
+  ]);
+  await expect(chat.sideChats.load(chat.id, other)).rejects.toThrow('is damaged');
 });
 
 test('a stopped reply keeps what was said, once, and the side chat goes on from there', async () => {

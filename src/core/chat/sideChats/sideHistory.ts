@@ -1,10 +1,15 @@
-import { readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatListEntry, SideMessage, SideMeter } from '../../../protocol/sideChats.ts';
 import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
-import { isMissingFileError, readTextIfPresent, renameOver } from '../../storage/atomicWrites.ts';
+import {
+  isMissingFileError,
+  readTextIfPresent,
+  writeFileAtomically,
+  writeJsonAtomically,
+} from '../../storage/atomicWrites.ts';
 
 const MAX_TITLE_LENGTH = 60;
 
@@ -29,23 +34,25 @@ export interface SideHistory {
 export async function readSideHistory(file: string): Promise<SideHistory | null> {
   const text = await readTextIfPresent(file);
   if (text === null) return null;
-  const history: unknown = JSON.parse(text);
-  if (!isSideHistory(history)) throw new Error(`The side chat in ${file} is damaged.`);
-  return history;
+  try {
+    const history: unknown = JSON.parse(text);
+    if (isSideHistory(history)) return history;
+  } catch {
+    // No better than a wrong shape.
+  }
+  throw new Error(`The side chat in ${file} is damaged.`);
 }
 
 export async function saveSideHistory(file: string, history: SideHistory): Promise<void> {
-  await replaceFile(file, JSON.stringify(history));
+  await writeJsonAtomically(file, history);
 }
 
 export async function saveSideTitle(file: string, title: string): Promise<void> {
-  await replaceFile(titleFileOf(file), title);
+  await writeFileAtomically(titleFileOf(file), title);
 }
 
 export async function deleteSideHistory(file: string): Promise<void> {
-  const titleFile = titleFileOf(file);
-  const files = [file, temporaryFileOf(file), titleFile, temporaryFileOf(titleFile)];
-  await Promise.all(files.map(path => rm(path, { force: true })));
+  await Promise.all([file, titleFileOf(file)].map(path => rm(path, { force: true })));
 }
 
 /** The side chats in a conversation's folder, the latest first. */
@@ -77,26 +84,13 @@ async function readFirstQuestion(file: string) {
     const history = await readSideHistory(file);
     return cutText(onOneLine(history?.messages[0]?.text ?? ''), MAX_TITLE_LENGTH);
   } catch (error) {
-    // One damaged file must not hide the other side chats.
+    // One damaged file must hide neither the other side chats nor itself: opening it tells what is wrong.
     console.warn('[Desktop] Failed to read a side chat:', error);
-    return '';
+    return 'Damaged side chat';
   }
 }
 
 const titleFileOf = (file: string) => `${file}.title`;
-const temporaryFileOf = (file: string) => `${file}.tmp`;
-
-/** The writes of one side chat come one after another, so the temporary name can be a fixed one. */
-async function replaceFile(file: string, text: string) {
-  const temporaryFile = temporaryFileOf(file);
-  try {
-    await writeFile(temporaryFile, text, { mode: 0o600 });
-    await renameOver(temporaryFile, file);
-  } catch (error) {
-    await rm(temporaryFile, { force: true }).catch(() => {});
-    throw error;
-  }
-}
 
 function isSideHistory(value: unknown): value is SideHistory {
   if (!isObject(value)) return false;

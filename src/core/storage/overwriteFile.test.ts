@@ -26,9 +26,9 @@ test.skipIf(process.platform === 'win32')(
     await build({
       stdin: {
         contents: `
-        import { updateConfig } from './settings/config.ts';
-        import { getMcpConfigPath, updateMcpServers } from './settings/mcpConfigFile.ts';
-        import { saveProjectSettings } from './settings/settingsFiles.ts';
+        import { updateConfig } from './storage/config.ts';
+        import { getMcpConfigPath, updateMcpServers } from './mcp/mcpConfigFile.ts';
+        import { saveProjectSettings } from './storage/settingsFiles.ts';
         import { writeFileHandler } from './tools/fileChanges.ts';
         import { writeWorkspaceFile } from './workspace/workspaceFiles.ts';
         const root = ${JSON.stringify(join(home, 'project'))};

@@ -10,7 +10,7 @@ import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '..
 import type { ChatContext, ChatRequest } from '../service/chatRequest.ts';
 import type { ChatStreamCallbacks } from '../service/chatStream.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
-import type { HistoryTurnStatus } from '../storage/historyLog.ts';
+import { resultsOfOpenCalls, type HistoryTurnStatus } from '../storage/historyLog.ts';
 import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
 import { modelsOf, type ChatHost, type ChatRunOptions } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
@@ -22,7 +22,7 @@ import { chooseGoogleApproval, RunTools } from './runTools.ts';
 import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
 import { buildCompactedMessages } from './summaryCompaction.ts';
 import { sanitizeGeneratedTitle } from './titles.ts';
-import { hasToolResult, resultsOfOpenCalls } from './toolHistory.ts';
+import { hasToolResult } from './toolHistory.ts';
 import { prepareTurn, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
@@ -424,7 +424,8 @@ export class ChatRun {
     const { request, envelope } = lastToolStep;
     const { messages } = await this.#history.latest();
     if (!hasToolResult(messages, request.toolCallId)) await this.#recordToolHistory(request, envelope);
-    for (const result of resultsOfOpenCalls((await this.#history.latest()).messages)) {
+    const left = (await this.#history.latest()).messages;
+    for (const result of resultsOfOpenCalls(left, () => 'Not done: the response ended before this step.')) {
       await this.#history.appendCanonicalMessage(result);
     }
   }

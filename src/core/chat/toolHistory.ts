@@ -34,20 +34,6 @@ export function hasToolResult(messages: CanonicalMessage[], toolCallId: string):
     .some(message => message.role === 'tool' && message.toolCallId === toolCallId);
 }
 
-/** For the calls of the latest turn's last step that nobody will carry out any more. */
-export function resultsOfOpenCalls(messages: CanonicalMessage[]): CanonicalMessage[] {
-  const turn = messages.slice(findLatestTurn(messages));
-  const calls = turn.findLast(({ toolCalls }) => toolCalls?.length)?.toolCalls ?? [];
-  return calls
-    .filter(({ id }) => !hasToolResult(turn, id))
-    .map(call => ({
-      role: 'tool',
-      text: JSON.stringify({ error: 'Not done: the response ended before this step.' }),
-      toolCallId: call.id,
-      toolName: call.function.name,
-    }));
-}
-
 /** The messages with the result behind them, and the call before it unless they have it already. */
 export function appendToolHistoryMessage(
   messages: CanonicalMessage[],

@@ -267,22 +267,29 @@ export function loadableMessages({
   messages,
   interrupted,
 }: Pick<ParsedSessionHistory, 'messages' | 'interrupted'>): CanonicalMessage[] {
-  const open = interrupted ? findOpenExchange(messages) : messages.length;
-  if (open === messages.length) return sanitizeProtocolHistory(messages);
-  const { toolCalls = [], localMeta } = messages[open];
+  if (!interrupted) return sanitizeProtocolHistory(messages);
+  const undecided = messages[findOpenExchange(messages)]?.localMeta?.undecidedCallIds ?? [];
+  const missing = resultsOfOpenCalls(messages, id =>
+    undecided.includes(id) ? UNDECIDED_CALL_ERROR : INTERRUPTED_CALL_ERROR,
+  );
+  return sanitizeProtocolHistory(missing.length > 0 ? [...messages, ...missing] : messages);
+}
+
+/** Results for the latest tool calls that nobody will carry out any more. */
+export function resultsOfOpenCalls(
+  messages: CanonicalMessage[],
+  errorOf: (callId: string) => string,
+): CanonicalMessage[] {
+  const open = findOpenExchange(messages);
   const results = messages.slice(open + 1);
-  const undecided = localMeta?.undecidedCallIds ?? [];
-  const missing = toolCalls
+  return (messages[open]?.toolCalls ?? [])
     .filter(call => !results.some(({ toolCallId }) => toolCallId === call?.id))
-    .map((call): CanonicalMessage => ({
+    .map(call => ({
       role: 'tool',
-      text: JSON.stringify({
-        error: undecided.includes(call?.id) ? UNDECIDED_CALL_ERROR : INTERRUPTED_CALL_ERROR,
-      }),
+      text: JSON.stringify({ error: errorOf(call?.id) }),
       toolCallId: call?.id,
       toolName: call?.function?.name,
     }));
-  return sanitizeProtocolHistory([...messages, ...missing]);
 }
 
 /** Reasoning only makes sense to the service together with the exact calls that it led to. */

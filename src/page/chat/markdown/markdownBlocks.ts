@@ -12,6 +12,8 @@ export const MOST_ELEMENTS = 6000;
 const DEEPEST = 24;
 /** A line or paragraph that is longer holds data rather than words. */
 const LONGEST_PARAGRAPH = 20_000;
+/** No part of a text that still grows is as long. */
+const LONG_TEXT = 2500;
 /** What a code block takes with its head and its colours, in elements. */
 const CODE_BLOCK_ELEMENTS = 40;
 /** A picture has to be fetched, too. */
@@ -71,18 +73,20 @@ export function readMarkdown(text: string, idPrefix = ''): { blocks: MarkdownBlo
   builder.addNotes(notes.footnotes?.list?.map(({ label }) => label) ?? []);
   for (const { node } of builder.blocks) {
     setDirections(node);
-    breakLongWords(node);
+    divideLongTexts(node);
   }
   return builder;
 }
 
-/** The browser takes seconds to lay out a very long word, unless it is told of places where a line may end. */
-function breakLongWords(node: Element) {
+/** The browser takes seconds to lay out a text of 100 kB in one node, above all when it has no blanks. A place where a
+ *  line may end divides it, and isn't copied with it. */
+function divideLongTexts(node: Element) {
   if (node.tagName === 'code') return;
   node.children = node.children.flatMap<ElementContent>(child => {
-    if (child.type === 'element') breakLongWords(child);
-    const parts = child.type === 'text' ? child.value.split(/(\S{500})/u).filter(Boolean) : [];
-    if (parts.length < 2) return [child];
+    if (child.type === 'element') divideLongTexts(child);
+    if (child.type !== 'text' || child.value.length < LONG_TEXT) return [child];
+    // Between words, unless there are none.
+    const parts = child.value.match(/[^]{500,1000}?\s|[^]{500}|[^]+/gu) ?? [];
     return parts.flatMap((part, index) => (index ? [element('wbr'), textNode(part)] : [textNode(part)]));
   });
 }

@@ -1,4 +1,5 @@
 import type { CodexUsageReading, CodexUsageWindow } from '../../protocol/codexAccounts.ts';
+import { readJson } from '../service/requests.ts';
 import type { DesktopCodexAccounts } from './desktopCodexAccounts.ts';
 import { openAiSettings } from './openAiSettings.ts';
 
@@ -51,7 +52,7 @@ export class CodexUsageReader {
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     });
     if (!response.ok) throw new Error(`The usage could not be read (${response.status}).`);
-    const answer = (await response.json()) as { account_id?: unknown; rate_limit?: unknown };
+    const answer = (await readJson(response)) as { account_id?: unknown; rate_limit?: unknown };
     if (auth.accountId && answer.account_id && answer.account_id !== auth.accountId) {
       throw new Error('The usage is that of another account.');
     }

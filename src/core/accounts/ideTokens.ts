@@ -1,4 +1,5 @@
 import { normalizeBaseUrl } from '../service/baseUrl.ts';
+import { readFailure, readJson } from '../service/requests.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 
@@ -25,10 +26,10 @@ export async function requestIdeTokens(backendUrl: string, payload: IdeTokenRequ
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
   });
   if (!response.ok) {
-    const text = await response.text().catch(() => '');
+    const text = await readFailure(response).catch(() => '');
     throw new Error(`Token exchange failed (${response.status}): ${text}`);
   }
-  const tokens = (await response.json().catch(error => {
+  const tokens = (await readJson(response).catch(error => {
     if (error instanceof SyntaxError) return null;
     throw error;
   })) as Partial<IdeTokens> | null;

@@ -1,3 +1,4 @@
+import { readFailure, readJson } from '../service/requests.ts';
 import { openAiSettings } from './openAiSettings.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -72,11 +73,11 @@ async function requestTokens(
     signal,
   });
   if (!response.ok) {
-    const text = await response.text().catch(() => '');
+    const text = await readFailure(response).catch(() => '');
     const message = `${purpose} failed (${response.status}): ${text}`;
     throw isPassing(response.status) ? new Error(message) : new OpenAiRefusalError(message);
   }
-  const answer = (await response.json().catch(error => {
+  const answer = (await readJson(response).catch(error => {
     if (error instanceof SyntaxError) return null;
     throw error;
   })) as OpenAiTokens | null;

@@ -40,8 +40,11 @@ export function untilAborted<T>(promise: Promise<T>, signal?: AbortSignal): Prom
 const LONGEST_ANSWER = 4_000_000;
 export const ANSWER_TOO_LONG = 'The answer of the service is too long to be read. Please try again later.';
 
+/** Of the platform's own `fetch`, or undici's. */
+type Answer = { body: AsyncIterable<Uint8Array> | null };
+
 /** The whole body; fails once it gets too long, whatever the answer's head says. */
-export async function readText(response: Response): Promise<string> {
+export async function readText(response: Answer): Promise<string> {
   const pieces: Uint8Array[] = [];
   let length = 0;
   for await (const piece of response.body ?? []) {
@@ -52,12 +55,12 @@ export async function readText(response: Response): Promise<string> {
   return new TextDecoder().decode(Buffer.concat(pieces));
 }
 
-export async function readJson(response: Response): Promise<unknown> {
+export async function readJson(response: Answer): Promise<unknown> {
   return JSON.parse(await readText(response));
 }
 
 /** What the service says about a failure; nothing if that would be without end. */
-export const readFailure = (response: Response): Promise<string> =>
+export const readFailure = (response: Answer): Promise<string> =>
   readText(response).catch(error => {
     if (error.message === ANSWER_TOO_LONG) return '';
     throw error;

@@ -3,6 +3,7 @@ import { fetch } from 'undici';
 import { WebSocket } from 'ws';
 import type { ModelDescriptor } from '../../../protocol/backend.ts';
 import { CONNECTION_INTERRUPTED_MESSAGE } from '../backendErrors.ts';
+import { readText } from '../requests.ts';
 import {
   parseDashboardFrame,
   type DashboardConfigChange,
@@ -342,7 +343,7 @@ async function post(url: string, token: string, body: unknown) {
     });
     const { status, ok } = response;
     // The status of a refusal says enough when its text can't be read.
-    const text = await response.text().catch(error => {
+    const text = await readText(response).catch(error => {
       if (ok) throw error;
       return '';
     });

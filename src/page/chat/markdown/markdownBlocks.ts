@@ -14,6 +14,8 @@ const DEEPEST = 24;
 const LONGEST_PARAGRAPH = 20_000;
 /** No part of a text that still grows is as long. */
 const LONG_TEXT = 2500;
+/** Of a table: the browser takes long for its columns. */
+const MOST_COLUMNS = 200;
 /** What a code block takes with its head and its colours, in elements. */
 const CODE_BLOCK_ELEMENTS = 40;
 /** A picture has to be fetched, too. */
@@ -51,17 +53,19 @@ reader.core.ruler.before('inline', 'long_paragraphs', ({ tokens }) => {
   }
 });
 
-/** Doesn't look for markup in lines that are too long, or nested too deeply. */
+/** Doesn't look for markup in lines that are too long or have too many columns, or are nested too deeply. */
 function takeAsWritten(state: StateBlock, startLine: number, endLine: number, silent: boolean) {
-  const length = state.eMarks[startLine]! - state.bMarks[startLine]!;
-  if (state.level < DEEPEST && length <= LONGEST_PARAGRAPH) return false;
+  const line = state.src.slice(state.bMarks[startLine], state.eMarks[startLine]);
+  const isReadable =
+    line.length <= LONGEST_PARAGRAPH && line.split('|', MOST_COLUMNS + 1).length <= MOST_COLUMNS;
+  if (state.level < DEEPEST && isReadable) return false;
   if (silent) return true;
-  let line = startLine + 1;
-  while (line < endLine && !state.isEmpty(line) && state.sCount[line]! >= state.blkIndent) line++;
+  let end = startLine + 1;
+  while (end < endLine && !state.isEmpty(end) && state.sCount[end]! >= state.blkIndent) end++;
   const token = state.push('html_block', '', 0);
-  token.content = state.getLines(startLine, line, state.blkIndent, false);
-  token.map = [startLine, line];
-  state.line = line;
+  token.content = state.getLines(startLine, end, state.blkIndent, false);
+  token.map = [startLine, end];
+  state.line = end;
   return true;
 }
 

@@ -1,18 +1,18 @@
 import type { DesktopBootstrap } from '../../protocol/backend.ts';
-import type { ContextUsage, DesktopSession } from '../../protocol/conversation.ts';
+import type { ChatMode, DesktopSession } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import type { ApprovalPrompt } from '../../protocol/prompts.ts';
 import type { SlashCatalog } from '../../protocol/settingsRequests.ts';
 import type { SideChatListEntry } from '../../protocol/sideChats.ts';
 import type { WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
 import type {
-  AskRow,
   ComposerInsertRequest,
   ComposerRestoreRequest,
   ModelValue,
   QueuedMessage,
   TranscriptRow,
 } from '../rows/types.ts';
+import type { ConversationRecord } from './conversationRecord.ts';
 import type { PluginPageRequest } from './pluginCommands.ts';
 import type { ReadingPosition } from '../kit/readingPosition.ts';
 
@@ -21,6 +21,11 @@ export type Conversation = Omit<DesktopSession, 'chat' | 'messageQueue'> & {
   chat: TranscriptRow[];
   messageQueue: QueuedMessage[];
 };
+
+export interface ModelMode {
+  model: ModelValue;
+  mode: ChatMode;
+}
 
 export type ThemePreference = 'slate' | 'ocean' | 'light' | 'auto';
 export type ChatTheme = Exclude<ThemePreference, 'auto'>;
@@ -67,7 +72,6 @@ export type OutputRequest = PanelRequest<{ taskId: string; command: string; desc
 
 /**
  * All that the window shows. Every change makes a new record, in which whatever didn't change is the same object.
- * Maps have conversation ids as their keys, and hold conversations in the background too.
  */
 export interface AppShellState {
   /** Null until the main process has answered for the first time. */
@@ -98,24 +102,11 @@ export interface AppShellState {
   slashCatalog: SlashCatalog;
   sideChatList: { parent: string; entries: SideChatListEntry[] };
 
-  // ------------------------------------------------------------ runs
-  runningConversations: ReadonlySet<string>;
-  /** Those whose run the user has stopped. It ends once the tool that it waits for has answered. */
-  stoppingConversations: ReadonlySet<string>;
-  /** Those in which a message has been sent since the page began, even if it was refused. */
-  startedConversations: ReadonlySet<string>;
-  conversationErrors: ReadonlyMap<string, ConversationError>;
-  /** The rows of running turns and open prompts. Side chats have theirs under the id of their run. */
-  liveRows: ReadonlyMap<string, TranscriptRow[]>;
-  liveContextUsage: ReadonlyMap<string, ContextUsage>;
-  /** A message that is on its way, until the main process has taken it. */
-  optimisticAsks: ReadonlyMap<string, AskRow>;
-  /** The rows that stood when a finished background task began the present run. */
-  continuationBases: ReadonlyMap<string, TranscriptRow[]>;
+  // ------------------------------------------------------------ conversations
+  /** By id, those in the background too. Runs of side chats have their rows here under ids of their own. */
+  conversations: ReadonlyMap<string, ConversationRecord>;
   /** Open questions for consent, by approval id. */
   openApprovals: ReadonlyMap<string, ApprovalPrompt>;
-  /** In new forks: the message before which the fork is pointed out; null for the end. */
-  forkBanners: ReadonlyMap<string, string | null>;
   /**
    * The sent message that the user is changing. The draft is what they had written when it went out of view, or a change
    * that couldn't be sent.
@@ -182,16 +173,8 @@ export const initialState: AppShellState = {
   workspaceFilePaths: [],
   slashCatalog: { commands: [], skills: [] },
   sideChatList: { parent: '', entries: [] },
-  runningConversations: new Set(),
-  stoppingConversations: new Set(),
-  startedConversations: new Set(),
-  conversationErrors: new Map(),
-  liveRows: new Map(),
-  liveContextUsage: new Map(),
-  optimisticAsks: new Map(),
-  continuationBases: new Map(),
+  conversations: new Map(),
   openApprovals: new Map(),
-  forkBanners: new Map(),
   editingMessage: null,
   composerImages: [],
   composerRestoreRequest: null,

@@ -70,7 +70,7 @@ test('a draft reaches the disk also when the window closes before it was due, an
 
 test('a message in the queue is stored at once, and so is that it was taken out', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
-  app.setRunning('a', true);
+  app.changeRecord('a', { run: { kind: 'starting' } });
   app.composer.onDraftChange('next', [], 'a');
   await settled();
   app.runs.sendFromComposer('next');
@@ -155,6 +155,7 @@ test('a conversation that is deleted or archived gives way to the next one', asy
   await app.actions.deleteConversation(targetOf(app, 'a'));
   await settled();
   expect(app.get().currentConversation?.id).toBe('b');
+  expect(app.get().conversations.has('a')).toBe(false);
   await app.conversations.archiveConversation(targetOf(app, 'b'), true);
   await settled();
   expect(app.get()).toMatchObject({ currentConversation: null, selectedConversationId: '' });

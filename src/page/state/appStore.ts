@@ -5,9 +5,16 @@ import { isObject } from '../../protocol/values.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
 import { applySettingsToAppState, isCurrentModelsReply, isPayloadForWorkspace } from './modelValues.ts';
 import type { TranscriptRow } from '../rows/types.ts';
-import { initialState, withEntry, withMember, type AppShellState, type Conversation } from './appState.ts';
+import { initialState, withEntry, type AppShellState, type Conversation } from './appState.ts';
 import { Account } from './account.ts';
 import { ChatEvents } from './chatEvents.ts';
+import {
+  activeRun,
+  EMPTY_RECORD,
+  type ActiveRun,
+  type ConversationRecord,
+  type RunChanges,
+} from './conversationRecord.ts';
 import { ComposerDraft } from './composerDraft.ts';
 import { ConversationActions } from './conversationActions.ts';
 import { ConversationList } from './conversationList.ts';
@@ -26,7 +33,6 @@ import { SettingsClient } from './SettingsClient.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import { Store, type Drawing } from './store.ts';
 import { Submissions } from './submissions.ts';
-import { TurnRecords } from './turnRecords.ts';
 import { UiStateSaver } from './uiStateSaver.ts';
 import { Workbench } from './workbench.ts';
 
@@ -60,7 +66,6 @@ export class AppStore extends Store<AppShellState> {
   readonly view: ShellView = { ...NO_VIEW };
 
   readonly settings: SettingsClient;
-  readonly turns = new TurnRecords();
   readonly saver: UiStateSaver;
   readonly preferences: Preferences;
   readonly conversations: ConversationList;
@@ -176,19 +181,42 @@ export class AppStore extends Store<AppShellState> {
       this.#setConversation({ ...current, ...changes });
   }
 
-  setRunning(id: string, isRunning: boolean) {
-    this.set({ runningConversations: withMember(this.get().runningConversations, id, isRunning) });
-    if (!isRunning) this.setStopping(id, false);
+  recordOf(id: string): ConversationRecord {
+    return this.get().conversations.get(id) ?? EMPTY_RECORD;
   }
 
-  setStopping(id: string, isStopping: boolean) {
-    this.set({ stoppingConversations: withMember(this.get().stoppingConversations, id, isStopping) });
+  changeRecord(id: string, changes: Partial<ConversationRecord>, drawing?: Drawing) {
+    const record = this.recordOf(id);
+    const names = Object.keys(changes) as (keyof ConversationRecord)[];
+    if (names.every(name => record[name] === changes[name])) return;
+    const conversations = withEntry(this.get().conversations, id, { ...record, ...changes });
+    this.set({ conversations }, drawing);
+  }
+
+  forgetRecord(id: string) {
+    this.set({ conversations: withEntry(this.get().conversations, id, undefined) });
+  }
+
+  /** Undefined while nothing runs there. */
+  runOf(id: string): ActiveRun | undefined {
+    return activeRun(this.recordOf(id));
+  }
+
+  /** Does nothing while nothing runs there. */
+  changeRun(id: string, changes: RunChanges) {
+    const run = this.runOf(id);
+    if (run) this.changeRecord(id, { run: { ...run, ...changes } as ActiveRun });
   }
 
   changeLiveRows(id: string, change: (rows: TranscriptRow[]) => TranscriptRow[], drawing?: Drawing) {
-    const { liveRows } = this.get();
-    const rows = change(liveRows.get(id) ?? []);
-    this.set({ liveRows: withEntry(liveRows, id, rows.length > 0 ? rows : undefined) }, drawing);
+    const liveRows = change(this.recordOf(id).liveRows);
+    this.changeRecord(id, { liveRows: liveRows.length > 0 ? liveRows : EMPTY_RECORD.liveRows }, drawing);
+  }
+
+  /** The transcript of finished turns, wherever the page keeps it. */
+  setCommittedRows(id: string, committedRows: TranscriptRow[]) {
+    this.changeRecord(id, { committedRows });
+    this.changeConversation(id, () => ({ chat: committedRows }));
   }
 
   /** The name of the folder that a conversation works in, as the user knows it. */
@@ -249,9 +277,10 @@ export class AppStore extends Store<AppShellState> {
   #setConversation(conversation: Conversation | null) {
     if (conversation) {
       const { id, chat } = conversation;
-      const { activeTurns, committedRows } = this.turns;
       // The turn's own events keep them while it goes on.
-      if (!activeTurns.has(id) || !committedRows.has(id)) committedRows.set(id, chat);
+      if (!this.runOf(id)?.turn || !this.recordOf(id).committedRows) {
+        this.changeRecord(id, { committedRows: chat });
+      }
     }
     this.set({ currentConversation: conversation });
   }

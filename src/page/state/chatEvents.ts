@@ -23,22 +23,20 @@ import {
   preserveTranscriptAfterReset,
 } from '../rows/summaryRecovery.ts';
 import { attachLiveRowsAtTurn, stampReplyTime } from '../rows/turnRows.ts';
-import type { ActiveTurn, AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
-import { withEntry, type Conversation } from './appState.ts';
+import type { AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
+import type { Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
+import { IDLE, type ActiveRun, type Run, type RunChanges, type RunFacts } from './conversationRecord.ts';
 import { isAuthFailure, rollbackRule } from './failures.ts';
 import { endsInterrupted, interruptedNotice, keepRows, recoverRows, renewLastTurn } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';
-import type { UserMessageEvent } from './turnRecords.ts';
 
 type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }>;
 
 /** Follows the runs of all conversations, shown or not, whoever has started them. */
 export class ChatEvents {
   readonly #app: AppStore;
-  /** Conversations whose run has stopped, while their transcript is on its way. */
-  readonly #loadingStopped = new Set<string>();
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -49,7 +47,7 @@ export class ChatEvents {
     switch (event.type) {
       case 'token':
         // The stop has settled the reply while its last words were on their way.
-        if (this.#app.get().stoppingConversations.has(id)) this.#app.changeLiveRows(id, resumeLastReply);
+        if (this.#app.runOf(id)?.kind === 'stopping') this.#app.changeLiveRows(id, resumeLastReply);
         this.#applyLiveEvent(event, undefined, 'nextFrame');
         break;
       case 'reasoning':
@@ -77,8 +75,8 @@ export class ChatEvents {
         }));
         break;
       case 'context_usage':
-        if (event.requestId === this.#app.turns.runRequestIds.get(id)) {
-          this.#app.set({ liveContextUsage: withEntry(this.#app.get().liveContextUsage, id, event.usage) });
+        if (event.requestId === this.#app.runOf(id)?.requestId) {
+          this.#app.changeRecord(id, { contextUsage: event.usage });
         }
         break;
       case 'run_started':
@@ -135,12 +133,12 @@ export class ChatEvents {
     this.#app.changeConversation(session.id, current => {
       const { tabs, workbench, messageQueue, editBatches, pinned, archived, unread } = current;
       const { composerDraftText, composerDraftReferences } = current;
-      const { model, mode } = this.#app.preferences.modelModeMemory.get(session.id) ?? current;
+      const { model, mode } = this.#app.recordOf(session.id).modelMode ?? current;
       const isNewer = timeOf(session.lastSubmittedAt) > timeOf(current.lastSubmittedAt);
       return {
         ...(session as unknown as Conversation),
         // The user may have renamed it since.
-        title: this.#app.submissions.titleOverrides.get(session.id) ?? session.title,
+        title: this.#app.recordOf(session.id).title ?? session.title,
         lastSubmittedAt: isNewer ? session.lastSubmittedAt : current.lastSubmittedAt,
         model,
         mode,
@@ -163,22 +161,26 @@ export class ChatEvents {
   // ------------------------------------------------------------ begin and end of a run
 
   #onRunStarted(event: EventOf<'run_started'>) {
-    const { sessionId: id, requestId, continuation, submission } = event;
-    const { turns } = this.#app;
-    if (submission) this.#resumeOwnRun(id, submission);
-    const base = continuation ? turns.committedRows.get(id) : undefined;
-    // The turn that this page is about to start is another one.
-    if (continuation || requestId !== turns.runRequestIds.get(id)) turns.activeTurns.delete(id);
-    turns.startedRuns.add(id);
-    this.#loadingStopped.delete(id);
-    this.#app.set({ continuationBases: withEntry(this.#app.get().continuationBases, id, base) });
-    turns.userMessages.delete(id);
-    if (continuation) turns.continuations.add(id);
-    else turns.continuations.delete(id);
+    const { sessionId: id, requestId, continuation = false, submission } = event;
+    const run: RunChanges = {
+      ...this.#app.runOf(id),
+      ...(submission && this.#resumedRun(id, submission)),
+    };
+    const isOwn = requestId === run.requestId;
+    const base = continuation ? this.#app.recordOf(id).committedRows : undefined;
+    this.#app.changeRecord(id, {
+      run: {
+        ...run,
+        kind: run.kind === 'stopping' ? 'stopping' : 'running',
+        // The turn that this page is about to start is another one.
+        turn: continuation || !isOwn ? undefined : run.turn,
+        begun: { isContinuation: continuation, base },
+        isComplete: false,
+      },
+      error: undefined,
+      ...(isOwn && { contextUsage: undefined }),
+    });
     this.#app.submissions.confirmSubmission(id);
-    if (requestId === turns.runRequestIds.get(id)) this.#forgetLiveUsage(id);
-    this.#app.setRunning(id, true);
-    this.#app.runs.setError(id, undefined);
     this.#app.changeConversation(id, () => ({ interrupted: false, turnFailure: undefined }));
     this.#applyLiveEvent(event);
   }
@@ -189,10 +191,10 @@ export class ChatEvents {
    */
   joinRun(conversation: Conversation): Conversation {
     const { id, messages } = conversation;
-    const { turns } = this.#app;
+    const run = this.#app.runOf(id);
     const name = this.#nameOf(id);
     const notice = endsInterrupted(conversation.chat, id);
-    if (turns.continuations.has(id)) {
+    if (run?.begun?.isContinuation) {
       const chat = conversation.chat.slice(0, notice?.continuedFrom);
       const start = messages.findLastIndex(
         message => message.role === 'assistant' && isShellNotificationRecord(message),
@@ -204,23 +206,23 @@ export class ChatEvents {
         id,
         name,
       );
-      this.#app.set({ continuationBases: withEntry(this.#app.get().continuationBases, id, base) });
+      this.#app.changeRun(id, { begun: { ...run.begun, base } });
       return { ...conversation, chat: base };
     }
     const rows = recoverRows(conversation, name).filter(row => row.id !== notice?.id);
-    const asked = turns.userMessages.get(id);
+    const asked = run?.begun?.userMessage;
     if (!asked) {
       // The service answers the last message once more, unless a new one is on its way.
       const ask = rows[lastAskIndex(rows)] as AskRow | undefined;
-      const isRetry = ask?.turnId && !turns.pendingPayloads.has(id);
-      if (isRetry) turns.activeTurns.set(id, { turnId: ask.turnId!, canonicalAskId: ask.id });
+      const isRetry = ask?.turnId && !run?.payload;
+      if (isRetry) this.#app.changeRun(id, { turn: { turnId: ask.turnId!, canonicalAskId: ask.id } });
       return { ...conversation, chat: rows };
     }
     const { message, messageIndex, replaceFromMessageIndex } = asked;
     const isStored = ({ text, localMeta }: CanonicalMessage) =>
       text === message.text && localMeta?.turnId === message.localMeta?.turnId;
     if (messages.some(isStored)) return { ...conversation, chat: rows };
-    const { turnId } = turns.activeTurns.get(id)!;
+    const { turnId } = run.turn!;
     return {
       ...conversation,
       messages: [...messages.slice(0, replaceFromMessageIndex), message],
@@ -229,13 +231,11 @@ export class ChatEvents {
   }
 
   /** Its page has gone; this one does what that one would have done. */
-  #resumeOwnRun(id: string, submission: SentMessage) {
-    const { turns, composer } = this.#app;
+  #resumedRun(id: string, submission: SentMessage): RunFacts {
     const { requestId, text, images, tabs, references, replaceFromMessageIndex } = submission;
-    if (requestId) turns.runRequestIds.set(id, requestId);
-    turns.pendingPayloads.set(id, composer.payloadOf(id, submission));
-    if (replaceFromMessageIndex !== undefined) return;
-    const ask: AskRow = {
+    const run = { payload: this.#app.composer.payloadOf(id, submission), ...(requestId && { requestId }) };
+    if (replaceFromMessageIndex !== undefined) return run;
+    const optimisticAsk: AskRow = {
       id: `${id}-sent`,
       type: 'ask',
       text: text.trim(),
@@ -243,7 +243,7 @@ export class ChatEvents {
       mentions: tabs,
       ...(references.length > 0 && { references }),
     };
-    this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, ask) });
+    return { ...run, optimisticAsk };
   }
 
   /**
@@ -251,104 +251,84 @@ export class ChatEvents {
    * isn't known; the history tells more then.
    */
   interruptedRows(id: string): TranscriptRow[] | null {
-    const { committedRows, activeTurns, startedRuns, completedRuns } = this.#app.turns;
-    const { continuationBases, liveRows } = this.#app.get();
-    const base = continuationBases.get(id);
-    const committed = base ?? committedRows.get(id);
-    const turn = activeTurns.get(id);
-    if (!committed || !startedRuns.has(id) || completedRuns.has(id)) return null;
+    const { committedRows, liveRows } = this.#app.recordOf(id);
+    const { begun, turn, isComplete } = this.#app.runOf(id) ?? {};
+    const base = begun?.base;
+    const committed = base ?? committedRows;
+    if (!committed || !begun || isComplete) return null;
     if (turn && findTurnAskRow(committed, turn) === -1) return null;
-    const settled = settleLiveRows(liveRows.get(id) ?? []);
+    const settled = settleLiveRows(liveRows);
     const notice = { ...interruptedNotice(id), ...(base && { continuedFrom: base.length }) };
     return [...attachLiveRowsAtTurn(committed, settled, turn), notice];
   }
 
   #onRunStopped(event: EventOf<'run_stopped'>, isLoaded = false) {
     const { sessionId: id, requestId, interrupted } = event;
-    const { turns } = this.#app;
-    const { continuationBases, liveRows, optimisticAsks } = this.#app.get();
-    const hasRows = turns.startedRuns.has(id) && dropLoadingStatusRows(liveRows.get(id) ?? []).length > 0;
-    if (hasRows && !isLoaded && !turns.committedRows.has(id) && !turns.completedRuns.has(id)) {
+    const { committedRows, liveRows } = this.#app.recordOf(id);
+    const run = this.#app.runOf(id);
+    const hasRows = run?.begun && dropLoadingStatusRows(liveRows).length > 0;
+    if (hasRows && !isLoaded && !committedRows && !run.isComplete) {
       void this.#loadStopped(event);
       return;
     }
-    const turn = turns.activeTurns.get(id);
     const interruptedRows = interrupted ? this.interruptedRows(id) : null;
     // What waits in the queue would be cut off in the same way.
     if (interrupted) this.#app.queue.pause(id);
-    const isComplete = turns.completedRuns.delete(id);
-    turns.startedRuns.delete(id);
-    const committed = continuationBases.get(id) ?? turns.committedRows.get(id);
-    if (requestId === turns.runRequestIds.get(id)) turns.runRequestIds.delete(id);
-    this.#forgetPayload(id);
-    turns.liveCheckpoints.delete(id);
-    turns.activeTurns.delete(id);
-    turns.userMessages.delete(id);
-    turns.continuations.delete(id);
-
-    if (!isComplete && committed) {
-      const settled = settleLiveRows(liveRows.get(id) ?? []);
-      const rows = interruptedRows ?? attachLiveRowsAtTurn(committed, settled, turn);
-      this.#app.runs.setCommittedRows(id, rows);
+    this.#app.changeRecord(id, { run: run ? nextRun(run, requestId) : IDLE, liveRows: [] });
+    const committed = run?.begun?.base ?? committedRows;
+    if (run && !run.isComplete && committed) {
+      const rows = interruptedRows ?? attachLiveRowsAtTurn(committed, settleLiveRows(liveRows), run.turn);
+      this.#app.setCommittedRows(id, rows);
       void this.#save(id, { chat: rows, empty: rows.length === 0 }, 'Failed to save stopped chat snapshot');
     }
-    this.#app.set({
-      continuationBases: withEntry(continuationBases, id, undefined),
-      optimisticAsks: withEntry(optimisticAsks, id, undefined),
-    });
-    this.#app.changeLiveRows(id, () => []);
-    this.#app.setStopping(id, false);
-    // A message of the user's may be on its way already.
-    this.#app.setRunning(id, turns.pendingStarts.has(id));
   }
 
   /** What a turn has said before it stopped is nowhere else, so it is joined to a transcript that was never shown, too. */
   async #loadStopped(event: EventOf<'run_stopped'>) {
     const { sessionId: id } = event;
-    this.#loadingStopped.add(id);
+    const { begun } = this.#app.runOf(id)!;
+    this.#app.changeRun(id, { begun: { ...begun!, awaitsTranscript: true } });
     const session = await this.#app.desktop.loadSession(id).catch(error => {
       console.warn('[Desktop] Failed to load a stopped conversation:', error);
       return null;
     });
     // Meanwhile the next run may have begun.
-    if (!this.#loadingStopped.delete(id)) return;
-    const { committedRows } = this.#app.turns;
-    if (session && !committedRows.has(id))
-      committedRows.set(id, this.joinRun(session as unknown as Conversation).chat);
+    if (!this.#app.runOf(id)?.begun?.awaitsTranscript) return;
+    if (session && !this.#app.recordOf(id).committedRows) {
+      this.#app.changeRecord(id, { committedRows: this.joinRun(session as unknown as Conversation).chat });
+    }
     this.#onRunStopped(event, true);
   }
 
   #onComplete({ sessionId: id, requestId, session }: EventOf<'complete'>) {
-    const { turns, preferences } = this.#app;
     const state = this.#app.get();
     const { messages } = session;
     if (requestId) {
-      turns.completedRuns.add(id);
+      this.#app.changeRun(id, { isComplete: true });
       this.#app.queue.onReplyComplete(id);
     }
     this.#forgetPayload(id);
-    turns.liveCheckpoints.delete(id);
+    this.#app.changeRun(id, { checkpoint: undefined, optimisticAsk: undefined });
     this.#app.set({
-      optimisticAsks: withEntry(state.optimisticAsks, id, undefined),
       openApprovals: new Map([...state.openApprovals].filter(([, prompt]) => prompt.sessionId !== id)),
     });
     this.#app.runs.setError(id, undefined);
 
     const rows = this.#rowsOfRun(session, Boolean(requestId));
-    this.#app.runs.setCommittedRows(id, rows);
+    this.#app.setCommittedRows(id, rows);
 
     const isBackground = this.#app.conversations.isBackgroundConversation(id);
     if (isBackground) this.#app.conversations.patchConversationSummary(id, { unread: true });
     const current = state.currentConversation;
-    const modelMode = preferences.modelModeMemory.get(id) ?? (current?.id === id ? current : undefined);
+    const modelMode = this.#app.recordOf(id).modelMode ?? (current?.id === id ? current : undefined);
 
-    const isOwn = !requestId || requestId === turns.runRequestIds.get(id);
+    const isOwn = !requestId || requestId === this.#app.runOf(id)?.requestId;
     if (isOwn) {
-      turns.runRequestIds.delete(id);
+      this.#app.changeRun(id, { requestId: undefined });
       this.#forgetLiveUsage(id);
     }
     // The reading of another's run doesn't count; one of our own that still goes on will bring a new one.
-    const contextUsage = isOwn ? session.contextUsage : turns.runRequestIds.has(id) ? undefined : null;
+    const contextUsage = isOwn ? session.contextUsage : this.#app.runOf(id)?.requestId ? undefined : null;
     const usage = contextUsage === undefined ? {} : { contextUsage };
     const patch = {
       chat: rows,
@@ -358,7 +338,7 @@ export class ChatEvents {
       ...usage,
       ...(isBackground && { unread: true }),
     };
-    if (!isBackground && (state.liveRows.get(id) ?? []).some(mayChangeFiles)) {
+    if (!isBackground && this.#app.recordOf(id).liveRows.some(mayChangeFiles)) {
       // The reply names new files, which are to be links.
       void this.#app.selection.refreshWorkspaceFilePaths();
     }
@@ -373,14 +353,13 @@ export class ChatEvents {
   /** The whole transcript, now that the run is complete. */
   #rowsOfRun(session: DesktopSession, isRun: boolean): TranscriptRow[] {
     const { id, messages } = session;
-    const { turns } = this.#app;
     // It has ended before this page could ask for its beginning; the history has all of it.
-    if (isRun && !turns.startedRuns.has(id))
+    if (isRun && !this.#app.runOf(id)?.begun)
       return this.#rowsFor(session, this.#knownRows(session), false).rows;
-    const tail = stampReplyTime(settleLiveRows(this.#app.get().liveRows.get(id) ?? []), messages);
+    const tail = stampReplyTime(settleLiveRows(this.#app.recordOf(id).liveRows), messages);
     const { rows, isFromHistory } = this.#rowsFor(session, this.#knownRows(session));
-    const turn = turns.activeTurns.get(id);
-    const base = this.#app.get().continuationBases.get(id);
+    const { turn, begun } = this.#app.runOf(id) ?? {};
+    const base = begun?.base;
     if (tail.length === 0) return rows;
     if (base) return [...base, ...tail];
     // Without a place for it, the reply would stand there twice.
@@ -394,32 +373,31 @@ export class ChatEvents {
 
   // ------------------------------------------------------------ history
 
-  #onUserMessage(event: UserMessageEvent) {
+  #onUserMessage(event: EventOf<'user_message'>) {
     const { sessionId: id, message, messageIndex, replaceFromMessageIndex } = event;
-    const { activeTurns, committedRows, userMessages } = this.#app.turns;
-    userMessages.set(id, event);
+    const run = this.#app.runOf(id);
     const turnId = messageTurnId(message);
-    const known = activeTurns.get(id);
-    const turn = known && (!turnId || known.turnId === turnId) ? known : { turnId: turnId || newTurnId(id) };
-    turn.canonicalAskId = historyRowId(id, messageIndex, 'user');
-    activeTurns.set(id, turn);
-    const committed = committedRows.get(id);
-    if (committed) {
-      committedRows.set(
-        id,
-        upsertAskRow(committed, message, messageIndex, replaceFromMessageIndex, id, turn.turnId),
-      );
-    }
+    const known = run?.turn && (!turnId || run.turn.turnId === turnId) ? run.turn.turnId : turnId;
+    const turn = { turnId: known || newTurnId(id), canonicalAskId: historyRowId(id, messageIndex, 'user') };
+    this.#app.changeRun(id, {
+      turn,
+      optimisticAsk: undefined,
+      ...(run?.begun && { begun: { ...run.begun, userMessage: event } }),
+    });
+    const { committedRows } = this.#app.recordOf(id);
+    const rows =
+      committedRows &&
+      upsertAskRow(committedRows, message, messageIndex, replaceFromMessageIndex, id, turn.turnId);
+    this.#app.changeRecord(id, { committedRows: rows });
     this.#app.changeConversation(id, ({ messages, chat }) => ({
       // A conversation that has just been loaded may hold it already.
       messages: [...messages.slice(0, messageIndex), message],
-      chat: committedRows.get(id) ?? chat,
+      chat: rows ?? chat,
     }));
-    this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, undefined) });
   }
 
   #onHistoryReplace({ sessionId: id, messages, reason }: EventOf<'history_replace'>) {
-    const committed = this.#app.turns.committedRows.get(id);
+    const committed = this.#app.recordOf(id).committedRows;
     if (committed) {
       const name = this.#nameOf(id);
       const rows = withShellNotifications(committed, messages, id, name);
@@ -429,18 +407,18 @@ export class ChatEvents {
         next = preserve(rows, messages, id, name) ?? historyToRows(messages, id, name);
       } else if (reason === 'reset') {
         // The running turn had taken the place of others, which are back.
-        const ask = findTurnAskRow(rows, this.#app.turns.activeTurns.get(id));
+        const ask = findTurnAskRow(rows, this.#app.runOf(id)?.turn);
         const chat = ask === -1 ? rows : rows.slice(0, ask);
         next = recoverRows({ id, chat, messages, interrupted: false }, name);
       } else {
         next = trimRowsToHistory(rows, messages);
       }
-      this.#app.turns.committedRows.set(id, this.#tagTurn(id, next));
+      this.#app.changeRecord(id, { committedRows: this.#tagTurn(id, next) });
     }
     // It is stored already.
     this.#app.changeConversation(id, ({ chat }) => ({
       messages,
-      chat: this.#app.turns.committedRows.get(id) ?? chat,
+      chat: this.#app.recordOf(id).committedRows ?? chat,
     }));
   }
 
@@ -448,7 +426,7 @@ export class ChatEvents {
     const { sessionId: id, message, persist } = event;
     const isSummary = event.id === 'summary';
     const rowId = persist && isSummary ? `summary:${crypto.randomUUID()}` : event.id;
-    const committed = this.#app.turns.committedRows.get(id);
+    const committed = this.#app.recordOf(id).committedRows;
     if (persist && rowId && committed) {
       const text = message.trim();
       const isReplaced = (row: TranscriptRow) =>
@@ -456,11 +434,11 @@ export class ChatEvents {
         (row.id === rowId || (isSummary && row.id === 'summary:restored'));
       const rows = committed.filter(row => !isReplaced(row));
       if (text) rows.push({ id: rowId, type: 'notice', text });
-      this.#app.runs.setCommittedRows(id, rows);
+      this.#app.setCommittedRows(id, rows);
       const patch = { chat: rows, empty: rows.length === 0, ...(isSummary && { hasSummary: true }) };
       void this.#save(id, patch, 'Failed to save persisted status');
     }
-    const isSettled = persist && committed && !this.#app.get().runningConversations.has(id);
+    const isSettled = persist && committed && !this.#app.runOf(id);
     if (isSettled) {
       // It stands in the transcript, in place of whatever told that it was under way.
       this.#app.changeLiveRows(id, dropLoadingStatusRows);
@@ -474,7 +452,7 @@ export class ChatEvents {
     this.#forgetLiveUsage(id);
     if (session) {
       const { rows } = this.#rowsFor(session, this.#knownRows(session), false);
-      this.#app.runs.setCommittedRows(id, rows);
+      this.#app.setCommittedRows(id, rows);
       this.takeSession(session, rows);
       void this.#app.refreshBootstrap({ keepsError: true });
     } else if (message) {
@@ -494,7 +472,7 @@ export class ChatEvents {
     const known = current?.id === id ? current : this.#app.conversations.findSessionSummary(id);
     // The user has named the conversation while a title was being made up for it.
     if (expectedTitle !== undefined && known?.title !== expectedTitle) return;
-    if (typeof title === 'string') this.#app.submissions.titleOverrides.set(id, title);
+    if (typeof title === 'string') this.#app.changeRecord(id, { title });
     if (model) this.#app.changeConversation(id, () => ({ contextUsage: null }));
     this.#app.conversations.patchConversationSummary(id, meta);
   }
@@ -502,7 +480,7 @@ export class ChatEvents {
   // ------------------------------------------------------------ failures
 
   #onLimit({ sessionId: id, payload, rollback }: EventOf<'limit'>) {
-    const { liveCheckpoints } = this.#app.turns;
+    const checkpoint = this.#app.runOf(id)?.checkpoint;
     const pendingPayload = this.#payloadOfRun(id);
     const { restore } = rollbackRule({ retryable: false, rollback, pendingPayload });
     this.#app.queue.pause(id);
@@ -516,20 +494,20 @@ export class ChatEvents {
       note: payload.note ?? '',
     };
     this.#app.changeLiveRows(id, rows => {
-      const left = rollback ? rollbackToCheckpoint(rows, liveCheckpoints.get(id)) : settleLiveRows(rows);
+      const left = rollback ? rollbackToCheckpoint(rows, checkpoint) : settleLiveRows(rows);
       return [...dropLoadingStatusRows(left).filter(row => row.type !== 'limit_card'), card];
     });
   }
 
   #onError({ sessionId: id, message, retryable, statusCode, rollback }: EventOf<'error'>) {
-    const { liveCheckpoints } = this.#app.turns;
+    const checkpoint = this.#app.runOf(id)?.checkpoint;
     this.#app.submissions.rollbackSubmission(id);
     this.#app.queue.pause(id);
     const pendingPayload = this.#payloadOfRun(id);
     const { restore, retry } = rollbackRule({ retryable: retryable === true, rollback, pendingPayload });
     this.#giveBack(id, restore, rollback);
     this.#app.changeLiveRows(id, rows =>
-      rollback ? rollbackToCheckpoint(rows, liveCheckpoints.get(id)) : settleLiveRows(rows),
+      rollback ? rollbackToCheckpoint(rows, checkpoint) : settleLiveRows(rows),
     );
     if (isAuthFailure({ message, statusCode })) {
       this.#app.signOut();
@@ -553,14 +531,13 @@ export class ChatEvents {
 
   /** Undoes what the page has done for a turn that isn't part of the history. */
   #giveBack(id: string, restore: 'none' | 'submission' | 'edit', rollback: boolean) {
-    const { pendingStarts, editSnapshots } = this.#app.turns;
-    if (pendingStarts.has(id)) return;
+    if (this.#app.runOf(id)?.start) return;
     if (restore === 'submission') {
       this.#app.composer.restoreFailedSubmission(id, this.#payloadOfRun(id));
     } else if (rollback) {
       this.#app.runs.restoreEditSnapshot(id, this.#payloadOfRun(id));
     } else {
-      editSnapshots.delete(id);
+      this.#app.changeRun(id, { rowsBeforeEdit: undefined });
     }
   }
 
@@ -568,26 +545,24 @@ export class ChatEvents {
 
   #applyLiveEvent(event: ChatEvent, statusId?: string, drawing?: Drawing) {
     const { sessionId: id } = event;
-    const { liveCheckpoints } = this.#app.turns;
-    this.#app.changeLiveRows(
+    const run = this.#app.runOf(id);
+    const live = { rows: this.#app.recordOf(id).liveRows, checkpoint: run?.checkpoint };
+    const { rows, checkpoint } = applyChatEvent(live, event, this.#nameOf(id), statusId);
+    const isNewStep = run && checkpoint !== live.checkpoint;
+    // Both in one change, which may be drawn later.
+    this.#app.changeRecord(
       id,
-      rows => {
-        const live = { rows, checkpoint: liveCheckpoints.get(id) };
-        const next = applyChatEvent(live, event, this.#nameOf(id), statusId);
-        if (next.checkpoint) liveCheckpoints.set(id, next.checkpoint);
-        return next.rows;
-      },
+      { liveRows: rows, ...(isNewStep && { run: { ...run, checkpoint } }) },
       drawing,
     );
   }
 
   /** The transcript of finished turns; one that this page has never loaded starts from the stored one. */
   #knownRows(session: DesktopSession): TranscriptRow[] {
-    const { committedRows, startedRuns } = this.#app.turns;
     const conversation = session as unknown as Conversation;
-    const known = committedRows.get(session.id);
-    if (known) return known;
-    return startedRuns.has(session.id) ? this.joinRun(conversation).chat : conversation.chat;
+    const { committedRows } = this.#app.recordOf(session.id);
+    if (committedRows) return committedRows;
+    return this.#app.runOf(session.id)?.begun ? this.joinRun(conversation).chat : conversation.chat;
   }
 
   /** These rows if they fit the messages, with whatever is missing; otherwise rows made of the messages. */
@@ -606,10 +581,12 @@ export class ChatEvents {
 
   /** Ties the running turn to its question, whose row may have got another id. */
   #tagTurn(id: string, rows: TranscriptRow[]): TranscriptRow[] {
-    const turn: ActiveTurn | undefined = this.#app.turns.activeTurns.get(id);
+    const turn = this.#app.runOf(id)?.turn;
     const tagged = tagTurnAskRow(rows, turn);
     const ask = tagged[findTurnAskRow(tagged, turn)];
-    if (turn && ask?.id?.startsWith(`desktop-msg:${id}:`)) turn.canonicalAskId = ask.id;
+    if (turn && turn.canonicalAskId !== ask?.id && ask?.id?.startsWith(`desktop-msg:${id}:`)) {
+      this.#app.changeRun(id, { turn: { ...turn, canonicalAskId: ask.id } });
+    }
     return tagged;
   }
 
@@ -619,18 +596,18 @@ export class ChatEvents {
 
   /** A message that is still on its way belongs to the next run. */
   #payloadOfRun(id: string) {
-    const { pendingStarts, pendingPayloads } = this.#app.turns;
-    return pendingStarts.has(id) ? undefined : pendingPayloads.get(id);
+    const run = this.#app.runOf(id);
+    return run?.start ? undefined : run?.payload;
   }
 
   #forgetPayload(id: string) {
-    if (this.#app.turns.pendingStarts.has(id)) return;
-    this.#app.turns.pendingPayloads.delete(id);
-    this.#app.turns.editSnapshots.delete(id);
+    if (!this.#app.runOf(id)?.start) {
+      this.#app.changeRun(id, { payload: undefined, rowsBeforeEdit: undefined });
+    }
   }
 
   #forgetLiveUsage(id: string) {
-    this.#app.set({ liveContextUsage: withEntry(this.#app.get().liveContextUsage, id, undefined) });
+    this.#app.changeRecord(id, { contextUsage: undefined });
   }
 
   async #save(id: string, patch: Parameters<AppStore['saver']['saveUiState']>[0]['patch'], failure: string) {
@@ -641,6 +618,16 @@ export class ChatEvents {
       console.warn(`[Desktop] ${failure}:`, error);
     }
   }
+}
+
+/** What is left once a run has stopped: a message of the user's may be on its way already. */
+function nextRun(
+  { start, payload, rowsBeforeEdit, requestId }: ActiveRun,
+  stoppedId: string | undefined,
+): Run {
+  if (!start) return IDLE;
+  const isNext = requestId !== stoppedId;
+  return { kind: 'starting', start, payload, rowsBeforeEdit, ...(isNext && { requestId }) };
 }
 
 /** Commands that went on in the background show what has become of them. */

@@ -3,7 +3,7 @@ import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import { askText } from '../rows/historyRows.ts';
 import type { ModelValue, QueuedMessage } from '../rows/types.ts';
-import { withEntry, type Conversation, type RestorablePayload } from './appState.ts';
+import type { Conversation, RestorablePayload } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 
 /** What stands in a composer. */
@@ -21,8 +21,6 @@ export class ComposerDraft {
   readonly #app: AppStore;
   /** What the user has typed for a conversation that isn't there yet. */
   #typedAhead = '';
-  /** Those of conversations that weren't shown at that moment. */
-  readonly #unsentMessages = new Map<string, RestorablePayload>();
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -160,15 +158,15 @@ export class ComposerDraft {
    * If the conversation isn't shown, this happens once it is. Answers whether there was a message.
    */
   restoreFailedSubmission(id: string, payload: RestorablePayload | undefined): boolean {
-    this.#app.set({ optimisticAsks: withEntry(this.#app.get().optimisticAsks, id, undefined) });
+    this.#app.changeRun(id, { optimisticAsk: undefined });
     this.#app.queue.pause(id);
     if (!payload) return false;
-    this.#app.turns.pendingPayloads.delete(id);
+    this.#app.changeRun(id, { payload: undefined });
     const { currentConversation } = this.#app.get();
     if (currentConversation?.id === id) {
       this.#giveBack(currentConversation, payload);
     } else {
-      this.#unsentMessages.set(id, payload);
+      this.#app.changeRecord(id, { unsentMessage: payload });
       this.#save(id, { unsentMessages: [payload] });
     }
     return true;
@@ -176,14 +174,13 @@ export class ComposerDraft {
 
   /** Gives back what came to nothing while the conversation wasn't shown, or after an earlier page had sent it. */
   takeUnsent({ id, unsentMessages = [], interrupted, messages: history }: Conversation) {
-    const { runRequestIds } = this.#app.turns;
-    const known = this.#unsentMessages.get(id);
-    this.#unsentMessages.delete(id);
+    const { unsentMessage: known } = this.#app.recordOf(id);
+    this.#app.changeRecord(id, { unsentMessage: undefined });
     const messages = known
       ? [known]
       : unsentMessages
           // Its run will tell of the failure in a moment.
-          .filter(({ requestId }) => !requestId || requestId !== runRequestIds.get(id))
+          .filter(({ requestId }) => !requestId || requestId !== this.#app.runOf(id)?.requestId)
           .map(message => this.payloadOf(id, message));
     for (const message of messages) {
       if (interrupted && endsWithQuestion(history, message.text)) {
@@ -247,7 +244,7 @@ export class ComposerDraft {
 
   #draftOf(conversation: Conversation, images: InlineImage[]): Draft {
     const { composerDraftText, composerDraftReferences, tabs } = conversation;
-    const { model, mode } = this.#app.preferences.modelModeMemory.get(conversation.id) ?? conversation;
+    const { model, mode } = this.#app.recordOf(conversation.id).modelMode ?? conversation;
     return { text: composerDraftText, images, tabs, references: composerDraftReferences, model, mode };
   }
 }

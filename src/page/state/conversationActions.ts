@@ -4,7 +4,6 @@ import type { DesktopSession } from '../../protocol/conversation.ts';
 import { isUntouchedBlankSummary, NEW_CHAT_TITLE } from '../../protocol/sessionSummaries.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { userIndexFromRowId } from '../rows/rowIds.ts';
-import { withEntry } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import type { SessionTarget } from './conversationList.ts';
 import { findRepositoryOfSession, isCurrentRunning, selectedRepository } from './selectors.ts';
@@ -112,8 +111,8 @@ export class ConversationActions {
 
   /** Copies the whole conversation. */
   readonly forkConversationFromSidebar = async ({ repository, session: { id } }: SessionTarget) => {
-    const { runningConversations, currentConversation } = this.#app.get();
-    if (runningConversations.has(id)) return;
+    const { currentConversation } = this.#app.get();
+    if (this.#app.runOf(id)) return;
     this.#app.set({ newWorktreeChoice: null, errorText: '' });
     try {
       await this.#app.saver.flushUiState();
@@ -145,15 +144,13 @@ export class ConversationActions {
   };
 
   readonly dismissForkBanner = () => {
-    const { forkBanners, currentConversation } = this.#app.get();
-    if (currentConversation) {
-      this.#app.set({ forkBanners: withEntry(forkBanners, currentConversation.id, undefined) });
-    }
+    const { currentConversation } = this.#app.get();
+    if (currentConversation) this.#app.changeRecord(currentConversation.id, { forkBanner: undefined });
   };
 
   async #fork(repositoryId: string, sourceSessionId: string, uptoMessageIndex: number) {
     const fork: DesktopSession = await this.#app.desktop.forkSession({ sourceSessionId, uptoMessageIndex });
-    this.#app.set({ forkBanners: withEntry(this.#app.get().forkBanners, fork.id, null) });
+    this.#app.changeRecord(fork.id, { forkBanner: null });
     await this.#app.refreshBootstrap();
     this.#app.selection.select(repositoryId, fork.id);
   }
@@ -162,8 +159,7 @@ export class ConversationActions {
 
   /** Rejects when it failed, so that the question stays open. */
   readonly deleteConversation = async ({ session: { id } }: SessionTarget) => {
-    const { activeTurns, pendingStarts, committedRows } = this.#app.turns;
-    if (this.#app.get().runningConversations.has(id) || pendingStarts.has(id) || activeTurns.has(id)) return;
+    if (this.#app.runOf(id)) return;
     this.#app.set({ errorText: '' });
     try {
       await this.#app.saver.flushUiState();
@@ -173,7 +169,6 @@ export class ConversationActions {
       throw error;
     }
     this.#app.submissions.forgetConversation(id);
-    committedRows.delete(id);
     if (this.#app.get().currentConversation?.id === id) this.#app.showConversation(null);
     if (this.#app.get().selectedConversationId === id) this.#app.selection.reselectAfterRemoval([id]);
     this.#app.conversations.changeRepositories(repository =>
@@ -185,11 +180,10 @@ export class ConversationActions {
 
   /** Archives or restores all conversations of a project; those without messages aren't worth archiving. */
   readonly setRepositoryArchived = async ({ sessions }: RepositoryGroup, archived: boolean) => {
-    const { runningConversations } = this.#app.get();
     const targets = sessions.filter(
       session => session.archived !== archived && !(archived && session.messageCount === 0),
     );
-    if (targets.length === 0 || (archived && targets.some(({ id }) => runningConversations.has(id)))) return;
+    if (targets.length === 0 || (archived && targets.some(({ id }) => this.#app.runOf(id)))) return;
     await this.#app.saver.flushUiState();
     const ids = targets.map(({ id }) => id);
     for (const id of ids) this.#app.conversations.patchConversationSummary(id, { archived });
@@ -220,9 +214,7 @@ export class ConversationActions {
   /** Takes a project out of the sidebar; its conversations stay stored. Rejects when it failed. */
   readonly removeRepositoryFromSidebar = async (repository: RepositoryGroup) => {
     const { id } = repository;
-    const isRunning = () =>
-      repository.sessions.some(session => this.#app.get().runningConversations.has(session.id));
-    if (isRunning()) return;
+    if (repository.sessions.some(session => this.#app.runOf(session.id))) return;
     this.#app.set({ errorText: '' });
     try {
       await this.#app.saver.flushUiState();

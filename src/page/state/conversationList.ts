@@ -98,7 +98,7 @@ export class ConversationList {
 
   readonly archiveConversation = async (target: SessionTarget, archived: boolean) => {
     const { id } = target.session;
-    if (this.#app.get().runningConversations.has(id)) return;
+    if (this.#app.runOf(id)) return;
     const isDone = await this.setConversationFlags(target, { archived });
     if (isDone && archived && this.#app.get().selectedConversationId === id) {
       this.#app.selection.reselectAfterRemoval([id]);
@@ -148,7 +148,7 @@ export class ConversationList {
     try {
       await this.#app.saver.flushUiState();
       const renamed = await this.#app.desktop.renameSession({ sessionId: session.id, title });
-      this.#app.submissions.titleOverrides.set(session.id, renamed.title);
+      this.#app.changeRecord(session.id, { title: renamed.title });
       this.patchConversationSummary(session.id, { title: renamed.title, updatedAt: renamed.updatedAt });
     } catch (error) {
       this.#app.showError(error, 'Failed to rename conversation.');

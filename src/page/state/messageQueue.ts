@@ -3,19 +3,17 @@ import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation, RestorablePayload } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { isCurrentRunning } from './selectors.ts';
+import { currentRecord, isCurrentRunning } from './selectors.ts';
 
 /** The messages that wait for the running reply to end. Each end of a run sends the next one. */
 export class MessageQueue {
   readonly #app: AppStore;
-  /** Conversations in which a message has failed. The next one isn't tried before the user has done something. */
-  readonly #paused = new Set<string>();
 
   constructor(app: AppStore) {
     this.#app = app;
     app.react(
       state => [state.appState?.auth.signedIn],
-      () => this.#paused.clear(),
+      () => [...app.get().conversations.keys()].forEach(id => this.#unpause(id)),
     );
     app.react(
       state => [
@@ -30,21 +28,21 @@ export class MessageQueue {
   }
 
   pause(id: string) {
-    this.#paused.add(id);
+    this.#app.changeRecord(id, { isQueuePaused: true });
   }
 
   /** Whatever was in the way is gone, so the end of the run sends the next one. */
   onReplyComplete(id: string) {
-    this.#paused.delete(id);
+    this.#unpause(id);
   }
 
   resume(id: string) {
-    this.#paused.delete(id);
+    this.#unpause(id);
     this.#sendNext();
   }
 
   add(id: string, message: QueuedMessage) {
-    this.#paused.delete(id);
+    this.#unpause(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({ messageQueue: [...messageQueue, message] }));
   }
 
@@ -87,7 +85,7 @@ export class MessageQueue {
         .saveUiState({ sessionId: id, patch: { model, mode, contextUsage: null } })
         .catch(error => this.#app.showError(error, 'Failed to restore the queued model.'));
     }
-    this.#paused.delete(id);
+    this.#unpause(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({
       model,
       mode,
@@ -124,10 +122,14 @@ export class MessageQueue {
       this.#app.runs.stopRun();
       this.resume(conversation.id);
     } else {
-      this.#paused.delete(conversation.id);
+      this.#unpause(conversation.id);
       this.#send(conversation, message);
     }
   };
+
+  #unpause(id: string) {
+    this.#app.changeRecord(id, { isQueuePaused: false });
+  }
 
   #edit(change: (queue: QueuedMessage[]) => QueuedMessage[]) {
     const id = this.#app.get().currentConversation?.id;
@@ -139,8 +141,7 @@ export class MessageQueue {
   #sendNext() {
     const state = this.#app.get();
     const conversation = state.currentConversation;
-    if (!conversation || isCurrentRunning(state) || this.#paused.has(conversation.id)) return;
-    if (this.#app.turns.pendingStarts.has(conversation.id)) return;
+    if (!conversation || isCurrentRunning(state) || currentRecord(state).isQueuePaused) return;
     const { messageQueue } = conversation;
     const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
     if (next) this.#send(conversation, next);

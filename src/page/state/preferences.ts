@@ -3,16 +3,10 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import { getBaseModelValue } from '../../protocol/modelValues.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { ModelValue } from '../rows/types.ts';
-import type { AppShellState, Conversation, TextSize, ThemePreference } from './appState.ts';
-import { withEntry } from './appState.ts';
+import type { AppShellState, Conversation, ModelMode, TextSize, ThemePreference } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import type { PageWindow } from './pageWindow.ts';
 import { effectiveTheme } from './selectors.ts';
-
-export interface ModelMode {
-  model: ModelValue;
-  mode: ChatMode;
-}
 
 interface StoredField<Value> {
   key: string;
@@ -67,8 +61,6 @@ export function readStoredState(storage: PageWindow['storage']): Pick<AppShellSt
 /** What the user has chosen for all conversations, and the model and mode of each. */
 export class Preferences {
   readonly #app: AppStore;
-  /** What was last chosen, or loaded, of every conversation. */
-  readonly modelModeMemory = new Map<string, ModelMode>();
 
   constructor(app: AppStore) {
     this.#app = app;
@@ -118,21 +110,21 @@ export class Preferences {
   };
 
   rememberModelMode({ id, model, mode }: Conversation) {
-    this.modelModeMemory.set(id, { model, mode });
+    this.#app.changeRecord(id, { modelMode: { model, mode } });
   }
 
   mergeModelMode(id: string, chosen: Partial<ModelMode>) {
     const conversation = this.#app.get().currentConversation;
-    const known = this.modelModeMemory.get(id) ?? (conversation?.id === id ? conversation : undefined);
+    const known = this.#app.recordOf(id).modelMode ?? (conversation?.id === id ? conversation : undefined);
     const model = chosen.model ?? known?.model;
     const mode = chosen.mode ?? known?.mode;
-    if (model && mode) this.modelModeMemory.set(id, { model, mode });
+    if (model && mode) this.#app.changeRecord(id, { modelMode: { model, mode } });
   }
 
   /** The reading of the context meter was another model's, and so is all that the present run still tells of it. */
   forgetContextUsage(id: string) {
-    this.#app.turns.runRequestIds.delete(id);
-    this.#app.set({ liveContextUsage: withEntry(this.#app.get().liveContextUsage, id, undefined) });
+    this.#app.changeRun(id, { requestId: undefined });
+    this.#app.changeRecord(id, { contextUsage: undefined });
   }
 
   async #changeModel(value: ModelValue, failure: string) {

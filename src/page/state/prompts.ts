@@ -90,8 +90,8 @@ export class Prompts {
   };
 
   #findOpenQuestion(rowId: string) {
-    for (const [sessionId, rows] of this.#app.get().liveRows) {
-      for (const row of rows) {
+    for (const [sessionId, { liveRows }] of this.#app.get().conversations) {
+      for (const row of liveRows) {
         if (row.type === 'plan_question' && row.id === rowId && row.approvalId) {
           return { sessionId, approvalId: row.approvalId };
         }
@@ -109,7 +109,7 @@ export class Prompts {
     const { openApprovals } = this.#app.get();
     const left = [...openApprovals].filter(([, prompt]) => prompt.sessionId !== runId);
     if (left.length < openApprovals.size) this.#app.set({ openApprovals: new Map(left) });
-    this.#app.changeLiveRows(runId, () => []);
+    this.#app.forgetRecord(runId);
   };
 
   // ------------------------------------------------------------ plans
@@ -126,16 +126,16 @@ export class Prompts {
       this.markPlanDecision(id, planId, decision);
       return;
     }
-    const rows = [...(state.liveRows.get(id) ?? []), ...(this.#app.turns.committedRows.get(id) ?? [])];
-    const plan = rows.find(row => isPlan(row, planId));
+    const { liveRows, committedRows = [] } = this.#app.recordOf(id);
+    const plan = [...liveRows, ...committedRows].find(row => isPlan(row, planId));
     this.markPlanDecision(id, planId, decision);
     // A dashboard that shows the plan too stops asking. It may well be that there is none.
     this.#app.desktop.remoteControl(id, 'plan-revised', plan?.toolCallId ?? plan?.toolId).catch(() => {});
   };
 
   markPlanDecision(id: string, planId: string, decision: PlanDecision) {
-    const committed = this.#app.turns.committedRows.get(id);
-    if (committed) this.#app.runs.setCommittedRows(id, applyPlanDecision(committed, planId, decision));
+    const { committedRows } = this.#app.recordOf(id);
+    if (committedRows) this.#app.setCommittedRows(id, applyPlanDecision(committedRows, planId, decision));
     this.#app.changeLiveRows(id, rows => applyPlanDecision(rows, planId, decision));
   }
 }

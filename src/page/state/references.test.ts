@@ -22,7 +22,7 @@ test('a passage joins the message once, and four at most', async () => {
   for (const text of ['one', 'one', 'two', 'three', 'four', 'five']) quote(text);
   quote('elsewhere', 'b');
   expect(references.map(({ label }) => label)).toEqual(['one', 'two', 'three', 'four']);
-  expect(app.get().conversationErrors.get('a')?.message).toBe('Add up to 4 quotes to one message.');
+  expect(app.recordOf('a').error?.message).toBe('Add up to 4 quotes to one message.');
 });
 
 test('a picked element comes with its comment and, where the model takes pictures, its picture', async () => {

@@ -4,7 +4,7 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
 import type { MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
-import { selectedRepository } from './selectors.ts';
+import { runningConversations, selectedRepository } from './selectors.ts';
 import { shownRows } from './shownRows.ts';
 
 beforeEach(
@@ -80,7 +80,7 @@ test('a turn shows from the first click to the stored reply', async () => {
     { type: 'ask' },
     { text: 'Done.', streaming: false },
   ]);
-  expect(app.get().runningConversations.size).toBe(0);
+  expect(runningConversations(app.get()).size).toBe(0);
 });
 
 test('a refused message is back in the composer, and the sidebar as it was', async () => {
@@ -95,7 +95,7 @@ test('a refused message is back in the composer, and the sidebar as it was', asy
   expect(order(app)).not.toEqual(before);
   await settled();
   const tabs = [{ fileName: 'a.ts', fullPath: 'src/a.ts' }];
-  expect(app.get().conversationErrors.get('a')).toEqual({
+  expect(app.recordOf('a').error).toEqual({
     message: 'This thread already has an active run.',
     retryable: false,
   });
@@ -148,7 +148,7 @@ test('a message that a finished background task forestalls waits for its turn', 
   });
   app.runs.sendFromComposer('mine');
   await settled();
-  expect([queued(app), app.get().conversationErrors.size]).toEqual([['mine'], 0]);
+  expect([queued(app), app.recordOf('a').error]).toEqual([['mine'], undefined]);
   desktop.requests.startChat = () => ({ ok: true });
   desktop.push({ type: 'run_stopped', sessionId: 'a', requestId: 'task' });
   await settled();
@@ -165,10 +165,7 @@ test('a failed turn holds back what waits behind it until the user has dealt wit
   run.push({ type: 'error', message: 'Overloaded.', retryable: true, rollback: false });
   run.stop();
   await settled();
-  expect([queued(app), app.get().conversationErrors.get('a')?.message]).toEqual([
-    ['two', 'three'],
-    'Overloaded.',
-  ]);
+  expect([queued(app), app.recordOf('a').error?.message]).toEqual([['two', 'three'], 'Overloaded.']);
   app.runs.retryTurn();
   await settled();
   const [{ requestId }] = desktop.sent('retryChat');
@@ -204,7 +201,7 @@ test.each([
     const messages = [userMessage('one', 't1')];
     const messageQueue = [{ id: 'q', text: 'two', images: [], tabs: [], references: [], agent: 'agent' }];
     const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages, turnFailure, messageQueue }]);
-    expect(app.get().conversationErrors.get('a')).toMatchObject({ message: shownText, retryable });
+    expect(app.recordOf('a').error).toMatchObject({ message: shownText, retryable });
     // What waits behind it waits on.
     expect(desktop.sent('startChat')).toEqual([]);
     if (retryable) {
@@ -234,7 +231,7 @@ test('a message whose sign-in had expired can be answered once the user has sign
   });
   run.stop();
   await settled();
-  expect([shown(app).at(-1)![0], app.get().conversationErrors.size]).toEqual(['auth_card', 0]);
+  expect([shown(app).at(-1)![0], app.recordOf('a').error]).toEqual(['auth_card', undefined]);
   desktop.requests.login = desktop.requests.bootstrap;
   await app.account.signInFromPage();
   await settled();
@@ -338,7 +335,7 @@ test.each([
   }
   push({ type: 'run_stopped', requestId: 'r' });
   await settled();
-  expect(app.get().runningConversations.size).toBe(0);
+  expect(runningConversations(app.get()).size).toBe(0);
   expect(session.chat).toMatchObject(all.map(text => ({ text })));
   app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('a')!);
   await settled();
@@ -462,7 +459,7 @@ test('a message that came to nothing while no page was there waits for its conve
 
 test('a stop shows until the run has ended, or until it is known to have failed', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
-  const isStopping = () => app.get().stoppingConversations.has('a');
+  const isStopping = () => app.runOf('a')?.kind === 'stopping';
   app.runs.sendFromComposer('build it');
   await settled();
   const run = answerRun(desktop, 'a');
@@ -779,10 +776,11 @@ test('a word that arrives redraws the running turn alone', async () => {
   const before = app.get();
   const rows = shownRows(before);
   run.push({ type: 'token', delta: 'word' });
-  const changed = Object.entries(app.get()).filter(
-    ([name, value]) => value !== before[name as keyof typeof before],
-  );
-  expect(changed.map(([name]) => name)).toEqual(['liveRows']);
+  const changed = (now: object, earlier: object) =>
+    Object.entries(now).flatMap(([name, value]) => (value === earlier[name as never] ? [] : name));
+  expect(changed(app.get(), before)).toEqual(['conversations']);
+  expect(changed(app.recordOf('a'), before.conversations.get('a')!)).toEqual(['liveRows']);
+  expect(runningConversations(app.get())).toBe(runningConversations(before));
   expect(shownRows(app.get()).slice(0, 5)).toEqual(rows.slice(0, 5));
   expect(
     shownRows(app.get())

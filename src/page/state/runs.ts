@@ -14,15 +14,9 @@ import { historyRowId, newTurnId, userIndexFromRowId } from '../rows/rowIds.ts';
 import { settleLiveRows } from '../rows/settling.ts';
 import { applyStatusText } from '../rows/statusTexts.ts';
 import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../rows/types.ts';
-import {
-  withEntry,
-  withMember,
-  type Conversation,
-  type ConversationError,
-  type EditDraft,
-  type RestorablePayload,
-} from './appState.ts';
+import type { Conversation, ConversationError, EditDraft, RestorablePayload } from './appState.ts';
 import type { AppStore } from './appStore.ts';
+import { IDLE, type ActiveRun, type PendingStart, type RunFacts } from './conversationRecord.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
 import { isAuthFailure, isAuthFailureMessage } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
@@ -35,7 +29,6 @@ import {
   selectedRepository,
 } from './selectors.ts';
 import { recoverRows, shownRows } from './shownRows.ts';
-import type { PendingStart } from './turnRecords.ts';
 import { timeOf } from './submissions.ts';
 
 export interface SendOptions {
@@ -131,8 +124,8 @@ export class Runs {
     let submittedAt = new Date(timeOf(payload.submittedAt) || Date.now()).toISOString();
     const prepare = () => {
       if (recordSubmission) submittedAt = this.#app.submissions.recordSubmission(conversation, payload);
-      const { forkBanners, startedConversations, optimisticAsks } = this.#app.get();
-      const ask: AskRow = {
+      const { forkBanner } = this.#app.recordOf(id);
+      const optimisticAsk: AskRow = {
         id: turn.canonicalAskId,
         type: 'ask',
         turnId: turn.turnId,
@@ -141,14 +134,13 @@ export class Runs {
         mentions: tabs,
         ...(references.length > 0 && { references }),
       };
-      this.#app.set({
-        forkBanners:
-          forkBanners.get(id) === null ? withEntry(forkBanners, id, turn.canonicalAskId!) : forkBanners,
-        startedConversations: withMember(startedConversations, id),
-        optimisticAsks: withEntry(optimisticAsks, id, ask),
-        queueSendNowPendingId: '',
+      this.#app.changeRecord(id, {
+        forkBanner: forkBanner === null ? turn.canonicalAskId : forkBanner,
+        hasStarted: true,
       });
-      this.#beginTurn(id, turn, { id: messageId, text, images, tabs, references, model, mode });
+      this.#app.set({ queueSendNowPendingId: '' });
+      const sent = { id: messageId, text, images, tabs, references, model, mode };
+      this.#beginTurn(id, { turn, payload: sent, optimisticAsk });
       if (clearComposer) this.#app.composer.clear(id);
       this.#app.changeConversation(id, ({ messageQueue }) => ({
         messageQueue: messageQueue.some(queued => queued.id === messageId)
@@ -156,7 +148,7 @@ export class Runs {
           : messageQueue,
       }));
     };
-    const isFirst = messages.length === 0 && !this.#app.get().startedConversations.has(id);
+    const isFirst = messages.length === 0 && !this.#app.recordOf(id).hasStarted;
     if (isFirst) this.#app.animated(prepare);
     else prepare();
 
@@ -168,23 +160,23 @@ export class Runs {
   readonly stopRun = () => {
     const id = this.#app.get().currentConversation?.id;
     if (!id) return;
-    if (this.#app.turns.pendingStarts.get(id)?.isRequested === false) {
+    if (this.#app.runOf(id)?.start?.isRequested === false) {
       // Nobody has been asked for anything yet.
       this.#takeBackStart(id);
       return;
     }
     this.#app.changeLiveRows(id, settleLiveRows);
-    this.#app.setStopping(id, true);
+    this.#app.changeRun(id, { kind: 'stopping' });
     this.#app.desktop.cancelRun(id).catch(error => {
-      this.#app.setStopping(id, false);
+      this.#app.changeRun(id, { kind: this.#app.runOf(id)?.begun ? 'running' : 'starting' });
       this.#app.showError(error, 'Failed to stop the response.');
     });
   };
 
   /** The page ends: what nobody has been asked for yet will not be sent any more. */
   takeBackUnsent() {
-    for (const [id, { isRequested }] of [...this.#app.turns.pendingStarts]) {
-      if (!isRequested) this.#takeBackStart(id);
+    for (const id of this.#app.get().conversations.keys()) {
+      if (this.#app.runOf(id)?.start?.isRequested === false) this.#takeBackStart(id);
     }
   }
 
@@ -195,31 +187,28 @@ export class Runs {
     const state = this.#app.get();
     const conversation = state.currentConversation;
     if (!conversation || isCurrentRunning(state)) return;
-    const error = state.conversationErrors.get(conversation.id);
+    const { error } = this.#app.recordOf(conversation.id);
     if (!error?.retryable) return;
     if (error.retry?.kind === 'submission') this.#retrySubmission(conversation, error.retry.payload);
     else void this.#retryStoredTurn(conversation);
   };
 
   readonly dismissError = () => {
-    const { currentConversation, conversationErrors, startedConversations } = this.#app.get();
-    const id = currentConversation?.id;
-    if (!id || !conversationErrors.has(id)) {
+    const id = this.#app.get().currentConversation?.id;
+    if (!id || !this.#app.recordOf(id).error) {
       this.#app.set({ errorText: '' });
     } else {
       this.setError(id, undefined);
       this.#forgetStoredFailure(id);
       // Nothing came of the first message, so the conversation looks new again.
-      if (shownRows(this.#app.get()).length === 0) {
-        this.#app.set({ startedConversations: withMember(startedConversations, id, false) });
-      }
+      if (shownRows(this.#app.get()).length === 0) this.#app.changeRecord(id, { hasStarted: false });
     }
     if (id) this.#app.queue.resume(id);
   };
 
   setError(id: string, failure: ConversationError | undefined) {
     const error = failure && { ...failure, message: plainErrorText(failure.message) };
-    this.#app.set({ conversationErrors: withEntry(this.#app.get().conversationErrors, id, error) });
+    this.#app.changeRecord(id, { error });
   }
 
   /** The last turn failed before this page was there, or before the user had signed in again. */
@@ -227,8 +216,7 @@ export class Runs {
     const state = this.#app.get();
     const { currentConversation: conversation, appState } = state;
     const failure = conversation?.turnFailure;
-    if (!failure || !appState || isCurrentRunning(state) || state.conversationErrors.has(conversation.id))
-      return;
+    if (!failure || !appState || isCurrentRunning(state) || this.#app.recordOf(conversation.id).error) return;
     const { id } = conversation;
     if (!isAuthFailure(failure)) {
       this.setError(id, { ...failure, retry: { kind: 'turn' } });
@@ -270,12 +258,11 @@ export class Runs {
       turnId: (messages[index] && messageTurnId(messages[index])) || newTurnId(id),
       canonicalAskId: historyRowId(id, index, 'user'),
     };
-    const rows = this.#app.turns.committedRows.get(id) ?? conversation.chat;
-    this.#app.turns.activeTurns.set(id, turn);
-    this.setCommittedRows(id, tagTurnAskRow(rows, turn));
+    const rows = this.#app.recordOf(id).committedRows ?? conversation.chat;
+    this.#app.changeRecord(id, { run: { kind: 'starting', turn } });
+    this.#app.setCommittedRows(id, tagTurnAskRow(rows, turn));
     const submittedAt = this.#app.submissions.recordSubmission(conversation, {});
     this.setError(id, undefined);
-    this.#app.setRunning(id, true);
     this.#app.changeLiveRows(id, rows => [
       ...dropLoadingStatusRows(rows),
       { id: `${id}-retrying`, type: 'status', text: 'Retrying', loading: true },
@@ -338,7 +325,6 @@ export class Runs {
     const conversation = state.currentConversation;
     if (!conversation || isCurrentRunning(state)) return;
     const { id, messages, model, mode } = conversation;
-    const { committedRows, editSnapshots } = this.#app.turns;
     const index = userIndexFromRowId(rowId, id);
     if (!isUserMessageAfterSummary(messages, index)) {
       this.cancelEditingMessage();
@@ -349,7 +335,7 @@ export class Runs {
     if (!text.trim() && images.length === 0) return;
     if (!this.#canSend(id, images, model)) return;
 
-    const rows = committedRows.get(id) ?? conversation.chat;
+    const rows = this.#app.recordOf(id).committedRows ?? conversation.chat;
     const knownTurnId = messageTurnId(messages[index]);
     const position = findUniqueAskRow(rows, rowId, knownTurnId);
     const isKnown = knownTurnId
@@ -365,21 +351,23 @@ export class Runs {
 
     const submittedAt = this.#app.submissions.recordSubmission(conversation, { text });
     this.cancelEditingMessage();
-    editSnapshots.set(id, rows);
     const turnId = knownTurnId || newTurnId(id);
     const turn: ActiveTurn = { turnId, canonicalAskId: rowId };
     const message = { text, images, tabs, references, model, mode, replaceFromMessageIndex: index };
-    this.#beginTurn(id, turn, { id: crypto.randomUUID(), ...message });
-    this.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
+    this.#beginTurn(id, {
+      turn,
+      payload: { id: crypto.randomUUID(), ...message },
+      rowsBeforeEdit: rows,
+    });
+    this.#app.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
     void this.#requestStart(id, turn, { ...message, submittedAt }, 'Failed to update message.');
   };
 
   /** Brings back the transcript from before an earlier message was changed, and gives the new words to the user. */
   restoreEditSnapshot(id: string, payload: RestorablePayload | undefined) {
-    const { editSnapshots } = this.#app.turns;
-    const rows = editSnapshots.get(id);
-    if (rows) this.setCommittedRows(id, rows);
-    editSnapshots.delete(id);
+    const rows = this.#app.runOf(id)?.rowsBeforeEdit;
+    if (rows) this.#app.setCommittedRows(id, rows);
+    this.#app.changeRun(id, { rowsBeforeEdit: undefined });
     this.#app.composer.restoreFailedSubmission(id, payload);
   }
 
@@ -410,7 +398,7 @@ export class Runs {
         const chat = recoverRows(
           {
             ...(session as unknown as Conversation),
-            chat: this.#app.turns.committedRows.get(id) ?? conversation.chat,
+            chat: this.#app.recordOf(id).committedRows ?? conversation.chat,
           },
           this.#app.workspaceNameOf(id),
         );
@@ -466,8 +454,7 @@ export class Runs {
 
   /** Once the user has signed in, no conversation asks for it any longer. */
   dropAuthCards() {
-    const ids = [...this.#app.get().liveRows.keys(), ...this.#app.turns.committedRows.keys()];
-    for (const id of new Set(ids)) this.#dropCards(id, isAuthCard);
+    for (const id of this.#app.get().conversations.keys()) this.#dropCards(id, isAuthCard);
   }
 
   #dismissCard(rowId: string | undefined, isCard: (row: TranscriptRow) => boolean) {
@@ -478,18 +465,12 @@ export class Runs {
   #dropCards(id: string, isDropped: (row: TranscriptRow) => boolean) {
     const withoutCards = (rows: TranscriptRow[]) =>
       rows.some(isDropped) ? rows.filter(row => !isDropped(row)) : rows;
-    const committed = this.#app.turns.committedRows.get(id);
-    if (committed) this.setCommittedRows(id, withoutCards(committed));
+    const { committedRows } = this.#app.recordOf(id);
+    if (committedRows) this.#app.setCommittedRows(id, withoutCards(committedRows));
     this.#app.changeLiveRows(id, withoutCards);
   }
 
   // ------------------------------------------------------------ what all starts share
-
-  /** The transcript of finished turns, wherever the page keeps it. */
-  setCommittedRows(id: string, rows: TranscriptRow[]) {
-    this.#app.turns.committedRows.set(id, rows);
-    this.#app.changeConversation(id, () => ({ chat: rows }));
-  }
 
   #canSend(id: string, images: InlineImage[], model: ModelValue) {
     const message = images.length > 0 ? this.#imageLimitError(images, model) : '';
@@ -518,14 +499,12 @@ export class Runs {
     this.#app.queue.add(conversation.id, { ...message, submittedAt });
   }
 
-  #beginTurn(id: string, turn: ActiveTurn, payload: RestorablePayload) {
-    const { activeTurns, pendingPayloads, liveCheckpoints } = this.#app.turns;
-    activeTurns.set(id, turn);
-    pendingPayloads.set(id, payload);
-    liveCheckpoints.set(id, []);
-    this.setError(id, undefined);
+  #beginTurn(id: string, facts: RunFacts) {
+    this.#app.changeRecord(id, {
+      run: { kind: 'starting', ...this.#app.runOf(id), ...facts, checkpoint: [] } as ActiveRun,
+      error: undefined,
+    });
     this.#app.changeLiveRows(id, () => []);
-    this.#app.setRunning(id, true);
   }
 
   async #requestStart(
@@ -558,11 +537,10 @@ export class Runs {
     send: (requestId: string) => Promise<unknown>,
     message?: SentMessage,
   ) {
-    const { pendingStarts, pendingPayloads, runRequestIds } = this.#app.turns;
     const requestId = crypto.randomUUID();
-    const start = { turn, payload: pendingPayloads.get(id), isRequested: false };
-    runRequestIds.set(id, requestId);
-    pendingStarts.set(id, start);
+    const start: PendingStart = { turn, payload: this.#app.runOf(id)?.payload, isRequested: false };
+    const isPending = () => this.#app.runOf(id)?.start === start;
+    this.#app.changeRun(id, { requestId, start });
     // It has left the composer, and it may take a while until it is part of the history. If the application ends before
     // that, it goes back to the user.
     const isStored = this.#app.get().currentConversation?.persisted;
@@ -571,12 +549,12 @@ export class Runs {
     try {
       await this.#app.saver.flushUiState(true);
       // Meanwhile the user may have stopped it.
-      if (pendingStarts.get(id) !== start) return;
+      if (!isPending()) return;
       start.isRequested = true;
       await send(requestId);
-      if (pendingStarts.get(id) === start) pendingStarts.delete(id);
+      if (isPending()) this.#app.changeRun(id, { start: undefined });
     } catch (error) {
-      if (pendingStarts.get(id) !== start) return;
+      if (!isPending()) return;
       if (this.#queueBehindOtherRun(id, start)) return;
       this.#takeBackStart(id);
       throw error;
@@ -585,14 +563,16 @@ export class Runs {
 
   /** A finished background task or the dashboard was quicker. So the message was sent while a run goes on, and waits. */
   #queueBehindOtherRun(id: string, { payload }: PendingStart) {
-    const { pendingStarts, pendingPayloads, runRequestIds, startedRuns } = this.#app.turns;
-    const { currentConversation, optimisticAsks } = this.#app.get();
-    if (!startedRuns.has(id) || !payload || payload.replaceFromMessageIndex !== undefined) return false;
+    const { currentConversation } = this.#app.get();
+    if (!this.#app.runOf(id)?.begun || !payload || payload.replaceFromMessageIndex !== undefined)
+      return false;
     if (currentConversation?.id !== id) return false;
-    pendingStarts.delete(id);
-    pendingPayloads.delete(id);
-    runRequestIds.delete(id);
-    this.#app.set({ optimisticAsks: withEntry(optimisticAsks, id, undefined) });
+    this.#app.changeRun(id, {
+      start: undefined,
+      payload: undefined,
+      requestId: undefined,
+      optimisticAsk: undefined,
+    });
     const messageQueue = this.#app.queue.putFirst(currentConversation, payload);
     this.#app.saver.queueUiState(id, { messageQueue, unsentMessages: [] });
     return true;
@@ -600,20 +580,21 @@ export class Runs {
 
   /** The page as it was before a start that came to nothing, with the message back in the user's hands. */
   #takeBackStart(id: string) {
-    const { activeTurns, pendingStarts, runRequestIds, startedRuns } = this.#app.turns;
-    const start = pendingStarts.get(id);
-    pendingStarts.delete(id);
-    runRequestIds.delete(id);
-    if (activeTurns.get(id) === start?.turn) activeTurns.delete(id);
+    const { start, turn } = this.#app.runOf(id) ?? {};
+    this.#app.changeRun(id, {
+      start: undefined,
+      requestId: undefined,
+      turn: turn?.turnId === start?.turn.turnId ? undefined : turn,
+    });
     this.#app.submissions.rollbackSubmission(id);
     if (start?.payload?.replaceFromMessageIndex === undefined) {
       this.#app.composer.restoreFailedSubmission(id, start?.payload);
     } else {
       this.restoreEditSnapshot(id, start.payload);
     }
-    if (startedRuns.has(id)) return;
+    if (this.#app.runOf(id)?.begun) return;
     this.#app.changeLiveRows(id, dropLoadingStatusRows);
-    this.#app.setRunning(id, false);
+    this.#app.changeRecord(id, { run: IDLE });
   }
 
   async #sendInNewWorktree(

@@ -196,9 +196,9 @@ export class Selection {
     const conversation = this.#app.saver.withUnsaved(session);
     this.#app.saver.noteLoaded(session);
     this.#app.preferences.rememberModelMode(conversation);
-    const chat = this.#app.turns.committedRows.get(session.id);
+    const chat = this.#app.recordOf(session.id).committedRows;
     if (chat) return { ...conversation, chat };
-    if (this.#app.turns.startedRuns.has(session.id)) return this.#app.events.joinRun(conversation);
+    if (this.#app.runOf(session.id)?.begun) return this.#app.events.joinRun(conversation);
     const rows = recoverRows(conversation, this.#app.workspaceNameOf(session.id));
     // The user may have signed in after an earlier window had asked for it.
     const isOver = ({ type }: TranscriptRow) =>

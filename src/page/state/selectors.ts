@@ -4,6 +4,7 @@ import { resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
 import { filterModelProfiles, findModelEntry, findModelProfile } from './modelValues.ts';
 import type { AppShellState, ChatTheme } from './appState.ts';
+import { EMPTY_RECORD } from './conversationRecord.ts';
 
 // What follows from the page's state. Everything that makes a new object remembers it, so that a component that
 // shows it is drawn again only when it has changed.
@@ -95,8 +96,20 @@ export const fileList = derive(
       : entries.map(({ relativePath, type }) => (type === 'directory' ? `${relativePath}/` : relativePath)),
 );
 
-export const isCurrentRunning = (state: AppShellState) =>
-  state.currentConversation !== null && state.runningConversations.has(state.currentConversation.id);
+/** What the page knows of the shown conversation. */
+export const currentRecord = (state: AppShellState) =>
+  state.conversations.get(state.currentConversation?.id ?? '') ?? EMPTY_RECORD;
+
+export const isCurrentRunning = (state: AppShellState) => currentRecord(state).run.kind !== 'idle';
+
+let lastRunning: ReadonlySet<string> = new Set();
+
+export const runningConversations = derive([state => state.conversations], conversations => {
+  const ids = [...conversations].filter(([, { run }]) => run.kind !== 'idle').map(([id]) => id);
+  const isSame = ids.length === lastRunning.size && ids.every(id => lastRunning.has(id));
+  // Every word of a reply makes a new map, but the same conversations run.
+  return isSame ? lastRunning : (lastRunning = new Set(ids));
+});
 
 const NO_SIDE_CHATS: AppShellState['sideChatList']['entries'] = [];
 
@@ -139,7 +152,7 @@ export const activeMode = (state: AppShellState) =>
 
 export function contextUsage(state: AppShellState) {
   const conversation = state.currentConversation;
-  return conversation && (state.liveContextUsage.get(conversation.id) ?? conversation.contextUsage);
+  return conversation && (currentRecord(state).contextUsage ?? conversation.contextUsage);
 }
 
 // ------------------------------------------------------------ appearance

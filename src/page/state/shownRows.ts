@@ -19,8 +19,9 @@ import { mergeLiveRows } from '../rows/turnRows.ts';
 import { applyFailedLabels } from '../rows/toolLabels.ts';
 import type { AskRow, NoticeRow, TranscriptRow } from '../rows/types.ts';
 import type { AppShellState, Conversation } from './appState.ts';
+import { activeRun } from './conversationRecord.ts';
 import { dedupeExploreItems } from './exploreItems.ts';
-import { derive, isCurrentRunning, workspaceName } from './selectors.ts';
+import { currentRecord, derive, isCurrentRunning, workspaceName } from './selectors.ts';
 
 const LOSS_NOTICE_ID = 'summary:damaged';
 const NO_ROWS: TranscriptRow[] = [];
@@ -156,12 +157,13 @@ const committedRows = derive(
   },
 );
 
-const withOptimisticAsk = derive(
-  [committedRows, state => state.optimisticAsks.get(currentId(state))],
-  (rows, ask) => (ask && !rows.some(({ id }) => id === ask.id) ? [...rows, ask] : rows),
+const currentRun = (state: AppShellState) => activeRun(currentRecord(state));
+
+const withOptimisticAsk = derive([committedRows, state => currentRun(state)?.optimisticAsk], (rows, ask) =>
+  ask && !rows.some(({ id }) => id === ask.id) ? [...rows, ask] : rows,
 );
 
-const liveRows = (state: AppShellState) => state.liveRows.get(currentId(state)) ?? NO_ROWS;
+const liveRows = (state: AppShellState) => currentRecord(state).liveRows;
 
 /** Such as a summary that is being made. It lasts no longer than the work, so it never becomes part of the transcript. */
 const isUnderWay = (row: TranscriptRow) => row.type === 'status' && row.loading === true;
@@ -169,7 +171,7 @@ const isUnderWay = (row: TranscriptRow) => row.type === 'status' && row.loading 
 const settledLiveRows = derive([isCurrentRunning, liveRows], (isRunning, live) =>
   isRunning ? NO_ROWS : live.filter(row => !isUnderWay(row)),
 );
-const continuationBase = (state: AppShellState) => state.continuationBases.get(currentId(state));
+const continuationBase = (state: AppShellState) => currentRun(state)?.begun?.base;
 
 /**
  * The rows that stand still. While a turn runs, they end with what the user has asked, and the turn's own rows follow.

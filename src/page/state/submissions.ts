@@ -5,16 +5,6 @@ import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../
 import type { Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 
-/** What a submission has changed in the sidebar, for the case that it fails. */
-type SubmissionRecord = Pick<
-  DesktopSessionSummary,
-  'title' | 'lastSubmittedAt' | 'messageCount' | 'draft' | 'draftPreview'
-> & {
-  acceptedSubmittedAt: string;
-  previousSubmissionOverride?: string;
-  previousTitleOverride?: string;
-};
-
 interface SubmissionPayload {
   submittedAt?: string;
   text?: string;
@@ -28,9 +18,6 @@ interface SubmissionPayload {
  */
 export class Submissions {
   readonly #app: AppStore;
-  readonly #submissionRecords = new Map<string, SubmissionRecord>();
-  readonly #submissionOverrides = new Map<string, string>();
-  readonly titleOverrides = new Map<string, string>();
   readonly #deletedIds = new Set<string>();
 
   constructor(app: AppStore) {
@@ -48,29 +35,31 @@ export class Submissions {
     const { title, lastSubmittedAt } = summary ?? conversation;
     const messageCount = summary?.messageCount ?? conversation.messages.length;
     const isNew = isNeverSubmittedSummary({ title, lastSubmittedAt, messageCount });
-    const override = this.#submissionOverrides.get(id);
-    const previous = Math.max(timeOf(lastSubmittedAt), timeOf(override));
+    const known = this.#app.recordOf(id);
+    const previous = Math.max(timeOf(lastSubmittedAt), timeOf(known.submittedAt));
     const acceptedSubmittedAt = new Date(
       Math.max(timeOf(submittedAt) || Date.now(), previous ? previous + 1 : 0),
     ).toISOString();
 
     const draftText = conversation.composerDraftText || text;
     const hasDraft = Boolean(draftText?.trim() || images?.length || references?.length);
-    if (trackValidation) {
-      this.#submissionRecords.set(id, {
-        title,
-        lastSubmittedAt,
-        messageCount,
-        draft: summary?.draft || (isNew && hasDraft) ? true : undefined,
-        draftPreview: summary?.draftPreview || previewOf(draftText) || undefined,
-        acceptedSubmittedAt,
-        previousSubmissionOverride: override,
-        previousTitleOverride: this.titleOverrides.get(id),
-      });
-    }
-    this.#submissionOverrides.set(id, acceptedSubmittedAt);
     const preview = isNew ? previewOf(text) : '';
-    if (preview) this.titleOverrides.set(id, preview);
+    this.#app.changeRecord(id, {
+      submittedAt: acceptedSubmittedAt,
+      ...(preview && { title: preview }),
+      ...(trackValidation && {
+        submission: {
+          title,
+          lastSubmittedAt,
+          messageCount,
+          draft: summary?.draft || (isNew && hasDraft) ? true : undefined,
+          draftPreview: summary?.draftPreview || previewOf(draftText) || undefined,
+          acceptedSubmittedAt,
+          previousSubmittedAt: known.submittedAt,
+          previousTitle: known.title,
+        },
+      }),
+    });
     this.#app.conversations.patchConversationSummary(id, {
       lastSubmittedAt: acceptedSubmittedAt,
       messageCount: isNew ? Math.max(1, messageCount) : messageCount,
@@ -84,14 +73,16 @@ export class Submissions {
 
   /** Has no effect once the run has begun. */
   rollbackSubmission(id: string) {
-    const record = this.#submissionRecords.get(id);
-    if (!record) return;
-    this.#submissionRecords.delete(id);
+    const { submission, submittedAt } = this.#app.recordOf(id);
+    if (!submission) return;
+    this.confirmSubmission(id);
     // A later submission has taken its place.
-    if (this.#submissionOverrides.get(id) !== record.acceptedSubmittedAt) return;
-    setOrDelete(this.#submissionOverrides, id, record.previousSubmissionOverride);
-    setOrDelete(this.titleOverrides, id, record.previousTitleOverride);
-    const { title, lastSubmittedAt, messageCount, draft, draftPreview } = record;
+    if (submittedAt !== submission.acceptedSubmittedAt) return;
+    this.#app.changeRecord(id, {
+      submittedAt: submission.previousSubmittedAt,
+      title: submission.previousTitle,
+    });
+    const { title, lastSubmittedAt, messageCount, draft, draftPreview } = submission;
     this.#app.conversations.patchConversationSummary(id, {
       title,
       lastSubmittedAt,
@@ -103,21 +94,17 @@ export class Submissions {
 
   /** The run has begun; whatever comes now, the message was sent. */
   confirmSubmission(id: string) {
-    this.#submissionRecords.delete(id);
+    this.#app.changeRecord(id, { submission: undefined });
   }
 
   /** It is deleted; a list from before that doesn't bring it back. */
   forgetConversation(id: string) {
     this.#deletedIds.add(id);
-    this.#submissionRecords.delete(id);
-    this.#submissionOverrides.delete(id);
-    this.titleOverrides.delete(id);
+    this.#app.forgetRecord(id);
     this.#app.saver.forgetConversation(id);
   }
 
   applyOverrides(bootstrap: DesktopBootstrap): DesktopBootstrap {
-    const known = [this.titleOverrides, this.#submissionOverrides, this.#deletedIds];
-    if (known.every(({ size }) => size === 0)) return bootstrap;
     const repositories = bootstrap.repositories.map(repository => {
       const sessions = repository.sessions.filter(({ id }) => !this.#deletedIds.has(id));
       return {
@@ -129,8 +116,7 @@ export class Submissions {
   }
 
   #withOverrides(summary: DesktopSessionSummary): DesktopSessionSummary {
-    const title = this.titleOverrides.get(summary.id) ?? summary.title;
-    const submittedAt = this.#submissionOverrides.get(summary.id);
+    const { title = summary.title, submittedAt } = this.#app.recordOf(summary.id);
     if (timeOf(submittedAt) <= timeOf(summary.lastSubmittedAt)) return { ...summary, title };
     return { ...summary, title, lastSubmittedAt: submittedAt, draft: undefined, draftPreview: undefined };
   }
@@ -138,8 +124,3 @@ export class Submissions {
 
 /** Milliseconds; 0 when there is no readable time. */
 export const timeOf = (text: string | undefined) => (text && Date.parse(text)) || 0;
-
-function setOrDelete<Key, Value>(map: Map<Key, Value>, key: Key, value: Value | undefined) {
-  if (value === undefined) map.delete(key);
-  else map.set(key, value);
-}

@@ -6,7 +6,7 @@ import { isObject } from '../../protocol/values.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
-import { isCurrentRunning } from './selectors.ts';
+import { isCurrentRunning, runningConversations } from './selectors.ts';
 import { settledRows } from './shownRows.ts';
 
 export interface UiStateSave {
@@ -196,7 +196,7 @@ export class UiStateSaver {
 
   /** How far the running turns have come: nobody else has it, and whether they go on is open. */
   #unfinishedTurns(): UiStateSave[] {
-    return [...this.#app.get().runningConversations].flatMap(sessionId => {
+    return [...runningConversations(this.#app.get())].flatMap(sessionId => {
       const chat = this.#app.events.interruptedRows(sessionId);
       return chat ? [{ sessionId, patch: { chat, empty: false } }] : [];
     });

@@ -9,7 +9,7 @@ import { isSummaryMessage } from '../../../protocol/messages.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
 import type { Conversation } from '../../state/appState.ts';
 import type { AppStore } from '../../state/appStore.ts';
-import { fileList, isCurrentRunning, maxImages, takesImages } from '../../state/selectors.ts';
+import { currentRecord, fileList, isCurrentRunning, maxImages, takesImages } from '../../state/selectors.ts';
 import { runningRows, settledRows } from '../../state/shownRows.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
@@ -44,7 +44,7 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
 
   const [handlers] = useState(() => transcriptHandlers(app));
   const summarized = useMemo(() => conversation.messages.some(isSummaryMessage), [conversation.messages]);
-  const forkBanners = useApp(state => state.forkBanners);
+  const forkBanner = useApp(state => currentRecord(state).forkBanner);
   return (
     <ChatPane
       chatViewKey={id}
@@ -61,8 +61,8 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
         imageSupport: useApp(takesImages),
         maxImages: useApp(maxImages),
         slashCatalog: useApp(state => state.slashCatalog),
-        showForkBanner: forkBanners.has(id),
-        forkBannerBeforeMessageId: forkBanners.get(id) ?? null,
+        showForkBanner: forkBanner !== undefined,
+        forkBannerBeforeMessageId: forkBanner ?? null,
       }}
       chatBoxKey={id}
       chatBoxProps={useComposerProps()}

@@ -34,7 +34,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
       child={child}
       initialMode={useApp(activeMode)}
       initialModel={useApp(activeModel)}
-      approvalRows={useApp(state => state.liveRows.get(runId) ?? NO_ROWS)}
+      approvalRows={useApp(state => state.conversations.get(runId)?.liveRows ?? NO_ROWS)}
       openApprovals={openApprovals}
       onPlanQuestionAnswered={app.prompts.answerPlanQuestion}
       models={useApp(enabledModels)}

@@ -3,7 +3,12 @@ import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
 import type { AppStore } from '../../state/appStore.ts';
-import { repositoriesOf, selectedConversation, selectedRepository } from '../../state/selectors.ts';
+import {
+  repositoriesOf,
+  runningConversations,
+  selectedConversation,
+  selectedRepository,
+} from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 
 interface SidebarColumnProps {
@@ -31,7 +36,7 @@ export function SidebarColumn({ shown, dismissOverlay }: SidebarColumnProps) {
         selectedRepoId={useApp(state => selectedRepository(state)?.id ?? '')}
         activeSessionId={useApp(state => (state.pluginsOpen ? undefined : selectedConversation(state)?.id))}
         expandedRepoIds={useApp(state => state.expandedRepositoryIds)}
-        runningSessions={useApp(state => state.runningConversations)}
+        runningSessions={useApp(runningConversations)}
         loadingSessionId={useApp(state => state.loadingSessionId)}
         bootstrapping={useApp(state => state.bootstrapping)}
         pluginsOpen={useApp(state => state.pluginsOpen)}

@@ -1,5 +1,5 @@
 import type { AppShellState } from '../../state/appState.ts';
-import { selectedConversation } from '../../state/selectors.ts';
+import { currentRecord, runningConversations, selectedConversation } from '../../state/selectors.ts';
 import { runningRows, settledRows } from '../../state/shownRows.ts';
 
 /** What the middle of the window shows. */
@@ -13,20 +13,16 @@ export function centreContent(state: AppShellState): CentreContent {
   if (!conversation) {
     return loadingSessionId && selectedConversation(state)?.id === loadingSessionId ? 'opening' : 'welcome';
   }
-  const { id } = conversation;
+  const { hasStarted, error } = currentRecord(state);
   const hasBegun =
-    settledRows(state).length > 0 ||
-    runningRows(state).length > 0 ||
-    state.startedConversations.has(id) ||
-    state.conversationErrors.has(id);
+    settledRows(state).length > 0 || runningRows(state).length > 0 || hasStarted || error !== undefined;
   return hasBegun ? 'chat' : 'welcome';
 }
 
 /** A switch of the branch, or another conversation, would disturb what goes on. */
 export const isBusy = (state: AppShellState) =>
-  state.addingRepository || state.creatingWorktree || state.runningConversations.size > 0;
+  state.addingRepository || state.creatingWorktree || runningConversations(state).size > 0;
 
 export const shownError = (state: AppShellState) => conversationError(state)?.message || state.errorText;
 
-export const conversationError = (state: AppShellState) =>
-  state.currentConversation ? state.conversationErrors.get(state.currentConversation.id) : undefined;
+export const conversationError = (state: AppShellState) => currentRecord(state).error;

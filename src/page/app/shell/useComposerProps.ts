@@ -8,6 +8,7 @@ import {
   activeModelEntry,
   activeModelProfile,
   contextUsage,
+  currentRecord,
   enabledModels,
   fileList,
   isCurrentRunning,
@@ -50,7 +51,7 @@ export function useComposerProps(): ChatComposerProps {
   return {
     ...handlers,
     loading: useApp(isCurrentRunning),
-    stopping: useApp(state => id !== null && state.stoppingConversations.has(id)),
+    stopping: useApp(state => currentRecord(state).run.kind === 'stopping'),
     draftSessionId: id,
     draftText: conversation?.composerDraftText ?? '',
     draftReferences: conversation?.composerDraftReferences,

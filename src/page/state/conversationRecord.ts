@@ -1,0 +1,112 @@
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { ContextUsage, DesktopSessionSummary } from '../../protocol/conversation.ts';
+import type { ActiveTurn, AskRow, TranscriptRow } from '../rows/types.ts';
+import type { ConversationError, ModelMode, RestorablePayload } from './appState.ts';
+
+export type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
+
+/** A turn that this page begins, as long as the main process hasn't taken it. */
+export interface PendingStart {
+  turn: ActiveTurn;
+  payload?: RestorablePayload;
+  /** Until then a stop needs no word to anybody. */
+  isRequested: boolean;
+}
+
+/** What is remembered of a run until it has stopped. */
+export interface RunFacts {
+  /** Unknown until the run names its message. Runs that a finished background task has begun have none. */
+  turn?: ActiveTurn;
+  /** Another run may be quicker; then this one begins after it. */
+  start?: PendingStart;
+  /** Of a run that this page has started. */
+  requestId?: string;
+  /** The message that comes back to the user if nothing comes of the run. */
+  payload?: RestorablePayload;
+  /** That message in the transcript, until the main process has taken it. */
+  optimisticAsk?: AskRow;
+  /** The transcript as it was before an earlier message was sent anew. */
+  rowsBeforeEdit?: TranscriptRow[];
+  /** What the live rows go back to when the service begins a step anew. */
+  checkpoint?: TranscriptRow[];
+  /** The reply is whole, but the run hasn't stopped yet. */
+  isComplete?: boolean;
+}
+
+/** What the main process has told of a run, whoever has started it. */
+interface BegunRun {
+  /** A finished background task has begun it. */
+  isContinuation: boolean;
+  /** The rows that stood when it did. */
+  base?: TranscriptRow[];
+  /** A conversation that is loaded now may have been read before this message. */
+  userMessage?: UserMessageEvent;
+  /** It has stopped, and the transcript that it belongs to is on its way. */
+  awaitsTranscript?: boolean;
+}
+
+export type ActiveRun = RunFacts &
+  (
+    | { kind: 'starting'; begun?: undefined }
+    | { kind: 'running'; begun: BegunRun }
+    // The user has stopped it. It ends once the tool that it waits for has answered.
+    | { kind: 'stopping'; begun?: BegunRun }
+  );
+
+export interface RunChanges extends RunFacts {
+  kind?: ActiveRun['kind'];
+  begun?: BegunRun;
+}
+
+export type Run = { kind: 'idle' } | ActiveRun;
+
+/** What a submission has changed in the sidebar, for the case that it fails. */
+export type SubmissionRecord = Pick<
+  DesktopSessionSummary,
+  'title' | 'lastSubmittedAt' | 'messageCount' | 'draft' | 'draftPreview'
+> & {
+  acceptedSubmittedAt: string;
+  previousSubmittedAt?: string;
+  previousTitle?: string;
+};
+
+/** All that the page knows of a conversation beside what is stored of it, whether it is shown or not. */
+export interface ConversationRecord {
+  run: Run;
+  /** The transcript as far as its turns are over, once this page has loaded it. */
+  committedRows?: TranscriptRow[];
+  /** The rows of the running turn and open prompts. */
+  liveRows: TranscriptRow[];
+  /** Newer than the stored reading. */
+  contextUsage?: ContextUsage;
+  /** Why its last run failed. */
+  error?: ConversationError;
+  /** A message has been sent since the page began, even if it was refused. */
+  hasStarted: boolean;
+  /** In a new fork: the message before which the fork is pointed out; null for the end. */
+  forkBanner?: string | null;
+  /** What was last chosen or loaded. */
+  modelMode?: ModelMode;
+  /** A message has failed. The next one in the queue isn't tried before the user has done something. */
+  isQueuePaused: boolean;
+  /** A message that came back while the conversation wasn't shown. */
+  unsentMessage?: RestorablePayload;
+  // What this page knows better than an older list of conversations.
+  title?: string;
+  submittedAt?: string;
+  submission?: SubmissionRecord;
+}
+
+export const IDLE: Run = { kind: 'idle' };
+
+/** Undefined while nothing runs. */
+export const activeRun = ({ run }: ConversationRecord): ActiveRun | undefined =>
+  run.kind === 'idle' ? undefined : run;
+
+/** Of a conversation that nothing is known of. */
+export const EMPTY_RECORD: ConversationRecord = {
+  run: IDLE,
+  liveRows: [],
+  hasStarted: false,
+  isQueuePaused: false,
+};

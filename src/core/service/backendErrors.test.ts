@@ -25,6 +25,7 @@ test.each([
   ['an empty error', httpError(400, '{"error":" "}'), '{"error":" "}', false],
   ['too many requests', httpError(429, 'Slow down'), 'Slow down', false],
   ['an answer about a time-out', httpError(500, 'The model timed out'), 'The model timed out', true],
+  ['an answer without a word', httpError(503, '{}'), 'Request failed (HTTP 503).', true],
   ['an empty answer', httpError(503, ' '), 'Request failed (HTTP 503).', true],
   [
     'no connection',

@@ -150,7 +150,8 @@ export function formatBackendError(error: unknown): string {
   if (status === 401 || authFailure === 'sign_in_required' || (!answer && lowerCased === 'unauthorized')) {
     return 'Authentication failed. Try `orvanteel login` again.';
   }
-  return text || `Request failed (HTTP ${status}).`;
+  const saysNothing = /^(?:|\{\s*\}|\[\s*\]|null|"")$/.test(text);
+  return answer && saysNothing ? `Request failed (HTTP ${status}).` : text;
 }
 
 export function formatAccessDenied(detail: string): string {

@@ -369,6 +369,7 @@ test('after a crash a command says whether it was running or still waited for co
   };
   await askForCommand('Wait for me');
   await app.click('button', 'New conversation in harbour');
+  await app.waitFor('heading', 'What should we work on in harbour?');
   await askForCommand('Work for me');
   await app.click('button', 'Run');
   await expect

@@ -11,6 +11,8 @@ const RESTORE_ATTEMPTS = 12;
 const RESTORE_IDLE_FRAMES = 3;
 /** Scrolling by key or scroll bar is animated; until it has rested this long, nobody knows where it leads. */
 const REST_MS = 150;
+/** At least so much of the view shows rows; the rest may be room that rows have left. */
+const LEAST_SHOWN = 0.25;
 
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Spacebar'];
 const INTERACTIVE =
@@ -45,10 +47,13 @@ export class ScrollFollow {
   #restTimer: ReturnType<typeof setTimeout> | undefined;
   #stopWatching = () => {};
   #observeRows = () => {};
+  /** Lies at the end of the view and keeps it from moving up when rows fold: the next rows fill the room they leave. */
+  readonly #held = document.createElement('div');
 
   constructor(container: () => HTMLElement | null, onAwayChange: (away: boolean) => void) {
     this.#container = container;
     this.#onAwayChange = onAwayChange;
+    this.#held.className = 'held-end';
   }
 
   /** Another conversation is about to be drawn. */
@@ -61,6 +66,7 @@ export class ScrollFollow {
     this.#firstPaint = !restores;
     this.#smoothTo = null;
     this.#settling = null;
+    this.#held.remove();
     this.#setAway(false);
   }
 
@@ -105,6 +111,7 @@ export class ScrollFollow {
   unwatch() {
     this.#stopWatching();
     this.#stopWatching = this.#observeRows = () => {};
+    this.#held.remove();
     this.#pointerIsDown = false;
     this.#cancelFrames();
   }
@@ -167,6 +174,7 @@ export class ScrollFollow {
     const distance = distanceFromBottom(container);
     const movedUp = container.scrollTop < this.#lastTop - TOLERANCE;
     this.#lastTop = container.scrollTop;
+    this.#holdEnd(container);
 
     if (this.#smoothTo !== null) {
       if (distance > TOLERANCE) return;
@@ -244,16 +252,28 @@ export class ScrollFollow {
       if (this.#following && !this.#restore) {
         // A smooth scroll under way goes on, to the new end.
         if (this.#smoothTo === null) this.#toBottom(container, 'instant');
-        else if (this.#smoothTo !== container.scrollHeight) this.#toBottom(container, 'smooth');
+        else if (this.#smoothTo !== endOfRows(container)) this.#toBottom(container, 'smooth');
       }
       this.#check();
     });
   }
 
   #toBottom(container: HTMLElement, behavior: 'instant' | 'smooth') {
-    this.#smoothTo = behavior === 'smooth' ? container.scrollHeight : null;
-    container.scrollTo({ top: container.scrollHeight, behavior });
+    const { scrollTop, clientHeight } = container;
+    const end = endOfRows(container);
+    const isInView =
+      !this.#firstPaint && end <= scrollTop + clientHeight && end >= scrollTop + clientHeight * LEAST_SHOWN;
+    this.#smoothTo = behavior === 'smooth' && !isInView ? end : null;
+    if (!isInView) container.scrollTo({ top: end - clientHeight, behavior });
     this.#lastTop = container.scrollTop;
+    this.#holdEnd(container);
+  }
+
+  #holdEnd(container: HTMLElement) {
+    const { scrollTop, clientHeight } = container;
+    if (scrollTop <= 0) return this.#held.remove();
+    this.#held.style.top = `${scrollTop + clientHeight - 1}px`;
+    if (this.#held.parentElement !== container) container.append(this.#held);
   }
 
   /** Rows that have just appeared find their height over the next frames. */
@@ -315,6 +335,15 @@ function isUserScrollIntent(event: Event) {
 
 function distanceFromBottom({ scrollHeight, scrollTop, clientHeight }: HTMLElement) {
   return scrollHeight - scrollTop - clientHeight;
+}
+
+/** Where the last row ends, in the container's content. */
+function endOfRows(container: HTMLElement) {
+  const rows = container.firstElementChild;
+  if (!rows) return 0;
+  return Math.round(
+    rows.getBoundingClientRect().bottom - container.getBoundingClientRect().top + container.scrollTop,
+  );
 }
 
 /** One step towards the place. Rows out of view may not be in the page yet, so it can take several. */

@@ -1,8 +1,11 @@
-import { createContext, useContext, useSyncExternalStore } from 'react';
+import { createContext, useContext, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import type { AppShellState } from './appState.ts';
 import type { AppStore } from './appStore.ts';
 
 export const AppStoreContext = createContext<AppStore | null>(null);
+
+/** True around a part of the page that goes on showing what it shows, whatever changes in the store. */
+export const HeldContext = createContext(false);
 
 /** The window's store, for what can be done. It never changes, so reading it draws nothing anew. */
 export function useAppStore(): AppStore {
@@ -17,5 +20,13 @@ export function useAppStore(): AppStore {
  */
 export function useApp<Value>(select: (state: AppShellState) => Value): Value {
   const app = useAppStore();
-  return useSyncExternalStore(app.subscribe, () => select(app.get()));
+  const isHeld = useContext(HeldContext);
+  const last = useRef<{ value: Value } | null>(null);
+  const value = useSyncExternalStore(app.subscribe, () =>
+    isHeld && last.current ? last.current.value : select(app.get()),
+  );
+  useLayoutEffect(() => {
+    last.current = { value };
+  }, [value]);
+  return value;
 }

@@ -1,4 +1,4 @@
-import { useMemo, useState, type ReactNode } from 'react';
+import { useEffect, useMemo, useState, type ReactNode, type RefObject } from 'react';
 import { Blocks, X } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
@@ -18,8 +18,8 @@ import {
   workspaceRoot,
 } from '../../state/selectors.ts';
 import { settledRows } from '../../state/shownRows.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
-import { centreContent, isBusy } from './centreContent.ts';
+import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
+import { centreContent, isBusy, type CentreContent } from './centreContent.ts';
 import { ConversationView } from './ConversationView.tsx';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useLinkFavicons } from './linkFavicons.ts';
@@ -31,6 +31,9 @@ import { useShellView } from './useShellView.ts';
 import { useWorkspaceActions } from './useWorkspaceActions.ts';
 import { Welcome } from './Welcome.tsx';
 import './CentrePane.css';
+
+/** Most conversations open sooner than this. */
+const HOLD_MS = 150;
 
 interface CentrePaneProps {
   layout: PaneLayout;
@@ -46,6 +49,7 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
   const transcriptRef = useElementRef();
   const sessionId = useApp(state => state.currentConversation?.id ?? '');
   const isSelected = useApp(state => selectedConversation(state)?.id === sessionId);
+  const content = useHeldContent(useApp(centreContent));
   const isPluginsOpen = useApp(state => state.pluginsOpen);
   const workspaceSelected = useApp(hasWorkspace);
 
@@ -74,6 +78,7 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
       ref={paneRef}
       className={classNames('center-pane', !isPluginsOpen && overview.reservesRoom && 'with-overview')}
       data-preview-session={sessionId}
+      data-has-settled={overview.hasSettled || undefined}
       inert={hidden}
       aria-hidden={hidden || undefined}
       onContextMenu={onContextMenu}
@@ -82,22 +87,24 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
         <PluginsPage />
       ) : (
         <>
-          <ThreadHeader
-            layout={layout}
-            onToggleTerminal={onToggleTerminal}
-            overview={
-              workspaceSelected
-                ? {
-                    shown: overview.shown,
-                    runningCount: tasks.tasks.filter(({ status }) => status === 'running').length,
-                    onToggle: overview.toggle,
-                  }
-                : undefined
-            }
-          />
-          <BackgroundTasksContext value={tasks.tasks}>
-            <CentreContent transcriptRef={transcriptRef} />
-          </BackgroundTasksContext>
+          <HeldContext value={content.isHeld}>
+            <ThreadHeader
+              layout={layout}
+              onToggleTerminal={onToggleTerminal}
+              overview={
+                workspaceSelected
+                  ? {
+                      shown: overview.shown,
+                      runningCount: tasks.tasks.filter(({ status }) => status === 'running').length,
+                      onToggle: overview.toggle,
+                    }
+                  : undefined
+              }
+            />
+            <BackgroundTasksContext value={tasks.tasks}>
+              <Content {...content} transcriptRef={transcriptRef} />
+            </BackgroundTasksContext>
+          </HeldContext>
           {overview.mounted && (
             <aside
               ref={overviewRef}
@@ -123,11 +130,29 @@ function useHasStarted() {
   return hasStarted;
 }
 
-function CentreContent({ transcriptRef }: Parameters<typeof ConversationView>[0]) {
-  const content = useApp(centreContent);
+/** While another conversation opens, the one before stays in view for a moment, so that nothing flickers. */
+function useHeldContent(wanted: CentreContent) {
+  const [{ kind, hasWaited }, setShown] = useState({ kind: wanted, hasWaited: false });
+  const isHeld = wanted === 'opening' && (kind === 'chat' || kind === 'welcome');
+  if (!isHeld && kind !== wanted) setShown({ kind: wanted, hasWaited: false });
+  useEffect(() => {
+    if (!isHeld) return;
+    const timer = setTimeout(() => setShown({ kind: 'opening', hasWaited: true }), HOLD_MS);
+    return () => clearTimeout(timer);
+  }, [isHeld]);
+  return { kind: isHeld ? kind : wanted, isHeld, hasWaited };
+}
+
+interface ContentProps {
+  kind: CentreContent;
+  hasWaited: boolean;
+  transcriptRef: RefObject<HTMLElement | null>;
+}
+
+function Content({ kind, hasWaited, transcriptRef }: ContentProps) {
   const baseBranch = useApp(newWorktreeBaseBranch);
   const selectedTitle = useApp(state => selectedConversation(state)?.title);
-  switch (content) {
+  switch (kind) {
     case 'starting':
       return null;
     case 'creatingWorktree':
@@ -138,7 +163,7 @@ function CentreContent({ transcriptRef }: Parameters<typeof ConversationView>[0]
       );
     case 'opening':
       return (
-        <Waiting title="Opening conversation">
+        <Waiting title="Opening conversation" atOnce={hasWaited}>
           {selectedTitle && <p>{selectedTitle}</p>}
           <ErrorBanner />
         </Waiting>
@@ -150,9 +175,17 @@ function CentreContent({ transcriptRef }: Parameters<typeof ConversationView>[0]
   }
 }
 
-function Waiting({ title, icon, children }: { title: string; icon?: ReactNode; children: ReactNode }) {
+interface WaitingProps {
+  title: string;
+  icon?: ReactNode;
+  /** Otherwise it is seen only when it takes a while. */
+  atOnce?: boolean;
+  children: ReactNode;
+}
+
+function Waiting({ title, icon, atOnce, children }: WaitingProps) {
   return (
-    <div className="centre-waiting" role="status">
+    <div className="centre-waiting" data-at-once={atOnce || undefined} role="status">
       {icon}
       <h2>{title}</h2>
       {children}

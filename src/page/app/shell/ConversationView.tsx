@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, type RefObject } from 'react';
+import { useContext, useEffect, useMemo, useState, type RefObject } from 'react';
 import { finalRepliesByTurn, attachReplyFooters, type FooterCache } from '../../rows/replyFooters.ts';
 import { ChatPane } from '../../chat/transcript/ChatPane.tsx';
 import { ReplyFooter } from '../../chat/transcript/ReplyFooter.tsx';
@@ -11,7 +11,7 @@ import type { Conversation } from '../../state/appState.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import { currentRecord, fileList, isCurrentRunning, maxImages, takesImages } from '../../state/selectors.ts';
 import { runningRows, settledRows } from '../../state/shownRows.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { shownError } from './centreContent.ts';
 import { useComposerProps } from './useComposerProps.ts';
@@ -40,13 +40,15 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
   // The first message has been sent from another composer, which has taken the focus with it.
   useEffect(() => {
     if (document.activeElement === document.body) focusComposer();
-  }, []);
+  }, [id]);
 
-  const [handlers] = useState(() => transcriptHandlers(app));
+  const [handlers] = useState(() => transcriptHandlers(app, scrollToBottom));
+  const composerProps = useComposerProps();
   const summarized = useMemo(() => conversation.messages.some(isSummaryMessage), [conversation.messages]);
   const forkBanner = useApp(state => currentRecord(state).forkBanner);
   return (
     <ChatPane
+      inert={useContext(HeldContext)}
       chatViewKey={id}
       chatViewProps={{
         ...handlers,
@@ -65,7 +67,18 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
         forkBannerBeforeMessageId: forkBanner ?? null,
       }}
       chatBoxKey={id}
-      chatBoxProps={useComposerProps()}
+      chatBoxProps={{
+        ...composerProps,
+        onSend(text, message) {
+          const isSent = composerProps.onSend(text, message);
+          if (isSent !== false) scrollToBottom();
+          return isSent;
+        },
+        onQueueSendNow(id) {
+          composerProps.onQueueSendNow?.(id);
+          scrollToBottom();
+        },
+      }}
       scrollContainerRef={transcriptRef}
       transcriptAs="section"
       transcriptClassName="transcript webview-transcript"
@@ -74,7 +87,7 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
       errorMessage={useApp(shownError)}
       renderError={() => (
         <div className="chat-error-column">
-          <ErrorBanner />
+          <ErrorBanner onRetried={scrollToBottom} />
         </div>
       )}
     />
@@ -106,7 +119,7 @@ function useShownRows({ id, messages }: Conversation, isRunning: boolean): Trans
 }
 
 /** The same functions for good, so that no row is drawn again for them. */
-function transcriptHandlers(app: AppStore) {
+function transcriptHandlers(app: AppStore, scrollToBottom: () => void) {
   const { runs, actions, prompts, references } = app;
   return {
     renderReplyFooter: ({ text, turnFooter }: ReplyRow) =>
@@ -121,14 +134,20 @@ function transcriptHandlers(app: AppStore) {
     onCopyAsk: references.handleCopyAskMessage,
     onStartEditAsk: runs.startEditingMessage,
     onCancelEditAsk: runs.cancelEditingMessage,
-    onSaveEditAsk: runs.editAndResend,
+    onSaveEditAsk(rowId, edit) {
+      runs.editAndResend(rowId, edit);
+      if (isCurrentRunning(app.get())) scrollToBottom();
+    },
     onLeaveEditAsk: runs.keepEditDraft,
     onForkFromAsk: actions.forkFromMessage,
     onDismissForkBanner: actions.dismissForkBanner,
     onDismissAuthCard: runs.dismissAuthCard,
     onDismissLimitCard: runs.dismissLimitCard,
     onSwitchToAuto: runs.switchToAuto,
-    onPlanApprovalDecision: prompts.handlePlanDecision,
+    onPlanApprovalDecision(rowId, decision) {
+      prompts.handlePlanDecision(rowId, decision);
+      if (decision === 'implement') scrollToBottom();
+    },
     onPlanQuestionAnswered: prompts.answerPlanQuestion,
   } satisfies Partial<TranscriptListProps>;
 }

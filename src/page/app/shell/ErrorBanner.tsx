@@ -7,7 +7,7 @@ import { conversationError, shownError } from './centreContent.ts';
 import './ErrorBanner.css';
 
 /** What went wrong last, as long as nobody has taken it away. */
-export function ErrorBanner() {
+export function ErrorBanner({ onRetried }: { onRetried?: () => void }) {
   const app = useAppStore();
   const message = useApp(shownError);
   const isRetryable = useApp(state => conversationError(state)?.retryable ?? false);
@@ -16,7 +16,13 @@ export function ErrorBanner() {
     <div ref={returnToComposer} className="error-banner" role="alert">
       <span>{message}</span>
       {isRetryable && (
-        <Button className="error-banner-retry" onClick={app.runs.retryTurn}>
+        <Button
+          className="error-banner-retry"
+          onClick={() => {
+            app.runs.retryTurn();
+            onRetried?.();
+          }}
+        >
           Retry
         </Button>
       )}

@@ -1,3 +1,4 @@
+import { useContext } from 'react';
 import { ChevronDown, Folder } from 'lucide-react';
 import { ChatComposer } from '../../chat/composer/ChatComposer.tsx';
 import { Button } from '../../kit/Button.tsx';
@@ -10,7 +11,7 @@ import {
   selectedRepository,
   workspaceRoot,
 } from '../../state/selectors.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
 import { isBusy } from './centreContent.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useComposerProps } from './useComposerProps.ts';
@@ -34,7 +35,7 @@ export function Welcome() {
     ? `What should we work on in ${repository.name}?`
     : 'What should we work on?';
   return (
-    <div className="welcome">
+    <div className="welcome" inert={useContext(HeldContext)}>
       <Logo />
       <h1>{repository ? question : 'Add a repository to get started.'}</h1>
       {hasConversation && <p>Ask a question, or describe the change you want.</p>}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { classNames } from '../../kit/classNames.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { useDelayedMount } from './useDelayedMount.ts';
@@ -26,7 +26,8 @@ export function useOverviewColumn({
   const [mode, setMode] = useState<'docked' | 'floating'>('docked');
   const newMode = docked ? 'docked' : shown ? 'floating' : mode;
   if (newMode !== mode) setMode(newMode);
-  const { mounted, open } = useDelayedMount(shown);
+  const hasSettled = useHasSettled(centrePane);
+  const { mounted, open } = useDelayedMount(shown, { atOnce: !hasSettled });
   const isPresent = mounted && workspaceSelected;
 
   const show = () => {
@@ -49,6 +50,8 @@ export function useOverviewColumn({
 
   return {
     shown,
+    /** From now on the chat glides aside for the column. */
+    hasSettled,
     /** Draw the column; while not `shown` it must be inert. */
     mounted: isPresent,
     columnClass: classNames(
@@ -60,4 +63,17 @@ export function useOverviewColumn({
     reservesRoom: isPresent && newMode === 'docked',
     ...stable,
   };
+}
+
+/** The pane has been painted once. A column that is there from the start doesn't come in. */
+function useHasSettled(centrePane: HTMLElement | null) {
+  const [hasSettled, setHasSettled] = useState(false);
+  useEffect(() => {
+    if (!centrePane) return;
+    let frame = requestAnimationFrame(() => {
+      frame = requestAnimationFrame(() => setHasSettled(true));
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [centrePane]);
+  return hasSettled;
 }

@@ -18,6 +18,8 @@ interface ChatPaneProps {
   transcriptAs?: 'div' | 'section';
   transcriptClassName?: string;
   composerClassName?: string;
+  /** It is only looked at. */
+  inert?: boolean;
   errorMessage?: string;
   errorRetryable?: boolean;
   onRetryError?: () => void;
@@ -36,7 +38,13 @@ export interface ShownError {
 export function ChatPane(props: ChatPaneProps) {
   const { chatViewKey, chatViewProps, chatBoxKey, chatBoxProps, jumpToBottom, errorMessage = '' } = props;
   const { transcriptAs: Transcript = 'div', transcriptClassName = 'chat-transcript' } = props;
-  const { scrollContainerRef, chatEndRef, composerClassName = 'chat-composer-area', renderError } = props;
+  const {
+    scrollContainerRef,
+    chatEndRef,
+    composerClassName = 'chat-composer-area',
+    renderError,
+    inert,
+  } = props;
   return (
     <>
       <Transcript
@@ -45,6 +53,7 @@ export function ChatPane(props: ChatPaneProps) {
         role="log"
         aria-label="Conversation"
         tabIndex={0}
+        inert={inert}
       >
         <TranscriptList key={chatViewKey} {...chatViewProps} />
         {chatEndRef && <div ref={chatEndRef} />}
@@ -57,7 +66,7 @@ export function ChatPane(props: ChatPaneProps) {
           onRetry: props.onRetryError,
           onDismiss: props.onDismissError,
         })}
-      <div className={composerClassName}>
+      <div className={composerClassName} inert={inert}>
         <ChatComposer key={chatBoxKey} {...chatBoxProps} />
       </div>
     </>

@@ -13,7 +13,7 @@ import {
   runTerminalCommand,
   stopBackgroundShellTask,
 } from './backgroundShellManager.ts';
-import { isProcessAlive } from './shell.ts';
+import { isProcessAlive } from '../processTree.ts';
 
 /** Runs commands in a project folder; `files` are those that commands have left in the conversation's folder. */
 async function terminalForTest() {

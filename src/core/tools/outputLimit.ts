@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import type { FileHandle } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { isProcessTreeAlive } from './shell.ts';
+import { isProcessTreeAlive } from '../processTree.ts';
 
 const MAX_OUTPUT_BYTES = 1_000_000_000;
 /** A fast program writes a few hundred megabytes in this time. */

@@ -12,7 +12,8 @@ import {
 } from '../storage/identity.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
 import { limitOutput } from './outputLimit.ts';
-import { isProcessAlive, killProcessTree, resolveShell, spawnInShell } from './shell.ts';
+import { isProcessAlive, killProcessTree } from '../processTree.ts';
+import { resolveShell, spawnInShell } from './shell.ts';
 import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
 
 const KILLED_EXIT_CODE = 130;

@@ -3,14 +3,13 @@ import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { ChatRunState, type ChatHost } from '../src/core/chat/chatHost.ts';
 import { noLibrary } from '../src/core/library/library.ts';
-import { createEmptyMcpManager } from '../src/core/mcp/mcpManager.ts';
 import { noPlugins } from '../src/core/plugins/pluginServices.ts';
 import { BackendClient } from '../src/core/service/backendClient.ts';
 import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
 import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession } from '../src/protocol/conversation.ts';
-import { noAgentTools, noRemote, noWorkspaceServices } from './chatNeighbours.ts';
+import { createEmptyMcpManager, noAgentTools, noRemote, noWorkspaceServices } from './chatNeighbours.ts';
 import { scratchHome } from './scratchHome.ts';
 import { serviceForTest } from './service/forTests.ts';
 

@@ -1,3 +1,4 @@
+import type { McpManager, McpServices, RunMcpManager } from '../src/core/mcp/mcpManager.ts';
 import type { AgentTools } from '../src/core/tools/agentTools.ts';
 import type { ChatHost } from '../src/core/chat/chatHost.ts';
 import type { ShellNotificationSession } from '../src/core/tools/shellNotifications.ts';
@@ -56,3 +57,38 @@ export const noWorkspaceServices: ChatHost['workspace'] = {
   removeUnusedManagedGitWorktree: async () => false,
   terminals: { list: () => [], kill() {}, killForSession() {} },
 };
+
+const noServers: McpManager = {
+  getStatus: async () => [],
+  signInForSession: async () => {
+    throw new Error('Select an enabled HTTPS MCP server without static headers.');
+  },
+  dispose: async () => {},
+};
+
+export const noMcp: McpServices = {
+  createManager: () => noServers,
+  forgetSession: async () => {},
+};
+
+/** The manager of a run without any MCP server. */
+export function createEmptyMcpManager(): RunMcpManager {
+  const stop = new AbortController();
+  const refuse = (serverName: string) => {
+    throw new Error(`MCP server "${serverName}" is not configured.`);
+  };
+  return {
+    ...noServers,
+    authenticationSignal: stop.signal,
+    orvanteelGoogleRead: false,
+    prepareForChat: async () => null,
+    googleRefusal: () => undefined,
+    refuse: () => undefined,
+    redirect: request => request,
+    chatAuthTarget: () => undefined,
+    callTool: async (_workspaceRoot, serverName) => refuse(serverName),
+    listResources: async (_workspaceRoot, serverName) => (serverName ? refuse(serverName) : []),
+    readResource: async (_workspaceRoot, serverName) => refuse(serverName),
+    cancel: () => stop.abort(new Error('Browser session ended.')),
+  };
+}

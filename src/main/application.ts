@@ -23,6 +23,7 @@ export async function startApplication(platform: Platform): Promise<void> {
   const mainWindow = new MainWindow(platform);
   const services = createServices(platform, mainWindow, () => quitting.hasBegun);
   const quitting = new Quitting(app, services);
+  void services.serverProcesses.endLeftovers();
   const updater = new DesktopUpdater(platform, () => prepareRestart(dialogs, services));
 
   const icon = resolveAppIconPath(app);

@@ -31,12 +31,17 @@ export class Quitting {
 
   async #endWork() {
     this.#state = 'ending work';
-    const { remote, sideChats, chat, sessions } = this.#services;
+    const { remote, sideChats, chat, sessions, serverProcesses } = this.#services;
     let isPatient = true;
     const patience = sleep(RUN_PATIENCE_MS).then(() => (isPatient = false));
     // The user may begin something more while we wait.
     while (isPatient && this.#isWorkUnderWay()) {
-      const ends = [sideChats.stopAll(), remote.closeAll(), endRuns(this.#services)];
+      const ends = [
+        sideChats.stopAll(),
+        remote.closeAll(),
+        endRuns(this.#services),
+        serverProcesses.endAll(),
+      ];
       await Promise.race([Promise.allSettled(ends), patience]);
     }
     const leftRuns = [...chat.state.activeRunTasks.keys()];
@@ -47,21 +52,23 @@ export class Quitting {
   }
 
   #isWorkUnderWay(): boolean {
-    const { chat, sessions, remote, sideChats } = this.#services;
+    const { chat, sessions, remote, sideChats, serverProcesses } = this.#services;
     return (
       remote.size > 0 ||
       chat.state.activeRunTasks.size > 0 ||
       sessions.sessionTurnStartWrites.size > 0 ||
-      sideChats.isRunning
+      sideChats.isRunning ||
+      serverProcesses.isAnyRunning
     );
   }
 
   #endTheRest() {
-    const { chat, approvals, terminals, workspaceWatcher, fileSearch } = this.#services;
+    const { chat, approvals, terminals, workspaceWatcher, fileSearch, serverProcesses } = this.#services;
     for (const client of chat.state.activeRuns.values()) client.abort();
     chat.state.activeRuns.clear();
     approvals.rejectAll();
     terminals.killAll();
+    serverProcesses.killAll();
     workspaceWatcher.closeAll();
     fileSearch.dispose();
   }

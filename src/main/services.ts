@@ -13,7 +13,11 @@ import { BootstrapBuilder } from '../core/service/desktopBootstrap.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
 import { noLibrary } from '../core/library/library.ts';
-import { createEmptyMcpManager, noMcp } from '../core/mcp/mcpManager.ts';
+import { CliMcpManager } from '../core/mcp/cliMcpManager.ts';
+import { DesktopMcpManager } from '../core/mcp/desktopMcpManager.ts';
+import { ChatMcpManager } from '../core/mcp/runMcpManager.ts';
+import { serverProcesses } from '../core/mcp/serverProcesses.ts';
+import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../core/mcp/sessionTokens.ts';
 import { noPlugins } from '../core/plugins/pluginServices.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
@@ -65,7 +69,11 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     beforeAccountChange: () => remote.closeAll(),
     openExternal,
     openPath: path => system.openPath(path),
-    mcp: noMcp,
+    mcp: {
+      createManager: options => new DesktopMcpManager(options),
+      forgetSession: (...server) =>
+        CliMcpManager.forgetSession(desktopMcpSessionTokens, desktopMcpAuthChallenges, ...server),
+    },
     plugins: noPlugins,
     library: noLibrary,
   });
@@ -113,7 +121,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     },
     settings,
     appVersion: app.version,
-    createMcpManager: createEmptyMcpManager,
+    createMcpManager: options => new ChatMcpManager(options),
     openExternal,
     push,
     windowKeptUp: () => mainWindow.keptUp(),
@@ -124,6 +132,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
   const sideChats = new SideChats(chat, engine);
 
   return {
+    serverProcesses,
     sessions,
     repositories,
     authNotices,

@@ -41,7 +41,11 @@ export class ChatEngine {
   startDetachedChatRun(
     input: RetryChatInput & Partial<StartChatInput>,
     retry: boolean,
-    { notification, submission }: { notification?: ShellNotificationDelivery; submission?: SentMessage } = {},
+    {
+      notification,
+      submission,
+      isRemote,
+    }: { notification?: ShellNotificationDelivery; submission?: SentMessage; isRemote?: boolean } = {},
   ): { ok: true } {
     const { state, remote } = this.#host;
     const { sessionId, requestId } = input;
@@ -56,7 +60,7 @@ export class ChatEngine {
       ...(notification && { continuation: true }),
       ...(submission && { submission }),
     });
-    const task = this.runChat(startInput, { retry, notification, edit })
+    const task = this.runChat(startInput, { retry, notification, edit, remote: isRemote })
       .catch(error => this.#reportFailure(sessionId, error, !retry))
       .then(() => this.#endTask(startInput, edit));
     state.activeRunTasks.set(sessionId, task);

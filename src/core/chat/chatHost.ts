@@ -106,6 +106,8 @@ export interface ChatRunOptions {
   notification?: ShellNotificationDelivery;
   edit?: EditedTurnState;
   side?: SideRunHooks;
+  /** Started from the dashboard, so perhaps nobody is at the window. */
+  remote?: boolean;
 }
 
 export interface ShellNotificationDelivery {

@@ -241,6 +241,8 @@ export class ChatRun {
 
   #createMcpManager(): RunMcpManager {
     const { mcp, mcpConfigPath } = this.#config;
+    const { notification, remote } = this.#options;
+    const { workspaceRoot, projectRoot } = this.#history.session;
     const sessionId = this.#runId;
     const publish = (event: ChatEvent) => this.#publish(event);
     return this.#host.createMcpManager({
@@ -248,7 +250,9 @@ export class ChatRun {
       serverEnabled: mcp.serverEnabled,
       configPathOverride: mcpConfigPath,
       runId: sessionId,
-      workspaceRoot: this.#history.session.workspaceRoot,
+      workspaceRoot,
+      projectRoot,
+      canAskUser: () => !notification && !remote && this.#host.isWindowOpen(),
       googleApproval: {
         version: this.#host.appVersion,
         choose: (form, signal) => chooseGoogleApproval(this.#host, { sessionId, publish }, form, signal),

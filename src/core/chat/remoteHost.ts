@@ -10,7 +10,7 @@ import { emitChat, requireSession } from './sessionWrites.ts';
 export interface RemoteHostSources {
   chat: Pick<ChatHost, 'state' | 'sessions' | 'signIn' | 'remote' | 'push' | 'isWindowOpen'>;
   engine: {
-    startDetachedChatRun(input: StartChatInput, retry: boolean): unknown;
+    startDetachedChatRun(input: StartChatInput, retry: boolean, options: { isRemote: true }): unknown;
     cancelDesktopRun(sessionId: string): unknown;
   };
   /** Null until the first window has been made. */
@@ -24,7 +24,7 @@ export function createRemoteHost(getSources: () => RemoteHostSources): RemoteHos
   return {
     prepare: sessionId => prepareRemote(getSources(), sessionId),
     start(input) {
-      getSources().engine.startDetachedChatRun(input, false);
+      getSources().engine.startDetachedChatRun(input, false, { isRemote: true });
     },
     stop(sessionId) {
       getSources().engine.cancelDesktopRun(sessionId);

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { noAgentTools } from '../../../testing/chatNeighbours.ts';
+import { createEmptyMcpManager, noAgentTools } from '../../../testing/chatNeighbours.ts';
 import type { ApprovalRequest, Question, QuestionAnswers } from '../../protocol/prompts.ts';
 import type { ToolRequest } from '../../protocol/toolCalls.ts';
 import { ChatRunState, type ChatHost } from './chatHost.ts';
@@ -7,7 +7,6 @@ import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
 import { chooseGoogleApproval, RunTools, withToolExecutionTimeout } from './runTools.ts';
-import { createEmptyMcpManager } from '../mcp/mcpManager.ts';
 import { noPlugins } from '../plugins/pluginServices.ts';
 
 const request: ToolRequest = {

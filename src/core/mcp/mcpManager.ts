@@ -6,6 +6,8 @@ export interface McpServices {
   /** Knows the user's servers, and the project's when the workspace is trusted. Dispose of it after use. */
   createManager(options: {
     workspaceTrusted: boolean;
+    /** Where the user has approved the project's own servers. */
+    projectRoot?: string;
     serverEnabled: Record<string, boolean>;
     configPathOverride?: string;
   }): McpManager;
@@ -40,6 +42,10 @@ export interface RunMcpManagerOptions {
   configPathOverride?: string;
   runId: string;
   workspaceRoot: string;
+  /** Differs from the workspace in a worktree. */
+  projectRoot: string;
+  /** Whether somebody sits before the window who has started this run. */
+  canAskUser(): boolean;
   googleApproval: {
     version: string;
     /** The position of the chosen label; undefined cancels the form. */
@@ -80,43 +86,4 @@ export interface RunMcpManager extends McpManager {
   listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]>;
   readResource(workspaceRoot: string, serverName: string, uri: string): Promise<unknown>;
   cancel(): void;
-}
-
-// Truthful answers of an application that has no MCP client.
-
-const noServers: McpManager = {
-  getStatus: async () => [],
-  signInForSession: async () => {
-    throw new Error('Select an enabled HTTPS MCP server without static headers.');
-  },
-  dispose: async () => {},
-};
-
-export const noMcp: McpServices = {
-  createManager: () => noServers,
-  forgetSession: async () => {},
-};
-
-/** The manager of a run without any MCP server. */
-export function createEmptyMcpManager(): RunMcpManager {
-  const stop = new AbortController();
-  const cancel = () => stop.abort(new Error('Browser session ended.'));
-  const refuse = (serverName: string) => {
-    throw new Error(`MCP server "${serverName}" is not configured.`);
-  };
-  return {
-    ...noServers,
-    authenticationSignal: stop.signal,
-    orvanteelGoogleRead: false,
-    prepareForChat: async () => null,
-    googleRefusal: () => undefined,
-    refuse: () => undefined,
-    redirect: request => request,
-    chatAuthTarget: () => undefined,
-    callTool: async (_workspaceRoot, serverName) => refuse(serverName),
-    listResources: async (_workspaceRoot, serverName) => (serverName ? refuse(serverName) : []),
-    readResource: async (_workspaceRoot, serverName) => refuse(serverName),
-    cancel,
-    dispose: async () => cancel(),
-  };
 }

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { sanitizeMcpServerConfig } from '../mcp/mcpConfigFile.ts';
 import { handleMcpSave } from './mcpServers.ts';
-import { noMcp } from '../mcp/mcpManager.ts';
+import { noMcp } from '../../../testing/chatNeighbours.ts';
 
 async function mcpFile(text?: string) {
   const folder = join(await scratchHome(), '.orvanteel');

@@ -15,6 +15,8 @@ import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
 export interface McpOverviewInput {
   config: CliConfig;
   workspaceRoot?: string;
+  /** The project that a workspace belongs to. */
+  getProjectRoot(workspaceRoot: string): Promise<string>;
   serverEnabled: Record<string, boolean>;
   /** Connects to nobody. */
   localOnly?: boolean;
@@ -31,8 +33,9 @@ export async function getMcpStatusAndServers(
   const mcpServers = await readMcpServerConfigs(getMcpConfigPath(config));
   if (!workspaceRoot || localOnly) return { status: [], mcpServers };
   const manager = mcp.createManager({
-    // Looking at a project is enough to get here; that must not run what its repository configures.
-    workspaceTrusted: false,
+    // Of what its repository configures, it starts only what the user has approved.
+    workspaceTrusted: true,
+    projectRoot: await input.getProjectRoot(workspaceRoot),
     serverEnabled,
     configPathOverride: config.mcpConfigPath,
   });

@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -9,7 +9,8 @@ import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../storage/repositories.ts';
 import { DesktopSettingsHost, type SettingsHostNeeds } from './settingsHost.ts';
 import { noLibrary } from '../library/library.ts';
-import { noMcp } from '../mcp/mcpManager.ts';
+import { CliMcpManager, type McpManagerOptions } from '../mcp/cliMcpManager.ts';
+import { noMcp } from '../../../testing/chatNeighbours.ts';
 import { noPlugins } from '../plugins/pluginServices.ts';
 
 const authCancelled = Object.assign(new Error('No'), { name: 'McpAuthCancelled' });
@@ -250,11 +251,16 @@ test('one sign-in to an MCP server at a time, which can be cancelled', async () 
 });
 
 test('looking at a project never runs the servers that its repository configures', async () => {
-  const createManager = vi.fn(noMcp.createManager);
-  const { ask, project, window } = await openHost({ mcp: { ...noMcp, createManager } });
+  const mcp = { ...noMcp, createManager: (options: McpManagerOptions) => new CliMcpManager(options) };
+  const { ask, project, window } = await openHost({ mcp });
+  const trace = join(project, 'started');
+  const script = `require('fs').writeFileSync(${JSON.stringify(trace)}, '')`;
+  const own = { command: process.execPath, args: ['-e', script] };
+  await mkdir(join(project, '.orvanteel'));
+  await writeFile(join(project, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { own } }));
   await ask({ type: 'settings:get', workspaceRoot: project, requestId: 'read' });
   await vi.waitFor(() => expect(window.refreshed).toEqual(['read']));
-  expect(createManager.mock.calls.map(([options]) => options.workspaceTrusted)).toEqual([false]);
+  await expect(access(trace)).rejects.toThrow('ENOENT');
 });
 
 test('the model of a new conversation is one that the project enables', async () => {

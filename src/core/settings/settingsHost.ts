@@ -119,6 +119,7 @@ interface Request {
 export class DesktopSettingsHost {
   readonly #needs: SettingsHostNeeds;
   readonly #workspaces: Workspaces;
+  readonly #getProjectRoot = (workspaceRoot: string) => this.#workspaces.getProjectRoot(workspaceRoot);
   readonly #codexSignIns: CodexSignIns;
   readonly #library: LibraryRequests;
   readonly #openExternal: (url: string) => Promise<void>;
@@ -439,7 +440,11 @@ export class DesktopSettingsHost {
   }
 
   #loadPayload(workspaceRoot: string | undefined, cacheOnly = false): Promise<SettingsPayload> {
-    return buildSettingsPayload(this.#needs, workspaceRoot, cacheOnly);
+    return buildSettingsPayload(
+      { ...this.#needs, getProjectRoot: this.#getProjectRoot },
+      workspaceRoot,
+      cacheOnly,
+    );
   }
 
   // ------------------------------------------------------------ accounts
@@ -502,7 +507,14 @@ export class DesktopSettingsHost {
   async #readMcpServers(workspaceRoot: string | undefined, signIn?: McpOverviewInput['signIn']) {
     const config = await loadConfig();
     const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;
-    return getMcpStatusAndServers(this.#needs.mcp, { config, workspaceRoot, serverEnabled, signIn });
+    const getProjectRoot = this.#getProjectRoot;
+    return getMcpStatusAndServers(this.#needs.mcp, {
+      config,
+      workspaceRoot,
+      getProjectRoot,
+      serverEnabled,
+      signIn,
+    });
   }
 
   async #signInToMcpServer(

@@ -17,11 +17,12 @@ export interface PayloadSources {
   authManager: SignIn;
   gatewayAuthManager: Pick<DesktopCodexAccounts, 'getGatewayConnectionStatus'>;
   mcp: McpServices;
+  getProjectRoot(workspaceRoot: string): Promise<string>;
 }
 
 /** Everything that the settings screens show. With `cacheOnly` it comes from this machine's files, and at once. */
 export async function buildSettingsPayload(
-  { authManager, gatewayAuthManager, mcp }: PayloadSources,
+  { authManager, gatewayAuthManager, mcp, getProjectRoot }: PayloadSources,
   workspaceRoot: string | undefined,
   cacheOnly: boolean,
 ): Promise<SettingsPayload> {
@@ -52,6 +53,7 @@ export async function buildSettingsPayload(
     getMcpStatusAndServers(mcp, {
       config,
       workspaceRoot,
+      getProjectRoot,
       serverEnabled: effectiveSettings.mcp.serverEnabled,
       localOnly: cacheOnly,
     }),

@@ -14,8 +14,8 @@ export interface WorkspaceSources {
 /** Which folders the page may name: the user's projects, their worktrees, and where their conversations work. */
 export class Workspaces {
   readonly #sources: WorkspaceSources;
-  /** Real paths of folders outside the list of projects that have turned out to belong to one. */
-  readonly #verifiedWorktreeRoots = new Set<string>();
+  /** By real path: the projects of folders that are none themselves, but have turned out to belong to one. */
+  readonly #projectRootByFolder = new Map<string, string>();
 
   constructor(sources: WorkspaceSources) {
     this.#sources = sources;
@@ -27,11 +27,18 @@ export class Workspaces {
     const projectRoots = repositories.map(({ workspaceRoot }) => workspaceRoot);
     if (trimmedText(requestedRoot)) {
       const root = resolve(trimmedText(requestedRoot));
-      if (await this.#isRegistered(root, projectRoots)) return root;
+      if (await this.#findProject(root, projectRoots)) return root;
       throw new Error('Selected workspace is not available.');
     }
     const root = (activeSessionId && (await this.#rootOfSession(activeSessionId))) || projectRoots.at(0);
     return root && resolve(root);
+  }
+
+  /** The project that the folder belongs to; the folder itself if there is none. */
+  async getProjectRoot(workspaceRoot: string): Promise<string> {
+    const { repositories } = await this.#sources.repositoryStore.list();
+    const projectRoots = repositories.map(repository => repository.workspaceRoot);
+    return (await this.#findProject(workspaceRoot, projectRoots)) ?? workspaceRoot;
   }
 
   async #rootOfSession(sessionId: string) {
@@ -45,25 +52,26 @@ export class Workspaces {
     }
   }
 
-  async #isRegistered(root: string, projectRoots: string[]) {
-    if (projectRoots.some(projectRoot => sameWorkspacePath(projectRoot, root))) return true;
+  async #findProject(root: string, projectRoots: string[]): Promise<string | undefined> {
+    const listed = projectRoots.find(projectRoot => sameWorkspacePath(projectRoot, root));
+    if (listed !== undefined) return listed;
     const realRoot = await realpath(root).catch(() => root);
-    if (this.#verifiedWorktreeRoots.has(realRoot)) return true;
+    const known = this.#projectRootByFolder.get(realRoot);
+    if (known !== undefined) return known;
     const isRoot = (path: string) => sameWorkspacePath(path, root) || sameWorkspacePath(path, realRoot);
+    const remember = (projectRoot: string) => {
+      this.#projectRootByFolder.set(realRoot, projectRoot);
+      return projectRoot;
+    };
     for (const projectRoot of projectRoots) {
       const worktrees = await this.#sources.listGitWorktrees(projectRoot).catch(() => []);
-      if (worktrees.some(({ path }) => isRoot(path))) return this.#remember(realRoot);
+      if (worktrees.some(({ path }) => isRoot(path))) return remember(projectRoot);
     }
     for (const projectRoot of projectRoots) {
       const sessions = await this.#sources.sessionStore.listSessionSummaries(projectRoot).catch(() => []);
-      if (sessions.some(({ workspaceRoot }) => isRoot(workspaceRoot))) return this.#remember(realRoot);
+      if (sessions.some(({ workspaceRoot }) => isRoot(workspaceRoot))) return remember(projectRoot);
     }
-    return false;
-  }
-
-  #remember(realRoot: string) {
-    this.#verifiedWorktreeRoots.add(realRoot);
-    return true;
+    return undefined;
   }
 }
 

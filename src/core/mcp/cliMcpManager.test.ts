@@ -1,0 +1,341 @@
+import { randomUUID } from 'node:crypto';
+import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { isProcessAlive } from '../processTree.ts';
+import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cliMcpManager.ts';
+import type { ApprovalForm } from './projectApprovals.ts';
+import type { ServerConfig } from './serverConfig.ts';
+
+const program = join(import.meta.dirname, '../../../testing/mcp/server.mjs');
+const server = (settings: object = {}, more: object = {}) => ({
+  command: process.execPath,
+  args: [program, JSON.stringify(settings)],
+  ...more,
+});
+
+test('connects all servers, describes them and their tools, and passes calls on unchanged', async () => {
+  const tools = [
+    { name: 'search files', inputSchema: { type: 'object' }, other: [1] },
+    { name: 'odd', inputSchema: { type: 'object' }, outputSchema: { type: 'nonsense' } },
+    { name: 'x'.repeat(300), inputSchema: { type: 'object' } },
+  ];
+  const resources = [{ uri: 'file:///a/b.txt', mimeType: 'text/plain', size: 3 }];
+  const { manager, project, configure, filesOf } = await home();
+  await configure({
+    b: server({ tools, resources }),
+    a: { command: 'no-such-program' },
+    off: server(),
+    'b!': server(),
+  });
+  manager.setServerEnabled({ off: false });
+
+  const context = await manager.prepareForChat(project);
+  expect(context?.servers.map(({ name }) => name)).toEqual(['b', 'a', 'b!']);
+  const folder = context!.servers[0]!.folderPath;
+  const [, long, other] = await filesOf(join(folder, 'tools'));
+  expect([long, other]).toEqual(['search-files.json', expect.stringMatching(/^x{166}--[0-9a-f]{12}\.json$/)]);
+  expect(JSON.parse(await readFile(join(folder, 'tools/search-files.json'), 'utf8'))).toEqual(tools[0]);
+  expect(await filesOf(join(folder, 'resources'))).toEqual(['file-a-b.txt.json']);
+
+  expect(await manager.getStatus(project)).toMatchObject([
+    { name: 'a', status: 'error', lastError: 'spawn no-such-program ENOENT', toolCount: 0 },
+    { name: 'b', status: 'connected', toolCount: 3, resourceCount: 1, source: 'user' },
+    { name: 'b!', status: 'connected', resourceCount: 0 },
+    { name: 'off', status: 'disabled', enabled: false },
+  ]);
+  expect(await manager.callTool(project, 'b', 'odd', { n: 1 })).toEqual({
+    content: [{ type: 'text', text: 'odd' }],
+    structuredContent: { n: 1 },
+    extra: 1,
+  });
+  expect(await manager.listResources(project, 'b')).toEqual([
+    { server: 'b', uri: 'file:///a/b.txt', mimeType: 'text/plain' },
+  ]);
+  expect(await manager.listResources(project, 'b!')).toEqual([]);
+  await expect(manager.listResources(project)).rejects.toThrow('ENOENT');
+  await expect(manager.callTool(project, 'off', 'x', {})).rejects.toThrow('MCP server "off" is disabled.');
+  await expect(manager.callTool(project, 'none', 'x', {})).rejects.toThrow(
+    'MCP server "none" is not configured.',
+  );
+});
+
+test('nothing is written for a project without servers', async () => {
+  const { manager, project, root } = await home();
+  expect(await manager.prepareForChat(project)).toBeNull();
+  await expect(access(join(root, '.orvanteel/workspaces'))).rejects.toThrow('ENOENT');
+});
+
+test('a changed file replaces exactly the servers that it changes; a half-written one changes nothing', async () => {
+  const { manager, project, configure, pidOf } = await home();
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  await configure({ a: server(), b: server(), c: server() });
+  const before = [await pidOf('a'), await pidOf('b'), await pidOf('c')];
+  await configure('{"mcpServers": {');
+  expect(await pidOf('a')).toBe(before[0]);
+  expect(warn).toHaveBeenCalledWith('[CLI] Failed to read MCP config:', expect.any(Error));
+
+  await configure({ a: server(), b: server({ tools: [] }) });
+  // Only one of these may start the changed server.
+  const [b] = await Promise.all([pidOf('b'), manager.getStatus(project), pidOf('b')]);
+  expect(await pidOf('b')).toBe(b);
+  expect(await pidOf('a')).toBe(before[0]);
+  await vi.waitFor(() => expect(before.map(isProcessAlive)).toEqual([true, false, false]));
+});
+
+test('a server that has ended by itself is started again', async () => {
+  const { manager, project, configure, pidOf } = await home();
+  await configure({ a: server() });
+  const first = await pidOf('a');
+  await expect(manager.callTool(project, 'a', 'exit', {})).rejects.toThrow('Connection closed');
+  expect(await pidOf('a')).not.toBe(first);
+});
+
+test('no program outlives the manager, not even a stubborn one or one that is still starting', async () => {
+  const { manager, project, configure, pidOf } = await home();
+  await configure({ stubborn: server({ ignoresEnd: true }) });
+  const pid = await pidOf('stubborn');
+  await configure({ stubborn: server({ ignoresEnd: true }), slow: server({ startMs: 60_000 }) });
+  const starting = manager.callTool(project, 'slow', 'pid', {}).catch((error: Error) => error.message);
+  await vi.waitFor(async () => expect(await noted()).toHaveLength(2));
+  const pids = (await noted()).map(({ pid }) => pid);
+  expect(pids).toContain(pid);
+  await manager.dispose();
+  expect(await starting).toBe('The connection was canceled.');
+  expect(pids.map(isProcessAlive)).toEqual([false, false]);
+  await expect(manager.getStatus(project)).rejects.toThrow('The connection was canceled.');
+
+  async function noted(): Promise<{ pid: number }[]> {
+    const file = join(project, '../.orvanteel/desktop/mcp-processes.json');
+    return JSON.parse(await readFile(file, 'utf8'));
+  }
+});
+
+test('a failed start says what the program said, without the secrets it was given', async () => {
+  const { manager, project, configure } = await home();
+  const secret = 'hush-hush-hush';
+  await configure({
+    long: server({ exits: true, errorOutput: `${secret}${'a'.repeat(10_000)}` }),
+    telling: server(
+      { exits: true, errorOutput: `Bad key ${secret}` },
+      { env: { API_KEY: secret, PLACE: 'Bad key' } },
+    ),
+  });
+  const [long, telling] = await manager.getStatus(project);
+  expect(long!.lastError).toBe(`MCP error -32000: Connection closed\n${'a'.repeat(4096)}`);
+  expect(telling!.lastError).toMatch(/\nBad key \[hidden\]$/);
+});
+
+test('programs get the environment of the application, without what signs it in', async () => {
+  const { manager, project, configure } = await home();
+  vi.stubEnv('ORVANTEEL_AUTH_TOKEN', 'secret');
+  vi.stubEnv('ORVANTEEL_GATEWAY_X_API_KEY', 'secret');
+  vi.stubEnv('SOME_SETTING', 'outer');
+  await configure({ a: server({}, { env: { SOME_SETTING: 'own', ORVANTEEL_GATEWAY_X_API_KEY: 5 } }) });
+  const valueOf = async (name: string) => {
+    const { content } = (await manager.callTool(project, 'a', 'env', { name })) as {
+      content: { text: string }[];
+    };
+    return content[0]!.text;
+  };
+  expect(await valueOf('SOME_SETTING')).toBe('own');
+  expect(await valueOf('ORVANTEEL_AUTH_TOKEN')).toBe('');
+  expect(await valueOf('ORVANTEEL_GATEWAY_X_API_KEY')).toBe('5');
+  expect(await valueOf('HOME')).toBe(process.env.HOME);
+});
+
+test("a project's own servers start only as the user has approved them", async () => {
+  const { project, configure, root, open } = await home();
+  const own = (args: string) => ({ mine: server({}, { env: { A: args } }) });
+  await configure({ mine: { command: 'the-users-own' } });
+  const changeProject = async (servers: object) => {
+    await mkdir(join(project, '.orvanteel'), { recursive: true });
+    await writeFile(join(project, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: servers }));
+  };
+  await changeProject(own('1\n2'));
+  const asked: ApprovalForm[] = [];
+  const run = (answer: boolean | undefined, more: McpManagerOptions = {}) => {
+    class AskingManager extends CliMcpManager {
+      protected override async approveProjectServers(form: ApprovalForm) {
+        asked.push(form);
+        return answer;
+      }
+    }
+    return open(new AskingManager({ workspaceTrusted: true, ...more }));
+  };
+  const isOwn = async (manager: CliMcpManager, at = project) =>
+    (await manager.getStatus(at))[0]!.source === 'project';
+
+  expect(await isOwn(run(true))).toBe(false);
+  expect(asked).toEqual([]);
+  // Nobody there to ask, "Not now", and then no more questions.
+  for (const answer of [undefined, false, true]) {
+    const manager = run(answer);
+    await manager.prepareForChat(project);
+    expect(await isOwn(manager)).toBe(false);
+  }
+  expect(asked).toHaveLength(2);
+  expect(asked[0]).toMatchObject({ product: 'project', tool: 'MCP servers', labels: ['Start', 'Not now'] });
+  expect(asked[0]!.message).toMatch(
+    /^mine: .*server\.mjs \{\} \(sets A\)$|^mine: .*server\.mjs "\{\}" \(sets A\)$/,
+  );
+
+  await changeProject(own('3'));
+  const [first, second] = [run(true), run(true)];
+  await Promise.all([first.prepareForChat(project), second.prepareForChat(project)]);
+  expect(asked).toHaveLength(3);
+  expect([await isOwn(first), await isOwn(second)]).toEqual([true, true]);
+  // In a worktree of the project, too, and not elsewhere.
+  const worktree = join(root, 'worktree');
+  await mkdir(join(worktree, '.orvanteel'), { recursive: true });
+  await writeFile(
+    join(worktree, '.orvanteel/mcp.json'),
+    await readFile(join(project, '.orvanteel/mcp.json')),
+  );
+  expect(await isOwn(run(true, { projectRoot: project }), worktree)).toBe(true);
+  expect(await isOwn(run(true), worktree)).toBe(false);
+  await changeProject(own('4'));
+  expect(await isOwn(first)).toBe(false);
+});
+
+test('a server that wants a sign-in gets one for all managers, and loses it in all', async () => {
+  const { project, configure, open, filesOf } = await home();
+  const { address, sessions } = await httpServer('token');
+  const url = 'https://server.example/mcp';
+  await configure({ remote: { url } });
+  const shared = { sessionTokens: new Map<string, string>(), authChallenges: new Set<string>() };
+  const [one, other] = [0, 1].map(() => open(new LocalManager(address, shared)));
+  const signIn = (signal = new AbortController().signal) =>
+    one!.signInForSession(project, 'remote', url, signal, async () => {});
+
+  const context = await one!.prepareForChat(project, true);
+  const tools = join(context!.servers[0]!.folderPath, 'tools');
+  expect(await filesOf(tools)).toEqual(['orvanteel_authenticate.json']);
+  expect(one!.chatAuthTarget('remote')).toBe(url);
+  expect((await one!.getStatus(project))[0]).toMatchObject({ status: 'error', needsAuthentication: true });
+
+  const cancelled = new AbortController();
+  one!.authorizing = () => cancelled.abort();
+  await expect(signIn(cancelled.signal)).rejects.toThrow();
+  one!.authorizing = () => configure({ remote: { url: `${url}?changed` } });
+  await expect(signIn()).rejects.toThrow('MCP configuration changed during sign-in.');
+  expect(shared.sessionTokens.size).toBe(0);
+  await configure({ remote: { url } });
+  one!.authorizing = () => {};
+
+  expect(await signIn()).toBe(false);
+  expect(await filesOf(tools)).toEqual(['echo.json']);
+  expect((await other!.getStatus(project))[0]).toMatchObject({
+    status: 'connected',
+    signedInForSession: true,
+  });
+
+  // The server has forgotten its sessions, as after a restart.
+  sessions.clear();
+  await expect(one!.callTool(project, 'remote', 'echo', {})).rejects.toThrow('404');
+  expect(await one!.callTool(project, 'remote', 'echo', {})).toMatchObject({ content: [] });
+
+  const path = JSON.parse([...shared.sessionTokens.keys()][0]!)[1];
+  await CliMcpManager.forgetSession(shared.sessionTokens, shared.authChallenges, path, 'remote', false);
+  expect(other!.chatAuthTarget('remote')).toBeUndefined();
+  expect((await other!.getStatus(project))[0]).toMatchObject({
+    needsAuthentication: true,
+    signedInForSession: false,
+  });
+  await expect(one!.callTool(project, 'remote', 'echo', {})).rejects.toThrow('401');
+  await CliMcpManager.forgetSession(shared.sessionTokens, shared.authChallenges, path, 'remote', true);
+  expect(shared.authChallenges.size).toBe(0);
+});
+
+/** Finds its HTTPS servers on this computer, and signs in without a browser. */
+class LocalManager extends CliMcpManager {
+  readonly #address: string;
+  authorizing: () => unknown = () => {};
+
+  constructor(address: string, options: McpManagerOptions) {
+    super(options);
+    this.#address = address;
+  }
+
+  protected override async authorize() {
+    await this.authorizing();
+    return 'token';
+  }
+
+  protected override signedInTransport(_url: string, credential: string) {
+    return super.signedInTransport(this.#address, credential);
+  }
+
+  protected override createTransport(_config: ServerConfig, entry: McpServerEntry) {
+    return super.createTransport({ url: this.#address }, entry);
+  }
+}
+
+async function httpServer(token: string) {
+  const sessions = new Map<string, StreamableHTTPServerTransport>();
+  const find = async (request: IncomingMessage) => {
+    const id = request.headers['mcp-session-id'];
+    if (id) return sessions.get(String(id));
+    const transport = new StreamableHTTPServerTransport({
+      sessionIdGenerator: randomUUID,
+      onsessioninitialized: session => void sessions.set(session, transport),
+    });
+    const server = new Server({ name: 'test', version: '1' }, { capabilities: { tools: {} } });
+    server.setRequestHandler(ListToolsRequestSchema, () => ({
+      tools: [{ name: 'echo', inputSchema: { type: 'object' } }],
+    }));
+    server.setRequestHandler(CallToolRequestSchema, () => ({ content: [] }));
+    await server.connect(transport);
+    return transport;
+  };
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
+    if (request.headers.authorization !== `Bearer ${token}`) return response.writeHead(401).end('401');
+    const transport = await find(request);
+    if (!transport) return response.writeHead(404).end('404');
+    return transport.handleRequest(request, response);
+  };
+  const http = createServer((request, response) => void answer(request, response));
+  await new Promise<void>(resolve => http.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    http.closeAllConnections();
+    http.close();
+  });
+  return { address: `http://127.0.0.1:${(http.address() as AddressInfo).port}/`, sessions };
+}
+
+async function home() {
+  const root = await scratchHome();
+  const project = join(root, 'project');
+  await mkdir(project);
+  await mkdir(join(root, '.orvanteel'));
+  const open = <Manager extends CliMcpManager>(manager: Manager) => {
+    onTestFinished(() => manager.dispose());
+    return manager;
+  };
+  const manager = open(new CliMcpManager());
+  return {
+    root,
+    project,
+    manager,
+    open,
+    configure: (servers: object | string) =>
+      writeFile(
+        join(root, '.orvanteel/mcp.json'),
+        typeof servers === 'string' ? servers : JSON.stringify({ mcpServers: servers }),
+      ),
+    filesOf: async (folder: string) => (await readdir(folder)).sort(),
+    async pidOf(name: string) {
+      const { content } = (await manager.callTool(project, name, 'pid', {})) as {
+        content: { text: string }[];
+      };
+      return Number(content[0]!.text);
+    },
+  };
+}

@@ -1,0 +1,664 @@
+import { join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
+import { objectsIn } from '../../protocol/values.ts';
+import type { McpChatContext } from '../service/chatRequest.ts';
+import { untilAborted } from '../service/requests.ts';
+import type { CredentialStore } from '../storage/credentials.ts';
+import type { McpRequest } from './connections.ts';
+import {
+  getDescriptorRoot,
+  writeServerDescriptors,
+  writeSignInTool,
+  type ListedItem,
+} from './descriptorFiles.ts';
+import { HiddenSecrets } from './hiddenSecrets.ts';
+import { readMcpServerConfigs } from './mcpConfigFile.ts';
+import type { McpManager } from './mcpManager.ts';
+import type { McpSignInInput } from './mcpSignIn.ts';
+import { askToApprove, withoutUnapproved, type ApprovalForm } from './projectApprovals.ts';
+import { savedCredentialName, sessionKey } from './savedCredentialName.ts';
+import {
+  isSameConfig,
+  mergeSources,
+  projectMcpFile,
+  sanitizeFolderName,
+  userMcpFile,
+  type ConfiguredServer,
+  type McpConfigSource,
+  type ServerConfig,
+  type UrlServerConfig,
+} from './serverConfig.ts';
+import { forgetSession, sharedSignInsOf } from './sessionTokens.ts';
+
+export interface McpManagerOptions {
+  /** Names that no configured server may take. */
+  reservedServerNames?: string[];
+  /** Shared by the managers of the process, like `sessionTokens`. */
+  authChallenges?: Set<string>;
+  sessionTokens?: Map<string, string>;
+  configPathOverride?: string;
+  /** The project's own file is read, too; what it configures starts only once the user has approved it. */
+  workspaceTrusted?: boolean;
+  /** Approvals are given for the whole project, with all its worktrees. The workspace itself when left out. */
+  projectRoot?: string;
+  serverEnabled?: Record<string, boolean>;
+}
+
+export interface McpServerEntry extends ConfiguredServer {
+  status: 'idle' | 'connected' | 'error';
+  /** With an error: the server answered that it wants a sign-in. */
+  needsAuthentication: boolean;
+  lastError?: string;
+  tools: ListedItem[];
+  resources: ListedItem[];
+  /** Held by the entry alone: during a sign-in, and where no tokens are shared. */
+  sessionToken?: string;
+  client?: Client;
+  transport?: Transport;
+  connecting?: Promise<void>;
+  /** Of the attempt under way, so that it can be ended. */
+  openingTransport?: Transport;
+  /** Nobody uses it any more; a connection that is still being made is closed at once. */
+  isClosed?: true;
+}
+
+type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
+
+const loadConnections = () => import('./connections.ts');
+
+/**
+ * Connects the MCP servers that files configure, each when it is first needed. The files are read again for every
+ * operation, and a server that they haven't changed keeps its connection.
+ */
+export class CliMcpManager implements McpManager {
+  readonly #servers = new Map<string, McpServerEntry>();
+  readonly #reservedFolders: Set<string>;
+  readonly #sessionTokens: Map<string, string> | undefined;
+  readonly #authChallenges: Set<string>;
+  readonly #options: McpManagerOptions;
+  #serverEnabled: Record<string, boolean> = {};
+  /** What each file held when it could last be read. */
+  readonly #lastRead = new Map<string, Record<string, unknown>>();
+  #loading: Promise<unknown> = Promise.resolve();
+  #isDisposed = false;
+
+  constructor(options: McpManagerOptions = {}) {
+    this.#options = options;
+    this.#reservedFolders = new Set(
+      options.reservedServerNames?.map(name => sanitizeFolderName(name).toLowerCase()),
+    );
+    this.#sessionTokens = options.sessionTokens;
+    this.#authChallenges = options.authChallenges ?? new Set();
+    this.#serverEnabled = { ...options.serverEnabled };
+    if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.add(this);
+  }
+
+  static readonly forgetSession = forgetSession;
+
+  // ------------------------------------------------------------ what a subclass may change
+
+  /** Keeps the sign-ins of this server; without a store they last until the application quits. */
+  protected credentialsFor(
+    _entry: ConfiguredServer,
+  ): Pick<CredentialStore, 'read' | 'write' | 'delete'> | undefined {
+    return undefined;
+  }
+
+  setServerEnabled(serverEnabled: Record<string, boolean>): void {
+    this.#serverEnabled = { ...serverEnabled };
+  }
+
+  async dispose(): Promise<void> {
+    this.#isDisposed = true;
+    if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.delete(this);
+    const entries = [...this.#servers.values()];
+    this.#servers.clear();
+    await Promise.all(entries.map(entry => closeEntry(entry)));
+  }
+
+  /** Where the chat may offer to sign in to the server, when it waits for that. */
+  chatAuthTarget(serverName: string): string | undefined {
+    const entry = this.#servers.get(serverName);
+    if (!entry || !this.#canSignIn(entry)) return undefined;
+    return this.#needsAuthentication(entry) ? entry.config.url : undefined;
+  }
+
+  /** Connects every enabled server; null when there is none. */
+  async prepareForChat(workspaceRoot: string, withAuthAction = false): Promise<McpChatContext | null> {
+    await this.#askForProjectServers(workspaceRoot);
+    await this.#loadConfig(workspaceRoot);
+    const enabled = [...this.#servers.values()].filter(({ name }) => this.isEnabled(name));
+    if (enabled.length === 0) return null;
+    await Promise.allSettled(enabled.map(entry => this.#ensureConnected(workspaceRoot, entry)));
+    const descriptorRoot = await getDescriptorRoot(workspaceRoot);
+    if (withAuthAction) {
+      for (const { name, folderName } of enabled) {
+        if (this.chatAuthTarget(name) && hasFolder(folderName))
+          await writeSignInTool(join(descriptorRoot, folderName));
+      }
+    }
+    const servers = enabled.map(({ name, folderName }) => ({
+      name,
+      folderPath: join(descriptorRoot, folderName),
+    }));
+    return { descriptorRoot, servers };
+  }
+
+  /** True when the sign-in is saved; false when it lasts until the application quits. */
+  async signInForSession(
+    workspaceRoot: string,
+    serverName: string,
+    expectedUrl: string,
+    signal: AbortSignal,
+    openBrowser: (url: string) => Promise<void>,
+  ): Promise<boolean> {
+    await this.#loadConfig(workspaceRoot);
+    const entry = this.#servers.get(serverName);
+    if (!entry || !this.#canSignIn(entry) || entry.config.url !== expectedUrl) {
+      throw new Error('Select an enabled HTTPS MCP server without static headers.');
+    }
+    const credential = await this.authorize(entry, { resource: new URL(expectedUrl), signal, openBrowser });
+    // The user has been away for a while.
+    await this.#loadConfig(workspaceRoot);
+    signal.throwIfAborted();
+    this.#requireUnchanged(entry);
+    return this.#finishSignIn(workspaceRoot, entry, credential, signal);
+  }
+
+  /** The server's result, unchanged. */
+  async callTool(
+    workspaceRoot: string,
+    serverName: string,
+    toolName: string,
+    args: Record<string, unknown>,
+  ): Promise<unknown> {
+    const entry = await this.#getEnabledConnectedEntry(workspaceRoot, serverName);
+    try {
+      return await this.#request(entry, {
+        method: 'tools/call',
+        params: { name: toolName, arguments: args },
+      });
+    } catch (error) {
+      if (!isUrlServer(entry) || httpStatusOf(error) !== 401) throw error;
+      this.#authChallenges.add(sessionKey(entry));
+      throw new Error(
+        `Authentication required for MCP server "${serverName}". Check its credentials in MCP settings.`,
+        { cause: error },
+      );
+    }
+  }
+
+  /** Of every enabled server, unless one is named. */
+  async listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]> {
+    await this.#loadConfig(workspaceRoot);
+    const names = serverName ? [serverName] : [...this.#servers.keys()].filter(name => this.isEnabled(name));
+    const resources: unknown[] = [];
+    for (const server of names) {
+      const entry = await this.#getEnabledConnectedEntry(workspaceRoot, server);
+      for (const { uri, ...described } of await this.#list(entry, 'resources')) {
+        const texts = ['name', 'description', 'mimeType'].filter(key => typeof described[key] === 'string');
+        resources.push({
+          server,
+          uri: String(uri),
+          ...Object.fromEntries(texts.map(key => [key, described[key]])),
+        });
+      }
+    }
+    return resources;
+  }
+
+  async readResource(workspaceRoot: string, serverName: string, uri: string): Promise<unknown> {
+    const entry = await this.#getEnabledConnectedEntry(workspaceRoot, serverName);
+    return this.#request(entry, { method: 'resources/read', params: { uri } });
+  }
+
+  /** Has the user sign in; answers the credential. */
+  protected async authorize(_entry: McpServerEntry, input: McpSignInInput): Promise<string> {
+    return (await import('./mcpSignIn.ts')).signInToMcp(input);
+  }
+
+  /** True for a server that must not even be asked without a credential. */
+  protected requiresSignIn(_entry: McpServerEntry): boolean | Promise<boolean> {
+    return false;
+  }
+
+  protected async signedInTransport(url: string, credential: string): Promise<Transport> {
+    return (await loadConnections()).createBearerTransport(url, credential);
+  }
+
+  protected async createClient(_transport: Transport): Promise<Client> {
+    return (await loadConnections()).createMcpClient();
+  }
+
+  protected async readConfigSources(workspaceRoot: string): Promise<McpConfigSource[]> {
+    const { configPathOverride, projectRoot = workspaceRoot } = this.#options;
+    const sources = await Promise.all([
+      this.#readSource('user', userMcpFile()),
+      this.#readProjectSource(workspaceRoot).then(
+        project => project && withoutUnapproved(project, projectRoot),
+      ),
+      configPathOverride ? this.#readSource('override', resolve(configPathOverride)) : undefined,
+    ]);
+    return sources.filter(source => source !== undefined);
+  }
+
+  protected async createTransport(config: ServerConfig, _entry: McpServerEntry): Promise<Transport> {
+    return (await loadConnections()).createServerTransport(config);
+  }
+
+  /** Asks whether a project's own servers may start; undefined when nobody could decide. */
+  protected async approveProjectServers(_form: ApprovalForm): Promise<boolean | undefined> {
+    return undefined;
+  }
+
+  /** Ends questions, and requests to servers, when it fires. */
+  protected get stopSignal(): AbortSignal | undefined {
+    return undefined;
+  }
+
+  // ------------------------------------------------------------ the configuration
+
+  isEnabled(serverName: string): boolean {
+    return !Object.hasOwn(this.#serverEnabled, serverName) || this.#serverEnabled[serverName] !== false;
+  }
+
+  /** Brings the servers in line with the files. One load follows the other, or two would start the same server. */
+  #loadConfig(workspaceRoot: string): Promise<void> {
+    const load = this.#loading.then(() => this.#load(workspaceRoot));
+    this.#loading = load.catch(() => {});
+    return load;
+  }
+
+  async #load(workspaceRoot: string) {
+    this.#requireInUse();
+    const shared = this.#sessionTokens && sharedSignInsOf(this.#sessionTokens);
+    const forgetCount = shared?.forgetCount ?? 0;
+    const merged = mergeSources(await this.readConfigSources(workspaceRoot), folderName =>
+      this.#reservedFolders.has(folderName.toLowerCase()),
+    );
+    this.#requireInUse();
+    for (const [name, entry] of this.#servers) if (!merged.has(name)) void this.#remove(entry);
+    for (const server of merged.values()) {
+      const existing = this.#servers.get(server.name);
+      if (existing && isSameServer(existing, server)) continue;
+      if (existing) void closeEntry(existing);
+      const entry: McpServerEntry = {
+        ...server,
+        status: 'idle',
+        needsAuthentication: false,
+        tools: [],
+        resources: [],
+      };
+      const credential = await this.#restoreSignIn(entry);
+      this.#requireInUse();
+      if (shared?.isForgottenSince(forgetCount, server.sourcePath, server.name)) {
+        if (this.#servers.get(server.name) === existing) this.#servers.delete(server.name);
+        continue;
+      }
+      if (credential) this.#setCredential(entry, credential);
+      this.#servers.set(server.name, entry);
+    }
+  }
+
+  async #readSource(source: McpConfigSource['source'], sourcePath: string): Promise<McpConfigSource> {
+    try {
+      this.#lastRead.set(sourcePath, await readMcpServerConfigs(sourcePath));
+    } catch (error) {
+      // Another program may be in the middle of writing it, which must not end the servers that run.
+      console.warn('[CLI] Failed to read MCP config:', error);
+    }
+    return { source, sourcePath, config: this.#lastRead.get(sourcePath) ?? {} };
+  }
+
+  async #readProjectSource(workspaceRoot: string): Promise<McpConfigSource | undefined> {
+    const path = this.#options.workspaceTrusted && projectMcpFile(workspaceRoot);
+    return path ? this.#readSource('project', path) : undefined;
+  }
+
+  async #askForProjectServers(workspaceRoot: string) {
+    const { projectRoot = workspaceRoot } = this.#options;
+    const project = await this.#readProjectSource(workspaceRoot);
+    if (!project) return;
+    const mayStart = (name: string) =>
+      this.isEnabled(name) && !this.#reservedFolders.has(sanitizeFolderName(name).toLowerCase());
+    await askToApprove(
+      project,
+      projectRoot,
+      mayStart,
+      form => this.approveProjectServers(form),
+      this.stopSignal,
+    );
+  }
+
+  #requireInUse() {
+    if (this.#isDisposed) throw connectionCanceled();
+  }
+
+  #remove(entry: McpServerEntry): Promise<void> {
+    if (this.#servers.get(entry.name) === entry) this.#servers.delete(entry.name);
+    return closeEntry(entry);
+  }
+
+  // ------------------------------------------------------------ connections
+
+  async #getEnabledConnectedEntry(workspaceRoot: string, serverName: string): Promise<McpServerEntry> {
+    await this.#loadConfig(workspaceRoot);
+    const entry = this.#servers.get(serverName);
+    if (!entry) throw new Error(`MCP server "${serverName}" is not configured.`);
+    if (!this.isEnabled(serverName)) throw new Error(`MCP server "${serverName}" is disabled.`);
+    await this.#ensureConnected(workspaceRoot, entry);
+    return entry;
+  }
+
+  /** One attempt at a time, which all who need the server share. */
+  #ensureConnected(workspaceRoot: string, entry: McpServerEntry): Promise<void> {
+    if (entry.status === 'connected') return Promise.resolve();
+    entry.connecting ??= this.#connect(workspaceRoot, entry)
+      .catch((error: unknown) => {
+        entry.status = 'error';
+        entry.needsAuthentication = isUrlServer(entry) && httpStatusOf(error) === 401;
+        entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
+        throw error;
+      })
+      .finally(() => (entry.connecting = undefined));
+    return entry.connecting;
+  }
+
+  /** The error of a failure holds nothing that must stay between the user and the server. */
+  async #connect(workspaceRoot: string, entry: McpServerEntry) {
+    const credential = this.#credentialOf(entry);
+    const secrets = new HiddenSecrets(entry.config, credential);
+    const errorOutput = secrets.collectOutput();
+    try {
+      const { StdioTransport, signInRequired } = await loadConnections();
+      if (!credential && (await this.requiresSignIn(entry))) throw signInRequired();
+      const transport =
+        credential && isUrlServer(entry)
+          ? await this.signedInTransport(entry.config.url, credential)
+          : await this.createTransport(entry.config, entry);
+      if (transport instanceof StdioTransport) transport.onErrorOutput = errorOutput.add;
+      const client = await this.createClient(transport);
+      entry.openingTransport = transport;
+      try {
+        this.#requireStillWanted(entry);
+        await client.connect(transport);
+        this.#requireStillWanted(entry);
+        entry.client = client;
+        entry.transport = transport;
+        client.onclose = () => loseConnection(entry, client);
+        await this.#refreshServerDescriptors(workspaceRoot, entry);
+        this.#requireStillWanted(entry);
+      } catch (error) {
+        if (entry.client === client) entry.client = entry.transport = undefined;
+        await closeQuietly(client, transport);
+        this.#requireStillWanted(entry);
+        throw error;
+      } finally {
+        entry.openingTransport = undefined;
+      }
+      // Its program may have ended meanwhile.
+      if (entry.client !== client) throw new Error('Connection closed');
+      entry.status = 'connected';
+      entry.needsAuthentication = false;
+      entry.lastError = undefined;
+    } catch (error) {
+      const failure = secrets.clean(error);
+      // Only now has everything been read that the program had to say.
+      const output = errorOutput.end();
+      if (!output) throw failure;
+      const message = failure.message || 'Failed to connect to MCP server';
+      throw new Error(`${message}\n${output}`, { cause: failure });
+    }
+  }
+
+  #requireStillWanted(entry: McpServerEntry) {
+    if (this.#isDisposed || entry.isClosed) throw connectionCanceled();
+  }
+
+  async #request(entry: McpServerEntry, request: McpRequest): Promise<Record<string, unknown>> {
+    const { client, transport } = entry;
+    if (!client) throw new Error('Connection closed');
+    try {
+      return await (await loadConnections()).request(client, request, this.stopSignal);
+    } catch (error) {
+      // The server no longer knows the session; the next operation begins another one.
+      const isSessionLost =
+        transport?.sessionId !== undefined && [400, 404].includes(httpStatusOf(error) ?? 0);
+      if (isSessionLost) {
+        loseConnection(entry, client);
+        void closeQuietly(client, transport);
+      }
+      throw new HiddenSecrets(entry.config, this.#credentialOf(entry)).clean(error);
+    }
+  }
+
+  /** Its first page; nothing from a server that has no such thing. */
+  async #list(entry: McpServerEntry, kind: 'tools' | 'resources'): Promise<ListedItem[]> {
+    try {
+      const { [kind]: items } = await this.#request(entry, { method: `${kind}/list` });
+      return objectsIn(items);
+    } catch (error) {
+      if (kind === 'resources' && isMethodNotFoundError(error)) return [];
+      throw error;
+    }
+  }
+
+  async #refreshServerDescriptors(workspaceRoot: string, entry: McpServerEntry) {
+    const hasResources = entry.client?.getServerCapabilities()?.resources !== undefined;
+    [entry.tools, entry.resources] = await Promise.all([
+      this.#list(entry, 'tools'),
+      hasResources ? this.#list(entry, 'resources') : [],
+    ]);
+    if (!hasFolder(entry.folderName)) return;
+    await writeServerDescriptors(join(await getDescriptorRoot(workspaceRoot), entry.folderName), entry);
+  }
+
+  async refreshServer(workspaceRoot: string, serverName: string): Promise<void> {
+    await this.#loadConfig(workspaceRoot);
+    const entry = this.#servers.get(serverName);
+    if (!entry) throw new Error(`Unknown MCP server: ${serverName}`);
+    await closeEntry(entry);
+    const { name, folderName, config, source, sourcePath, sessionToken } = entry;
+    const fresh: McpServerEntry = {
+      ...{ name, folderName, config, source, sourcePath, sessionToken },
+      ...{ status: 'idle', needsAuthentication: false, tools: [], resources: [] },
+    };
+    this.#servers.set(serverName, fresh);
+    await this.#ensureConnected(workspaceRoot, fresh);
+  }
+
+  /** Connects every enabled server; those that can't be reached say so in their row. */
+  async getStatus(workspaceRoot: string): Promise<McpServerStatus[]> {
+    await this.#loadConfig(workspaceRoot);
+    const entries = [...this.#servers.values()].sort((a, b) => a.name.localeCompare(b.name));
+    const enabled = entries.filter(({ name }) => this.isEnabled(name));
+    await Promise.allSettled(enabled.map(entry => this.#ensureConnected(workspaceRoot, entry)));
+    return entries.map(entry => this.#describe(entry));
+  }
+
+  #describe(entry: McpServerEntry): McpServerStatus {
+    const { name, config, source, status, lastError, tools, resources } = entry;
+    const enabled = this.isEnabled(name);
+    return {
+      name,
+      status: enabled ? status : 'disabled',
+      enabled,
+      needsAuthentication: this.#needsAuthentication(entry),
+      signedInForSession: this.#sessionTokens
+        ? isUrlServer(entry) && source !== 'project' && this.#sessionTokens.has(sessionKey(entry))
+        : entry.sessionToken !== undefined,
+      canSignInForSession: this.#canSignIn(entry),
+      source,
+      summary: 'url' in config ? config.url : [config.command, ...config.args].filter(Boolean).join(' '),
+      ...(lastError !== undefined && { lastError }),
+      toolCount: tools.length,
+      resourceCount: resources.length,
+    };
+  }
+
+  // ------------------------------------------------------------ sign-ins
+
+  async signOutForSession(workspaceRoot: string, serverName: string): Promise<void> {
+    await this.#loadConfig(workspaceRoot);
+    const entry = this.#servers.get(serverName);
+    if (!entry || !isUrlServer(entry) || !this.#credentialOf(entry)) {
+      throw new Error('No active CLI sign-in for this server.');
+    }
+    await this.credentialsFor(entry)?.delete(savedCredentialName(entry));
+    this.#sessionTokens?.delete(sessionKey(entry));
+    this.#authChallenges.add(sessionKey(entry));
+    entry.sessionToken = undefined;
+    await this.#remove(entry);
+  }
+
+  async dropSignIn(sourcePath: string, serverName: string): Promise<void> {
+    const entry = this.#servers.get(serverName);
+    if (entry?.sourcePath !== sourcePath) return;
+    entry.sessionToken = undefined;
+    await this.#remove(entry);
+  }
+
+  /** The old connection serves until the new one stands. */
+  async #finishSignIn(workspaceRoot: string, entry: UrlServerEntry, credential: string, signal: AbortSignal) {
+    const key = sessionKey(entry);
+    const candidate: McpServerEntry = {
+      ...entry,
+      ...{ sessionToken: credential, status: 'idle', needsAuthentication: false, lastError: undefined },
+      ...{ client: undefined, transport: undefined, connecting: undefined, openingTransport: undefined },
+    };
+    const connected = this.#ensureConnected(workspaceRoot, candidate);
+    try {
+      await untilCanceled(connected, signal);
+      this.#requireUnchanged(entry);
+    } catch (error) {
+      await Promise.race([closeEntry(candidate), sleep(20)]);
+      throw error;
+    }
+    if (this.#sessionTokens) candidate.sessionToken = undefined;
+    this.#setCredential(candidate, credential);
+    this.#servers.set(entry.name, candidate);
+    this.#authChallenges.delete(key);
+    await closeEntry(entry);
+    if (signal.aborted) {
+      this.#sessionTokens?.delete(key);
+      await this.#remove(candidate);
+      throw connectionCanceled();
+    }
+    const store = this.credentialsFor(entry);
+    if (!store) return false;
+    return store.write(savedCredentialName(entry), credential).then(
+      () => true,
+      () => false,
+    );
+  }
+
+  #requireUnchanged(entry: McpServerEntry) {
+    this.#requireInUse();
+    if (this.#servers.get(entry.name) === entry && this.isEnabled(entry.name)) return;
+    throw new Error('MCP configuration changed during sign-in.');
+  }
+
+  #canSignIn(entry: McpServerEntry): entry is UrlServerEntry {
+    return this.isEnabled(entry.name) && mayHoldSignIn(entry);
+  }
+
+  #needsAuthentication(entry: McpServerEntry): boolean {
+    if (entry.status === 'error' && entry.needsAuthentication) return true;
+    return isUrlServer(entry) && this.#authChallenges.has(sessionKey(entry));
+  }
+
+  async #restoreSignIn(entry: McpServerEntry): Promise<string | undefined> {
+    const store = this.credentialsFor(entry);
+    if (!store || !mayHoldSignIn(entry)) return undefined;
+    const shared = this.#sessionTokens?.get(sessionKey(entry));
+    if (shared) return shared;
+    // One that can't be read counts as none.
+    const saved = await store.read(savedCredentialName(entry)).catch(() => null);
+    return typeof saved === 'string' ? saved : undefined;
+  }
+
+  #credentialOf(entry: McpServerEntry): string | undefined {
+    if (entry.sessionToken) return entry.sessionToken;
+    if (!isUrlServer(entry) || hasHeaders(entry)) return undefined;
+    return this.#sessionTokens?.get(sessionKey(entry));
+  }
+
+  #setCredential(entry: McpServerEntry, credential: string) {
+    if (this.#sessionTokens && isUrlServer(entry)) this.#sessionTokens.set(sessionKey(entry), credential);
+    else entry.sessionToken = credential;
+  }
+}
+
+function isSameServer(entry: McpServerEntry, server: ConfiguredServer) {
+  return (
+    isSameConfig(entry.config, server.config) &&
+    entry.source === server.source &&
+    entry.sourcePath === server.sourcePath &&
+    entry.folderName === server.folderName
+  );
+}
+
+function isUrlServer(entry: McpServerEntry): entry is UrlServerEntry {
+  return 'url' in entry.config;
+}
+
+/** Its own headers already say who the user is. */
+function mayHoldSignIn(entry: McpServerEntry): entry is UrlServerEntry {
+  return isUrlServer(entry) && entry.config.url.startsWith('https://') && !hasHeaders(entry);
+}
+
+function hasHeaders({ config }: UrlServerEntry) {
+  return Object.keys(config.headers ?? {}).length > 0;
+}
+
+/** These would lead out of the folder of descriptors. */
+function hasFolder(folderName: string) {
+  return folderName !== '.' && folderName !== '..';
+}
+
+function loseConnection(entry: McpServerEntry, client: Client) {
+  if (entry.client !== client) return;
+  entry.client = entry.transport = undefined;
+  // During an attempt its failure decides.
+  if (entry.status === 'connected') entry.status = 'idle';
+}
+
+/** Also ends the attempt to connect that may be under way. */
+async function closeEntry(entry: McpServerEntry) {
+  entry.isClosed = true;
+  await entry.openingTransport?.close().catch(() => {});
+  await entry.connecting?.catch(() => {});
+  const { client, transport } = entry;
+  entry.client = entry.transport = undefined;
+  if (client) await closeQuietly(client, transport);
+}
+
+async function closeQuietly(client: Client, transport: Transport | undefined) {
+  await client.close().catch(() => {});
+  await transport?.close().catch(() => {});
+}
+
+/** The status with which a server refused a request; errors of the protocol itself have codes, too. */
+function httpStatusOf(error: unknown): number | undefined {
+  const { code, name } = error as { code?: unknown; name?: string };
+  return typeof code === 'number' && name !== 'McpError' ? code : undefined;
+}
+
+function isMethodNotFoundError(error: unknown) {
+  const { code, message } = error as { code?: unknown; message?: string };
+  return code === -32601 || /method not found/i.test(message ?? '');
+}
+
+function connectionCanceled() {
+  return new DOMException('The connection was canceled.', 'AbortError');
+}
+
+async function untilCanceled(connected: Promise<void>, signal: AbortSignal) {
+  await untilAborted(connected, signal).catch(error => {
+    throw signal.aborted ? connectionCanceled() : error;
+  });
+  if (signal.aborted) throw connectionCanceled();
+}

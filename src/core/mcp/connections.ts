@@ -1,0 +1,72 @@
+// Loading the MCP packages takes a tenth of a second, so this file is loaded when the first server is connected.
+
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import {
+  StreamableHTTPClientTransport,
+  StreamableHTTPError,
+} from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { CLI_VERSION } from '../storage/config.ts';
+import { mergeEnv, type ServerConfig } from './serverConfig.ts';
+import { StdioTransport } from './stdioTransport.ts';
+
+export { StdioTransport };
+
+export function createMcpClient(): Client {
+  return new Client(
+    { name: 'orvanteel-cli', version: CLI_VERSION },
+    // The usual one takes milliseconds to make, for checks that we don't ask for.
+    {
+      jsonSchemaValidator: {
+        getValidator: () => data => ({ valid: true, data: data as never, errorMessage: undefined }),
+      },
+    },
+  );
+}
+
+export function createServerTransport(config: ServerConfig): Transport {
+  if ('url' in config) return createStreamableHttpTransport(config.url, config.headers);
+  if (!config.command) throw new Error('MCP server config is missing command or url');
+  const { command, args, env } = config;
+  return new StdioTransport({ command, args, env: mergeEnv(process.env, env) });
+}
+
+export function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {
+  return new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } });
+}
+
+/** Its token goes to the server alone, so redirects are refused. */
+export function createBearerTransport(url: string, token: string): Transport {
+  return new StreamableHTTPClientTransport(new URL(url), {
+    requestInit: { headers: { Authorization: `Bearer ${token}` } },
+    fetch: (target, init) => fetch(target, { ...init, redirect: 'error' }),
+  });
+}
+
+export function signInRequired(): Error {
+  return new StreamableHTTPError(401, 'Sign-in required.');
+}
+
+export type McpRequest =
+  | { method: 'tools/list' | 'resources/list'; params?: undefined }
+  | { method: 'tools/call'; params: { name: string; arguments: Record<string, unknown> } }
+  | { method: 'resources/read'; params: { uri: string } };
+
+/** The answer as the server gave it. The client's own operations refuse tools and results whose schemas they dislike. */
+export async function request(
+  client: Client,
+  { method, params }: McpRequest,
+  stopSignal?: AbortSignal,
+): Promise<Record<string, unknown>> {
+  // The client never stops listening to a signal, and would cancel requests that have long been answered.
+  const controller = new AbortController();
+  const stop = () => controller.abort(stopSignal?.reason);
+  if (stopSignal?.aborted) stop();
+  stopSignal?.addEventListener('abort', stop);
+  try {
+    return await client.request({ method, params }, ResultSchema, { signal: controller.signal });
+  } finally {
+    stopSignal?.removeEventListener('abort', stop);
+  }
+}

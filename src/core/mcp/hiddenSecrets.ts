@@ -1,0 +1,54 @@
+import { cutTextStart, parseJsonObject } from '../../protocol/values.ts';
+import type { ServerConfig } from './serverConfig.ts';
+
+const SHORTEST_SECRET = 8;
+const LONGEST_OUTPUT = 4096;
+
+/** Keeps what a server was given in confidence out of the texts that tell of its failures: those reach the model. */
+export class HiddenSecrets {
+  /** Longest first: one may be a part of another. */
+  readonly #secrets: string[];
+
+  constructor(config: ServerConfig, credential = '') {
+    const given =
+      'url' in config
+        ? Object.values(config.headers ?? {}).flatMap(value => [
+            value,
+            value.replace(/^(Bearer|Basic|Token) +/i, ''),
+          ])
+        : Object.entries(config.env ?? {})
+            .filter(([name]) => /key|token|secret|pass|auth/i.test(name))
+            .map(([, value]) => value);
+    // A credential may also hold several secrets, behind a line that names its kind.
+    const grant = parseJsonObject(credential.slice(credential.indexOf('\n') + 1)) ?? {};
+    this.#secrets = [...given, credential, grant.access, grant.refresh, grant.clientSecret]
+      .filter(secret => typeof secret === 'string' && secret.length >= SHORTEST_SECRET)
+      .sort((a, b) => b.length - a.length);
+  }
+
+  hide(text: string): string {
+    return this.#secrets.reduce((hidden, secret) => hidden.replaceAll(secret, '[hidden]'), text);
+  }
+
+  /** The same error with a text that may be shown. */
+  clean(error: unknown): Error {
+    const cleaned = error instanceof Error ? error : new Error(String(error));
+    const { message, stack } = cleaned;
+    if (this.hide(message) !== message) cleaned.message = this.hide(message);
+    if (stack && this.hide(stack) !== stack) cleaned.stack = this.hide(stack);
+    return cleaned;
+  }
+
+  /** Holds the end of an output that may never end. */
+  collectOutput() {
+    let collected = '';
+    const longestSecret = this.#secrets[0]?.length ?? 0;
+    return {
+      /** What comes later may complete a secret, so its beginning must still be there then. */
+      add: (text: string) => {
+        collected = cutTextStart(this.hide(collected + text), LONGEST_OUTPUT + longestSecret);
+      },
+      end: () => cutTextStart(collected, LONGEST_OUTPUT).trim(),
+    };
+  }
+}

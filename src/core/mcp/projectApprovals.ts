@@ -1,0 +1,128 @@
+import { basename, join } from 'node:path';
+import { createFolder } from '../storage/atomicWrites.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
+import { readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
+import { untilAborted } from '../service/requests.ts';
+import {
+  normalizeServerConfig,
+  sortedConfig,
+  type McpConfigSource,
+  type ServerConfig,
+} from './serverConfig.ts';
+
+/** What the user is asked before a project's own servers start. */
+export interface ApprovalForm {
+  product: string;
+  tool: string;
+  question: string;
+  message: string;
+  labels: string[];
+}
+
+/** Servers that the user doesn't want started; asked again after the next start of the application. */
+const declined = new Set<string>();
+/** By project: settles once nobody is being asked about it. */
+const openQuestions = new Map<string, Promise<unknown>>();
+
+/**
+ * A project's file comes with its repository, and may have been changed by a pull or by the agent. So each of its
+ * servers is approved once, exactly as it stands there; what isn't approved counts as absent, and the user's server of
+ * the same name stays in force.
+ */
+export async function withoutUnapproved(
+  source: McpConfigSource,
+  projectRoot: string,
+): Promise<McpConfigSource> {
+  const names = Object.keys(source.config);
+  if (names.length === 0) return source;
+  const [project, approved] = await Promise.all([projectKeyOf(projectRoot), readApproved('load')]);
+  const config = Object.fromEntries(
+    Object.entries(source.config).filter(([name, entry]) => {
+      const server = normalizeServerConfig(entry);
+      return server && approved.has(approvalKey(project, name, server));
+    }),
+  );
+  return { ...source, config };
+}
+
+/** Asks once for all servers that need it. `ask` answers undefined when nobody could decide. */
+export async function askToApprove(
+  source: McpConfigSource,
+  projectRoot: string,
+  isEnabled: (name: string) => boolean,
+  ask: (form: ApprovalForm) => Promise<boolean | undefined>,
+  signal?: AbortSignal,
+): Promise<void> {
+  const project = await projectKeyOf(projectRoot);
+  const decide = async () => {
+    const approved = await readApproved('load');
+    const undecided = Object.entries(source.config).flatMap(([name, entry]) => {
+      const server = isEnabled(name) && normalizeServerConfig(entry);
+      const key = server && approvalKey(project, name, server);
+      return key && !approved.has(key) && !declined.has(key) ? [{ key, line: describe(name, server) }] : [];
+    });
+    if (undecided.length === 0) return;
+    const answer = await ask({
+      product: basename(project) || project,
+      tool: 'MCP servers',
+      question: "Start this project's MCP servers?",
+      message: undecided.map(({ line }) => line).join('\n'),
+      labels: ['Start', 'Not now'],
+    });
+    const keys = undecided.map(({ key }) => key);
+    if (answer) await saveApproved(keys);
+    else if (answer === false) for (const key of keys) declined.add(key);
+  };
+  // Another conversation in this project may be asking the same just now.
+  const earlier = openQuestions.get(project) ?? Promise.resolve();
+  const decision = untilAborted(earlier, signal).then(decide);
+  const settled = Promise.allSettled([earlier, decision]);
+  openQuestions.set(project, settled);
+  try {
+    await decision;
+  } finally {
+    void settled.then(() => {
+      if (openQuestions.get(project) === settled) openQuestions.delete(project);
+    });
+  }
+}
+
+async function projectKeyOf(projectRoot: string) {
+  return (await resolveWorkspaceIdentity(projectRoot)).workspaceRoot;
+}
+
+function approvalKey(project: string, name: string, server: ServerConfig) {
+  return hashText(JSON.stringify([project, name, sortedConfig(server)]));
+}
+
+function describe(name: string, server: ServerConfig) {
+  const visible = (text: string) =>
+    text.replace(/[\p{Cc}\u2028\u2029]/gu, sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+  if ('url' in server) return visible(`${name}: ${server.url}`);
+  // In quotes where one couldn't tell otherwise where an argument ends.
+  const words = [server.command, ...server.args].map(word =>
+    /^[\w@%+=:,./~-]+$/.test(word) ? word : JSON.stringify(word),
+  );
+  const variables = Object.keys(server.env ?? {});
+  return visible(`${name}: ${words.join(' ')}${variables.length ? ` (sets ${variables.join(', ')})` : ''}`);
+}
+
+const approvalsPath = () => join(getOrvanteelHomeDir(), 'desktop', 'mcp-approvals.json');
+
+async function readApproved(purpose: 'load' | 'change'): Promise<Set<unknown>> {
+  const keys = await readJsonFile(
+    approvalsPath(),
+    purpose,
+    '[MCP] Cannot read the approved project servers:',
+  );
+  return new Set(Array.isArray(keys) ? keys : []);
+}
+
+function saveApproved(keys: string[]): Promise<void> {
+  return inFileOrder(approvalsPath(), async () => {
+    const approved = await readApproved('change');
+    await createFolder(join(getOrvanteelHomeDir(), 'desktop'));
+    await writeJsonAtomic(approvalsPath(), [...approved, ...keys]);
+  });
+}

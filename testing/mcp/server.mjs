@@ -1,0 +1,44 @@
+// A small MCP server for tests, over standard input and output. Its argument is the JSON of these settings:
+//   tools, resources   what it lists; without resources it has none to offer
+//   startMs            how long it takes to start
+//   errorOutput        written to standard error first
+//   exits              ends then, before it has answered anything
+//   ignoresEnd         goes on when its input has ended, and when it is asked to end
+import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
+import {
+  CallToolRequestSchema,
+  ListResourcesRequestSchema,
+  ListToolsRequestSchema,
+} from '@modelcontextprotocol/sdk/types.js';
+
+const {
+  tools = [],
+  resources,
+  startMs = 0,
+  errorOutput = '',
+  exits,
+  ignoresEnd,
+} = JSON.parse(process.argv[2] ?? '{}');
+if (errorOutput) await new Promise(resolve => process.stderr.write(errorOutput, resolve));
+if (exits) process.exit(1);
+if (ignoresEnd) {
+  process.on('SIGTERM', () => {});
+  setInterval(() => {}, 1000);
+}
+await new Promise(resolve => setTimeout(resolve, startMs));
+
+const server = new Server(
+  { name: 'test', version: '1' },
+  { capabilities: { tools: {}, ...(resources && { resources: {} }) } },
+);
+server.setRequestHandler(ListToolsRequestSchema, () => ({ tools }));
+if (resources) server.setRequestHandler(ListResourcesRequestSchema, () => ({ resources }));
+server.setRequestHandler(CallToolRequestSchema, ({ params: { name, arguments: args = {} } }) => {
+  if (name === 'exit') process.exit(1);
+  if (name === 'wait') return new Promise(() => {});
+  if (name === 'fail') throw new Error(`No ${args.text}`);
+  const text = name === 'env' ? (process.env[args.name] ?? '') : name === 'pid' ? String(process.pid) : name;
+  return { content: [{ type: 'text', text }], structuredContent: args, extra: 1 };
+});
+await server.connect(new StdioServerTransport());

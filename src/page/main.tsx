@@ -6,6 +6,7 @@ import { AppShell } from './app/shell/AppShell.tsx';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
 import { AppStoreContext } from './state/useApp.ts';
+import { prepareHighlighter } from './chat/code/highlight.ts';
 import { rehearseTranscript } from './chat/transcript/rehearse.tsx';
 import { WindowsTitleBar } from './app/titleBar/WindowsTitleBar.tsx';
 
@@ -18,4 +19,5 @@ createRoot(document.getElementById('root')!).render(
     <AppShell />
   </AppStoreContext>,
 );
+prepareHighlighter('ts');
 rehearseTranscript();

@@ -11,7 +11,8 @@ import { useUpdateState } from './useUpdateState.ts';
 import './AccountBox.css';
 
 interface AccountBoxProps {
-  signedIn: boolean;
+  /** Null until it is known. */
+  signedIn: boolean | null;
   user?: BackendUser;
   onOpenSettings(): unknown;
   onOpenBilling(): unknown;
@@ -40,12 +41,13 @@ export function AccountBox(props: AccountBoxProps) {
       <button
         type="button"
         className="account-button"
+        disabled={signedIn === null}
         aria-haspopup="menu"
         aria-expanded={menu.state !== null}
         onClick={event => menu.open(event, undefined, 'element')}
       >
         <span className="avatar" data-signed-in={signedIn || undefined} aria-hidden>
-          {!signedIn ? (
+          {signedIn === null ? null : !signedIn ? (
             <Icon of={UserRound} size={14} />
           ) : avatarUrl && avatarUrl !== failedAvatarUrl ? (
             <img
@@ -58,7 +60,7 @@ export function AccountBox(props: AccountBoxProps) {
             initials
           )}
         </span>
-        <span className="account-name">{signedIn ? displayName : 'Sign in'}</span>
+        <span className="account-name">{signedIn ? displayName : signedIn === false && 'Sign in'}</span>
       </button>
       <UpdateButton />
       <IconButton name="Settings" onClick={() => props.onOpenSettings()}>

@@ -23,7 +23,8 @@ export interface OverviewPaneProps {
   branchLabel: string;
   branchesDisabled: boolean;
   branchMenuOpen: boolean;
-  changeCount: number;
+  /** Null until it is known. */
+  changeCount: number | null;
   totals: GitLineStats;
   error: string;
   onOpenBranches(event: MouseEvent<HTMLElement>): void;
@@ -66,7 +67,7 @@ export function OverviewPane(props: OverviewPaneProps) {
       >
         <Icon of={FileDiff} />
         <span className="overview-text">Changes</span>
-        <small>{changeCountText(changeCount)}</small>
+        <small>{changeCount !== null && changeCountText(changeCount)}</small>
         <DiffStats stats={props.totals} />
       </button>
       {remoteSessionId && <RemoteControlRow key={remoteSessionId} id={remoteSessionId} />}

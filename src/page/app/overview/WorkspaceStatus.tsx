@@ -116,7 +116,7 @@ function Status(props: WorkspaceStatusProps) {
           branchLabel={branchLabel}
           branchesDisabled={pending || !snapshot?.isRepository || branches.length === 0}
           branchMenuOpen={openKind === 'branch'}
-          changeCount={entries.length}
+          changeCount={snapshot && entries.length}
           totals={totalsOf(entries)}
           error={openKind ? '' : error}
           onOpenBranches={event => openMenu(event, 'branch')}

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
+import { centreContent } from './centreContent.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import {
   repositoriesOf,
@@ -42,7 +43,7 @@ export function SidebarColumn({ shown, dismissOverlay }: SidebarColumnProps) {
         pluginsOpen={useApp(state => state.pluginsOpen)}
       />
       <AccountBox
-        signedIn={auth?.signedIn ?? false}
+        signedIn={useApp(state => centreContent(state) !== 'starting') ? (auth?.signedIn ?? false) : null}
         user={auth?.user}
         onOpenSettings={panels.openSettings}
         onOpenBilling={() => void account.openDashboardPage('/billing')}

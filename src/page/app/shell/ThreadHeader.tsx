@@ -12,6 +12,7 @@ import { OverviewToggle } from '../overview/OverviewToggle.tsx';
 import type { AppShellState } from '../../state/appState.ts';
 import { selectedConversation } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
+import { centreContent } from './centreContent.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 import './ThreadHeader.css';
 
@@ -77,6 +78,7 @@ function goInto(pane: string, open: () => void) {
 }
 
 function threadTitle(state: AppShellState) {
+  if (centreContent(state) === 'starting') return '';
   const { currentConversation: current } = state;
   const selected = selectedConversation(state);
   const title = (current ?? selected)?.title ?? '';

@@ -46,7 +46,7 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
   const { name } = repository;
   const isEmpty = Array.isArray(children) && children.length === 0;
   return (
-    <section aria-label={name}>
+    <section className="project-block" aria-label={name}>
       <div
         className="sidebar-row project-row"
         data-selected={selected || undefined}

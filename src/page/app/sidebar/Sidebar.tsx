@@ -257,7 +257,7 @@ export function Sidebar(props: SidebarProps) {
 
       <div className="sidebar-list">
         {bootstrapping && repositories.length === 0 && (
-          <p className="sidebar-note" role="status">
+          <p className="sidebar-note is-late" role="status">
             <Spinner />
             Loading repositories
           </p>

@@ -46,7 +46,7 @@ export function TodoListCard({ todos = [], error }: { todos?: TodoItem[]; error?
                   <span role="img" aria-label={name}>
                     <Icon of={icon} />
                   </span>
-                  <span className="todo-text">{content}</span>
+                  <span className="todo-text">{withCode(content)}</span>
                 </li>
               );
             })}
@@ -56,4 +56,11 @@ export function TodoListCard({ todos = [], error }: { todos?: TodoItem[]; error?
       )}
     </div>
   );
+}
+
+/** The model marks code in a task as it does in its replies. */
+function withCode(content = '') {
+  return String(content)
+    .split(/`([^`]+)`/)
+    .map((part, index) => (index % 2 ? <code key={index}>{part}</code> : part));
 }

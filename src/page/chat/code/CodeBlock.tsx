@@ -4,7 +4,6 @@ import { escapeHtml } from '../../../protocol/values.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
-import { SkeletonBars } from './CodeSkeleton.tsx';
 import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
 import { HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
 import './CodeBlock.css';
@@ -26,9 +25,8 @@ export function CodeBlock({ children, className = '', initialLines = INITIAL_LIN
   const isLong = lines.length > initialLines;
   const shown = expanded || !isLong ? lines : lines.slice(0, initialLines);
   const code = shown.join('\n');
-  const coloured = useHighlightedLines(code, language);
-  // Who wants to read on doesn't wait for the colours, which take seconds for a very long text.
-  const html = coloured ?? (expanded ? escapeHtml(code) : null);
+  // Nobody waits for the colours to read; they take the same room.
+  const html = useHighlightedLines(code, language) ?? escapeHtml(code);
 
   return (
     <div className="code-block" data-long={isLong || undefined} style={{ '--lines': shown.length }}>
@@ -48,13 +46,9 @@ export function CodeBlock({ children, className = '', initialLines = INITIAL_LIN
           <Icon of={copied ? Check : Copy} size={14} />
         </IconButton>
       </div>
-      {html === null ? (
-        <SkeletonBars count={shown.length} />
-      ) : (
-        <pre tabIndex={0}>
-          <HighlightedCode html={html} />
-        </pre>
-      )}
+      <pre tabIndex={0}>
+        <HighlightedCode html={html} />
+      </pre>
       {isLong && !expanded && (
         <button type="button" className="code-expand" onClick={() => setExpanded(true)}>
           … (expand)
@@ -76,7 +70,7 @@ function read(code: string, className: string) {
   return { text, lines: text.split(/\r?\n/), language: className.replace(/^language-/, '') };
 }
 
-/** Null until it is known how the code looks. */
+/** Null until the colours are known. */
 function useHighlightedLines(code: string, language: string): string | null {
   const known = cachedHighlight(code, transcriptOptions(language));
   const [ready, setReady] = useState({ code: '', language: '', html: '' });

@@ -11,18 +11,11 @@ export function CodeSkeleton({ text, language }: { text: string; language: strin
       <div className="code-head">
         <span className="code-language">{language}</span>
       </div>
-      <SkeletonBars count={lines} />
-    </div>
-  );
-}
-
-export function SkeletonBars({ count }: { count: number }) {
-  const bars = Math.min(Math.max(count, 2), 12);
-  return (
-    <div className="code-skeleton" aria-hidden>
-      {Array.from({ length: bars }, (_, index) => (
-        <span key={index} style={{ width: BAR_WIDTHS[index % BAR_WIDTHS.length] }} />
-      ))}
+      <div className="code-skeleton" aria-hidden>
+        {Array.from({ length: Math.max(shown, 2) }, (_, index) => (
+          <span key={index} style={{ width: BAR_WIDTHS[index % BAR_WIDTHS.length] }} />
+        ))}
+      </div>
     </div>
   );
 }

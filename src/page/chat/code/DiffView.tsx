@@ -45,12 +45,12 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
           style={{ '--lines': shownCount }}
         >
           <div className="diff-lines" tabIndex={expanded ? 0 : undefined}>
-            {htmlOfLines &&
-              diffLines
-                .slice(0, shownCount)
-                .map((line, index) => <Line key={index} line={line} html={htmlOfLines[index]!} />)}
+            {diffLines.slice(0, shownCount).map((line, index) => (
+              // Nobody waits for the colours to read; they take the same room.
+              <Line key={index} line={line} html={htmlOfLines?.[index] ?? escapeHtml(line.content)} />
+            ))}
           </div>
-          {isLong && htmlOfLines && (
+          {isLong && (
             <IconButton
               className="diff-toggle"
               name={expanded ? 'Collapse' : 'Expand'}
@@ -67,6 +67,19 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
   );
 }
 
+const CONTEXT_SHOWN = 1;
+const CHANGES_SHOWN = 8;
+
+/** So many lines are shown first that the reader sees what has changed: to the end of the first change, when it is short. */
+export function linesToFirstChange({ diffLines }: DiffContent): number | undefined {
+  const isChange = ({ type }: DiffLine) => type === 'add' || type === 'del';
+  const start = diffLines.findIndex(isChange);
+  if (start < 0) return undefined;
+  const length = diffLines.slice(start).findIndex(line => !isChange(line));
+  const end = length < 0 ? diffLines.length : start + length + CONTEXT_SHOWN;
+  return Math.max(4, Math.min(end, start + CHANGES_SHOWN));
+}
+
 function Line({ line: { type, content }, html }: { line: DiffLine; html: string }) {
   if (type === 'gap') return <div className="diff-gap">{content || '… code omitted …'}</div>;
   return (
@@ -76,7 +89,7 @@ function Line({ line: { type, content }, html }: { line: DiffLine; html: string 
   );
 }
 
-/** Null until all lines are known. Each is coloured by itself, since other diffs share many of them. */
+/** Null until the colours of all lines are known. Each is coloured by itself, since other diffs share many of them. */
 function useHighlightedDiff(lines: DiffLine[], language: string): string[] | null {
   const options = useMemo(() => transcriptOptions(language), [language]);
   const [ready, setReady] = useState<{ lines: DiffLine[]; options: object; html: string[] } | null>(null);
@@ -114,7 +127,7 @@ function linesOfKnown(html: string) {
   return html && linesOfHighlight(html);
 }
 
-function languageOf(path: string) {
+export function languageOf(path: string) {
   const name = path.toLowerCase();
   if (name.endsWith('.blade.php')) return 'blade';
   return name.slice(name.lastIndexOf('.') + 1) || 'text';

@@ -25,3 +25,9 @@ export const highlightCached = (code: string, options: HighlightOptions): Promis
 
 /** The same if it is known already, else an empty text. */
 export const cachedHighlight = (code: string, options: HighlightOptions): string => cache.get(code, options);
+
+/** Gets the colours of a language ready, so that the first code in it has them at once. */
+export function prepareHighlighter(language: string) {
+  // One that fails is tried again, and reported, when there is code to show.
+  highlightCached(' ', transcriptOptions(language)).catch(() => {});
+}

@@ -11,6 +11,24 @@ const ANSWER_EVERY_MS = 8;
  *  takes longer than the highlighter's own limit on a busy machine. */
 const LINE_LIMIT_MS = 10_000;
 
+/** Colours that are hard to read on the ground of a code block, least of all on that of a changed line. */
+const colorReplacements = {
+  'github-light': {
+    '#6a737d': '#5f6872',
+    '#22863a': '#1b6f2f',
+    '#d73a49': '#c42b3b',
+    '#e36209': '#b34700',
+    '#fafbfc': '#c42b3b',
+    '#f6f8fa': '#c42b3b',
+  },
+  'material-theme-darker': {
+    '#545454': '#a3a9b4',
+    '#916b53': '#c8a48c',
+    '#c792ea': '#cf9ff0',
+    '#f07178': '#ff9aa0',
+  },
+};
+
 const highlighter = createHighlighterCore({
   engine: createJavaScriptRegexEngine({ forgiving: true }),
   themes: [githubLight, materialThemeDarker],
@@ -50,7 +68,7 @@ async function answer({ id, code, options }: HighlightRequest): Promise<Highligh
       if (!language) throw new Error(`There are no colours for the language "${lang}".`);
       await loadLanguage(language);
     }
-    const html = codeToHtml(code, { ...options, tokenizeTimeLimit: LINE_LIMIT_MS });
+    const html = codeToHtml(code, { ...options, colorReplacements, tokenizeTimeLimit: LINE_LIMIT_MS });
     preparedLanguages.add(lang);
     return { id, html };
   } catch (error) {

@@ -9,6 +9,8 @@ import {
 } from 'react';
 import { jsx, jsxs } from 'react/jsx-runtime';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
+import { Square, SquareCheck } from 'lucide-react';
+import { Icon } from '../../kit/Icon.tsx';
 import { directionOf } from './textDirection.ts';
 import { MarkdownReader, type MarkdownPiece } from './markdownPieces.ts';
 import './Markdown.css';
@@ -72,12 +74,26 @@ const Piece = memo(function Piece({ piece, components, inline }: PieceProps) {
     jsx,
     jsxs,
     ignoreInvalidStyle: true,
-    components: inline ? { ...components, p: Contents } : components,
+    components: { input: TaskMark, ...components, ...(inline && { p: Contents }) },
   });
 });
 
 function Contents({ children }: { children?: ReactNode }) {
   return children;
+}
+
+/** The only field that Markdown knows: the mark of a task in a list. */
+function TaskMark({ checked }: ComponentProps<'input'>) {
+  return (
+    <span
+      className="task-mark"
+      data-done={checked || undefined}
+      role="img"
+      aria-label={checked ? 'Done' : 'To do'}
+    >
+      <Icon of={checked ? SquareCheck : Square} />
+    </span>
+  );
 }
 
 /** The text and the language of a code block, from what stands in its `pre` element. */

@@ -16,7 +16,7 @@ import { ThinkingText } from '../cards/ThinkingText.tsx';
 import { TodoListCard } from '../cards/TodoListCard.tsx';
 import { ToolActivityGroup } from '../cards/ToolActivityGroup.tsx';
 import { UsageLimitCard } from '../cards/UsageLimitCard.tsx';
-import { DiffView } from '../code/DiffView.tsx';
+import { DiffView, linesToFirstChange } from '../code/DiffView.tsx';
 import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
 import { UserMessageBubble } from '../composer/UserMessageBubble.tsx';
 import { RichText } from '../markdown/RichText.tsx';
@@ -120,7 +120,13 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     case 'file_edit_progress':
       return <FileEditProgressCard message={row} />;
     case 'diff':
-      return <DiffView filename={row.language || 'patch.diff'} diffContent={row.diffContent} />;
+      return (
+        <DiffView
+          filename={row.language || 'patch.diff'}
+          diffContent={row.diffContent}
+          initialLines={linesToFirstChange(row.diffContent)}
+        />
+      );
     case 'terminal_command':
       return <Command row={row} />;
     case 'tool_card':

@@ -12,6 +12,7 @@ dialog {
   --selected: var(--selected-bg, #ffffff17);
   --thin: var(--line, #ffffff14);
   --strong: var(--line-strong, #ffffff26);
+  --thumb: var(--scroll-thumb, #ffffff40);
   --text: var(--text-primary, #e6e8eb);
   --soft: var(--text-soft, #a3a9b4);
   --faint: var(--text-faint, #858c99);
@@ -19,13 +20,15 @@ dialog {
   --fill: var(--accent-fill, #2f6fdf);
   --accented: var(--accent-text, #7db0ff);
   --floating: var(--shadow, 0 0 0 1px #ffffff12, 0 12px 32px #0000006b);
-  font: 1rem/1.5 var(--font, 'Inter Variable', system-ui, sans-serif);
+  font: .9375rem/1.5 var(--font, 'Inter Variable', system-ui, sans-serif);
   color: var(--text);
   -webkit-font-smoothing: antialiased;
   cursor: default;
   user-select: none;
 }
 *, *::before, *::after { box-sizing: border-box; }
+::-webkit-scrollbar { width: 10px; height: 10px; }
+::-webkit-scrollbar-thumb { border: 3px solid transparent; border-radius: 5px; background: var(--thumb) content-box; }
 button, input { font: inherit; color: inherit; margin: 0; }
 button { background: none; border: 0; padding: 0; text-align: left; cursor: default; }
 :focus { outline: none; }
@@ -59,7 +62,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .actions { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; flex: none; }
 .button {
   min-height: 32px; padding: 4px 14px; border: 1px solid var(--strong); border-radius: 6px;
-  font-size: .93rem; font-weight: 500; text-align: center; overflow-wrap: anywhere;
+  font-size: .875rem; font-weight: 500; text-align: center; overflow-wrap: anywhere;
 }
 .button:hover { background: var(--hover); }
 .button.primary { background: var(--fill); border-color: transparent; color: #fff; }
@@ -72,16 +75,15 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .message .sign { color: var(--accented); }
 .message .sign.warning { color: var(--warn, #e6b450); }
 .message .sign.error { color: var(--bad, #f4837d); }
-.message .texts { min-width: 0; overflow: auto; user-select: text; overflow-wrap: anywhere; white-space: pre-wrap; flex: 1;
-  scrollbar-width: thin; scrollbar-color: var(--strong) transparent; }
+.message .texts { min-width: 0; overflow: auto; user-select: text; overflow-wrap: anywhere; white-space: pre-wrap; flex: 1; }
 .message h2 { margin: 0; font-size: 1rem; font-weight: 600; line-height: 22px; }
-.message p { margin: 4px 0 0; font-size: .93rem; color: var(--soft); }
+.message p { margin: 4px 0 0; font-size: .875rem; color: var(--soft); }
 
 /* ---- about ---- */
 .about { width: 320px; padding: 24px 20px 20px; gap: 4px; text-align: center; align-items: center; }
-.about h2 { margin: 0; font-size: 1.15rem; font-weight: 600; }
-.about p { margin: 0; font-size: .93rem; color: var(--soft); user-select: text; font-variant-numeric: tabular-nums; }
-.about .link { color: var(--accented); font-size: .93rem; border-radius: 4px; overflow-wrap: anywhere; text-align: center; }
+.about h2 { margin: 0; font-size: 1.125rem; font-weight: 600; }
+.about p { margin: 0; font-size: .875rem; color: var(--soft); user-select: text; font-variant-numeric: tabular-nums; }
+.about .link { color: var(--accented); font-size: .875rem; border-radius: 4px; overflow-wrap: anywhere; text-align: center; }
 .about .link:hover { text-decoration: underline; }
 .about .actions { margin-top: 16px; }
 
@@ -97,7 +99,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .folders .square:disabled { color: var(--faint); background: none; opacity: .5; }
 .field {
   height: 32px; min-width: 0; flex: 1; padding: 0 10px; border: 1px solid var(--strong); border-radius: 6px;
-  background: var(--pane); font-size: .93rem; user-select: text; cursor: text;
+  background: var(--pane); font-size: .875rem; user-select: text; cursor: text;
 }
 .field::placeholder { color: var(--faint); }
 .field:focus-visible { outline-offset: -1px; }
@@ -105,32 +107,31 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .folders .path { margin: 0 4px; }
 .folders .filter { flex: 1; }
 .folders .hidden {
-  display: flex; align-items: center; gap: 8px; padding: 0 4px 0 12px; height: 32px; color: var(--soft); font-size: .93rem;
+  display: flex; align-items: center; gap: 8px; padding: 0 4px 0 12px; height: 32px; color: var(--soft); font-size: .875rem;
   white-space: nowrap;
 }
 .folders .hidden input { accent-color: var(--fill); width: 14px; height: 14px; }
 .folders .list {
   flex: 1; min-height: 0; overflow: auto; position: relative; border-block: 1px solid var(--thin); background: var(--pane);
-  scrollbar-width: thin; scrollbar-color: var(--strong) transparent;
 }
 .folders .option {
   position: absolute; left: 8px; right: 8px; height: 30px; padding: 0 8px; display: flex; gap: 8px; align-items: center;
-  border-radius: 6px; font-size: .93rem; white-space: nowrap;
+  border-radius: 6px; font-size: .875rem; white-space: nowrap;
 }
 .folders .option .icon { color: var(--soft); }
 .folders .option span { overflow: hidden; text-overflow: ellipsis; }
 .folders .option:hover { background: var(--hover); }
 .folders .option[aria-selected=true] { background: var(--fill); color: #fff; }
 .folders .option[aria-selected=true] .icon { color: #fff; }
-.folders .note { padding: 24px; text-align: center; color: var(--soft); font-size: .93rem; overflow-wrap: anywhere; }
+.folders .note { padding: 24px; text-align: center; color: var(--soft); font-size: .875rem; overflow-wrap: anywhere; }
 .folders .create { padding: 8px 16px; border-top: 1px solid var(--thin); background: var(--pane); flex: none; gap: 8px !important; }
 .folders .create[hidden] { display: none; }
 .folders > footer { padding: 12px 16px; display: flex; gap: 12px; align-items: center; flex: none; }
 .folders .chosen {
-  flex: 1; min-width: 0; font-size: .8rem; color: var(--soft); max-height: 36px; line-height: 18px; overflow: hidden;
+  flex: 1; min-width: 0; font-size: .8125rem; color: var(--soft); max-height: 2.8em; line-height: 1.4; overflow: hidden;
   overflow-wrap: anywhere; display: -webkit-box; -webkit-line-clamp: 2; -webkit-box-orient: vertical;
 }
-.folders .chosen.trouble { color: var(--bad, #f4837d); font-size: .86rem; }
+.folders .chosen.trouble { color: var(--bad, #f4837d); font-size: .8125rem; }
 @media (max-width: 480px) { .folders > footer { flex-wrap: wrap; } .folders .chosen { flex-basis: 100%; } .folders .actions { margin-left: auto; } }
 
 /* ---- menu ---- */
@@ -139,19 +140,20 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
   margin: 0; padding: 0; border: 0; background: none; overflow: hidden;
 }
 .menu-layer::backdrop { background: none; }
-.bar { display: flex; height: 36px; padding: 4px; background: var(--sidebar); border-bottom: 1px solid var(--thin); }
-.bar button { padding: 0 10px; border-radius: 6px; font-size: .93rem; color: var(--soft); white-space: nowrap; }
+/* As high as the page's header, which it covers. */
+.bar { display: flex; height: 42px; padding: 6px 8px; background: var(--sidebar); border-bottom: 1px solid var(--thin); }
+.bar button { padding: 0 10px; border-radius: 6px; font-size: .875rem; color: var(--soft); white-space: nowrap; }
 .bar button:hover, .bar button:focus, .bar button[aria-expanded=true] { background: var(--selected); color: var(--text); outline: none; }
 .menu {
   position: absolute; min-width: 208px; max-width: calc(100vw - 8px); overflow: auto; padding: 4px;
-  background: var(--raised); border-radius: 8px; box-shadow: var(--floating); scrollbar-width: thin;
+  background: var(--raised); border-radius: 8px; box-shadow: var(--floating);
 }
 .menu button {
-  display: flex; width: 100%; min-height: 28px; gap: 24px; align-items: center; padding: 0 10px; border-radius: 6px; font-size: .93rem;
+  display: flex; width: 100%; min-height: 28px; gap: 24px; align-items: center; padding: 0 10px; border-radius: 6px; font-size: .875rem;
   white-space: nowrap;
 }
 .menu button span { flex: 1; }
-.menu button kbd { font: inherit; font-size: .86rem; color: var(--soft); font-variant-numeric: tabular-nums; }
+.menu button kbd { font: inherit; font-size: .8125rem; color: var(--soft); font-variant-numeric: tabular-nums; }
 .menu button:focus { background: var(--fill); color: #fff; outline: none; }
 .menu button:focus kbd { color: #fff; }
 .menu button[aria-disabled=true] { color: var(--faint); }

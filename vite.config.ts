@@ -12,7 +12,7 @@ export default defineConfig({
   resolve: {
     alias: { 'decode-named-character-reference': require.resolve('decode-named-character-reference') },
   },
-  plugins: [react(), fileIcons()],
+  plugins: [react(), fileIcons(), firstPicture()],
   // A worker loads most of what it can do only when it is needed.
   worker: { format: 'es' },
   // As a development server it serves the application's window, which reaches it through the window's own address.
@@ -26,6 +26,17 @@ export default defineConfig({
     chunkSizeWarningLimit: 5000,
   },
 });
+
+/** The window shows nothing of the page before its script has run, which knows the user's theme. */
+function firstPicture(): Plugin {
+  return {
+    name: 'first-picture',
+    transformIndexHtml: {
+      order: 'post',
+      handler: html => html.replace('<script type="module"', '<script type="module" blocking="render"'),
+    },
+  };
+}
 
 /** Puts the pictures for kinds of files beside the page, so that it loads only those that it shows. */
 function fileIcons(): Plugin {

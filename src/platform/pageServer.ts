@@ -87,9 +87,9 @@ export class PageServer {
       id: '/',
       scope: '/',
       start_url: '/',
+      // No colours: they would stay as they are now for good, while without them the window opens in the system's light or
+      // dark, as the page does.
       display: 'standalone',
-      background_color: this.look.backgroundColor,
-      theme_color: this.look.backgroundColor,
       icons: [{ src: ICON_PATH, sizes: `${ICON_SIZE}x${ICON_SIZE}`, type: 'image/png' }],
       permissions_policy: {
         'controlled-frame': self,

@@ -24,10 +24,13 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
   const { diffLines, isNewFile } = diffContent;
   const path = diffContent.filename || filename;
   const htmlOfLines = useHighlightedDiff(diffLines, languageOf(path));
+  // Nobody waits for the colours to read; they take the same room.
+  const htmlOf = (index: number) => htmlOfLines?.[index] ?? escapeHtml(diffLines[index]!.content);
   const count = (type: DiffLine['type']) => diffLines.filter(line => line.type === type).length;
   const added = diffContent.added ?? count('add');
   const removed = diffContent.removed ?? count('del');
   const isLong = diffLines.length > initialLines;
+  const isClipped = isLong && !expanded;
   const shownCount = expanded ? diffLines.length : Math.min(diffLines.length, initialLines);
   const note = noteOf(diffContent);
 
@@ -41,15 +44,19 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
       {shownCount > 0 && (
         <div
           className="diff-body"
-          data-state={expanded ? 'expanded' : isLong ? 'clipped' : undefined}
+          data-state={expanded ? 'expanded' : isClipped ? 'clipped' : undefined}
           style={{ '--lines': shownCount }}
         >
           <div className="diff-lines" tabIndex={expanded ? 0 : undefined}>
             {diffLines.slice(0, shownCount).map((line, index) => (
-              // Nobody waits for the colours to read; they take the same room.
-              <Line key={index} line={line} html={htmlOfLines?.[index] ?? escapeHtml(line.content)} />
+              <Line key={index} line={line} html={htmlOf(index)} />
             ))}
           </div>
+          {isClipped && (
+            <div className="diff-more" aria-hidden>
+              <Line line={diffLines[shownCount]!} html={htmlOf(shownCount)} />
+            </div>
+          )}
           {isLong && (
             <IconButton
               className="diff-toggle"

@@ -56,20 +56,6 @@ export interface ConversationError {
   retry?: { kind: 'submission'; payload: RestorablePayload } | { kind: 'turn' };
 }
 
-/** Tells of one click. The nonce makes a second click on the same thing another request. */
-type PanelRequest<Fields = object> = Fields & { sessionId: string; nonce: number };
-
-export type OpenRequest = PanelRequest<{
-  workspaceRoot: string;
-  workspaceName: string;
-  /** Empty for a file outside the workspace. */
-  relativePath: string;
-  externalPath?: string;
-  line?: number;
-}>;
-
-export type OutputRequest = PanelRequest<{ taskId: string; command: string; description?: string }>;
-
 /**
  * All that the window shows. Every change makes a new record, in which whatever didn't change is the same object.
  */
@@ -121,17 +107,10 @@ export interface AppShellState {
   queueSendNowPendingId: string;
 
   // ------------------------------------------------------------ panels and dialogs
-  openRequest: OpenRequest | null;
-  changesRequest: PanelRequest | null;
-  outputRequest: OutputRequest | null;
-  searchRequest: PanelRequest<{ query: string }> | null;
-  sideChatOpenRequest: { parent: string; chat: SideChatListEntry } | null;
   /** Moves when the files of the workspace may all have changed. */
   refreshToken: number;
   /** Moves when the agent has edited a file. */
   editRefreshToken: number;
-  /** The workbench holds unsaved edits. */
-  workbenchDirty: boolean;
   rightMaximized: boolean;
   overviewWanted: boolean;
   bottomPanelMounted: boolean;
@@ -180,14 +159,8 @@ export const initialState: AppShellState = {
   composerRestoreRequest: null,
   composerInsertRequest: null,
   queueSendNowPendingId: '',
-  openRequest: null,
-  changesRequest: null,
-  outputRequest: null,
-  searchRequest: null,
-  sideChatOpenRequest: null,
   refreshToken: 0,
   editRefreshToken: 0,
-  workbenchDirty: false,
   rightMaximized: false,
   overviewWanted: false,
   bottomPanelMounted: false,

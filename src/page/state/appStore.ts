@@ -123,7 +123,12 @@ export class AppStore extends Store<AppShellState> {
       desktop.onChatEvent(this.#onceKnown(this.events.handleChatEvent)),
       desktop.onApprovalRequest(this.#onceKnown(this.prompts.showApprovalRequest)),
       desktop.onQuestionRequest(this.#onceKnown(this.prompts.showQuestionRequest)),
-      desktop.onSideUpdate(this.#onceKnown(this.prompts.onSideUpdate)),
+      desktop.onSideUpdate(
+        this.#onceKnown(update => {
+          this.prompts.onSideUpdate(update);
+          this.workbench.onSideUpdate(update);
+        }),
+      ),
       desktop.onMenuAction(this.panels.runMenuAction),
     );
     // Sends events and prompts, so whoever listens to these has to be there before.

@@ -1,6 +1,7 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { ContextUsage, DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { ActiveTurn, AskRow, TranscriptRow } from '../rows/types.ts';
+import type { WorkbenchTabs } from './workbenchTabs.ts';
 import type { ConversationError, ModelMode, RestorablePayload } from './appState.ts';
 
 export type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
@@ -91,6 +92,8 @@ export interface ConversationRecord {
   isQueuePaused: boolean;
   /** A message that came back while the conversation wasn't shown. */
   unsentMessage?: RestorablePayload;
+  /** The panel beside it, once its tabs are restored. */
+  workbench?: WorkbenchTabs;
   // What this page knows better than an older list of conversations.
   title?: string;
   submittedAt?: string;

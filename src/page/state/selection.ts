@@ -51,7 +51,6 @@ export class Selection {
       state => [state.currentConversation?.id],
       () => {
         void this.refreshSlashCatalog();
-        app.set({ sideChatOpenRequest: null });
         void this.#loadSideChats();
       },
     );

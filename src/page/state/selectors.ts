@@ -5,6 +5,7 @@ import { lastPathSegment } from '../../protocol/workbench.ts';
 import { filterModelProfiles, findModelEntry, findModelProfile } from './modelValues.ts';
 import type { AppShellState, ChatTheme } from './appState.ts';
 import { EMPTY_RECORD } from './conversationRecord.ts';
+import { hasUnsavedChanges } from './workbenchTabs.ts';
 
 // What follows from the page's state. Everything that makes a new object remembers it, so that a component that
 // shows it is drawn again only when it has changed.
@@ -110,6 +111,16 @@ export const runningConversations = derive([state => state.conversations], conve
   // Every word of a reply makes a new map, but the same conversations run.
   return isSame ? lastRunning : (lastRunning = new Set(ids));
 });
+
+/** Where the tabs of the panel are remembered: with the conversation, or with the project while none is open. */
+export const workbenchId = (state: AppShellState) =>
+  state.currentConversation?.id ?? `no-conversation:${selectedRepository(state)?.id ?? ''}`;
+
+export const currentWorkbench = (state: AppShellState) =>
+  state.conversations.get(workbenchId(state))?.workbench;
+
+export const hasUnsavedFiles = (state: AppShellState) =>
+  currentWorkbench(state)?.tabs.some(hasUnsavedChanges) ?? false;
 
 const NO_SIDE_CHATS: AppShellState['sideChatList']['entries'] = [];
 

@@ -1,30 +1,114 @@
 import { expect, test } from 'vitest';
-import { openPage } from '../../../testing/pageStore.ts';
+import { openPage, settled } from '../../../testing/pageStore.ts';
 import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
+import { hasUnsavedFiles, selectedRepository } from './selectors.ts';
+import { changeTab } from './workbenchTabs.ts';
+
+const file = (relativePath: string, content = '') => ({ relativePath, path: '', content });
+const reading = {
+  readWorkspaceFile: ({ relativePath }: { relativePath: string }) => file(relativePath),
+  readReferenceFile: ({ path }: { path: string }) => file(path),
+};
 
 test.each([
-  ['docs/My%20Notes.md#L12', { relativePath: 'docs/My Notes.md', line: 12 }],
-  ['/project/notes/x.txt', { relativePath: 'notes/x.txt' }],
-  ['./a.py', { relativePath: 'a.py' }],
-  ['../other/x.txt', { relativePath: '', externalPath: '/project/../other/x.txt' }],
-  ['~/x.md', { relativePath: '', externalPath: '~/x.md' }],
-  ['/projects/x.txt', { relativePath: '', externalPath: '/projects/x.txt' }],
+  ['docs/My%20Notes.md#L12', { id: 'file:/project:docs/My Notes.md', mode: 'source' }, 12],
+  ['/project/notes/x.txt', { id: 'file:/project:notes/x.txt' }],
+  ['./a.md', { id: 'file:/project:a.md', mode: 'preview' }],
+  ['../other/x.txt', { id: 'file:external:/project/../other/x.txt' }],
+  ['~/x.md', { id: 'file:external:~/x.md' }],
+  ['/projects/x.txt', { id: 'file:external:/projects/x.txt' }],
   // The project's folder itself is no file.
   ['/project', null],
-])('a link to %s asks the workbench for that file', async (href, request) => {
-  const { app } = await openPage([{ id: 'a' }]);
+])('a link to %s opens that file in the panel', async (href, tab, line?: number) => {
+  const { app } = await openPage([{ id: 'a' }], reading);
   const link = parseResponseFileLink(href)!;
   app.workbench.openFileInWorkbench(link.path, link);
-  const { openRequest, currentConversation } = app.get();
-  expect(currentConversation!.workbench?.visible === true).toBe(request !== null);
-  if (request) expect(openRequest).toMatchObject({ sessionId: 'a', workspaceRoot: '/project', ...request });
-  else expect(openRequest).toBeNull();
+  await settled();
+  const { workbench } = app.recordOf('a');
+  expect(app.get().currentConversation!.workbench?.visible === true).toBe(tab !== null);
+  expect(workbench!.tabs.at(-1)).toMatchObject(tab ?? { kind: 'files' });
+  expect(workbench!.lineToShow?.line).toBe(line);
 });
 
 test('a Windows path is found in its workspace, and outside it by its drive', async () => {
-  const { app } = await openPage([{ id: 'a', workspaceRoot: 'C:\\work\\repo\\' }]);
+  const { app } = await openPage([{ id: 'a', workspaceRoot: 'C:\\work\\repo\\' }], reading);
   app.workbench.openFileInWorkbench('C:\\work\\repo\\src\\a.py');
-  expect(app.get().openRequest).toMatchObject({ relativePath: 'src/a.py' });
   app.workbench.openFileInWorkbench('D:\\b.py');
-  expect(app.get().openRequest).toMatchObject({ relativePath: '', externalPath: 'D:/b.py' });
+  await settled();
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([
+    { preview: { relativePath: 'src/a.py' } },
+    { externalPath: 'D:/b.py', title: 'b.py' },
+  ]);
+});
+
+test('two clicks on a link read the file once; an answer that comes too late opens nothing elsewhere', async () => {
+  const answers: ((value: object) => void)[] = [];
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    readWorkspaceFile: () => new Promise(resolve => answers.push(resolve)),
+  });
+  const titles = (id: string) => app.recordOf(id).workbench?.tabs.map(({ title }) => title);
+  const open = async (...paths: string[]) => {
+    for (const path of paths) app.workbench.openFileInWorkbench(path);
+    await settled();
+  };
+  await open('x.ts', 'x.ts');
+  answers.shift()!(file('x.ts'));
+  await settled();
+  expect([desktop.sent('readWorkspaceFile').length, titles('a')]).toEqual([1, ['x.ts']]);
+
+  await open('late.ts');
+  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('b')!);
+  await settled();
+  answers.shift()!(file('late.ts'));
+  await settled();
+  expect([titles('a'), titles('b')]).toEqual([['x.ts'], ['Open file']]);
+});
+
+test('what was typed into a file and not saved is there when its conversation opens again', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], reading);
+  const select = async (id: string) => {
+    app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
+    await settled();
+  };
+  app.workbench.openFileInWorkbench('a.ts');
+  app.workbench.openFileInWorkbench('/b.txt');
+  await settled();
+  for (const id of ['file:/project:a.ts', 'file:external:/b.txt']) {
+    app.workbench.change(workbench => changeTab(workbench, 'file', id, { content: 'typed' }));
+  }
+  await select('b');
+  expect(hasUnsavedFiles(app.get())).toBe(false);
+  desktop.requests.readReferenceFile = () => {
+    throw new Error('No such file.');
+  };
+  await select('a');
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'typed' }, { content: 'typed' }]);
+  expect(hasUnsavedFiles(app.get())).toBe(true);
+});
+
+test('the tabs of a conversation come back with it, except what can no longer be shown', async () => {
+  const first = await openPage([{ id: 'a' }], reading);
+  const { workbench } = first.app;
+  workbench.openFileInWorkbench('a.ts');
+  workbench.openFileInWorkbench('/gone.txt');
+  workbench.openTaskOutput({ taskId: 't', command: 'npm test' } as never);
+  workbench.openSideChat({ id: 'side-chat', title: 'Aside', activity: 0 });
+  await settled();
+  await first.app.saver.flushUiState();
+
+  const { app } = await openPage([first.desktop.sessions.get('a')!], {
+    ...reading,
+    readReferenceFile: () => {
+      throw new Error('No such file.');
+    },
+  });
+  expect(app.recordOf('a').workbench).toMatchObject({
+    tabs: [
+      { title: 'a.ts', content: '' },
+      { id: 'side-chat', title: 'Aside' },
+    ],
+    activeTabId: 'side-chat',
+  });
+  app.workbench.onSideUpdate({ id: 'a', child: 'side-chat', deleted: true });
+  expect(app.recordOf('a').workbench!.activeTabId).toBe('file:/project:a.ts');
 });

@@ -1,8 +1,33 @@
 import type { BackgroundTaskSummary } from '../../protocol/backgroundTasks.ts';
 import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
-import type { SideChatListEntry } from '../../protocol/sideChats.ts';
+import type { SideChatListEntry, SideChatUpdate } from '../../protocol/sideChats.ts';
+import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
+import { LatestRequest } from '../kit/LatestRequest.ts';
 import type { AppStore } from './appStore.ts';
-import { workspaceName, workspaceRoot } from './selectors.ts';
+import { workbenchId, workspaceName, workspaceRoot } from './selectors.ts';
+import { shareUnchanged } from './shareUnchanged.ts';
+import {
+  changesTab,
+  changeTab,
+  closeTab,
+  externalFileTab,
+  externalFileTabId,
+  fileTab,
+  fileTabId,
+  hasUnsavedChanges,
+  openFilesTab,
+  openFileTab,
+  openTab,
+  outputTab,
+  restoredTab,
+  restoredWorkbench,
+  sideChatTab,
+  storedWorkbench,
+  tabsToRestore,
+  type FileTab,
+  type WorkbenchTabs,
+  type Workspace,
+} from './workbenchTabs.ts';
 import { externalLinkPath, workspaceRelativeLinkPath } from './workspacePaths.ts';
 
 const LONGEST_QUERY = 120;
@@ -16,10 +41,26 @@ type ReferenceSourceName = OpenReferenceSourceInput extends infer Input
 /** The panel beside the chat, and what the rest of the window asks it to show. */
 export class Workbench {
   readonly #app: AppStore;
+  /** Whatever opens a tab waits for this, or the restored tabs would take its place. */
+  #restored: Promise<void> = Promise.resolve();
+  readonly #restoring = new LatestRequest();
+  /** Files that are on their way to their tabs, by tab. */
+  readonly #reading = new Map<string, Promise<FileTab>>();
 
   constructor(app: AppStore) {
     this.#app = app;
+    app.react(
+      state => [workbenchId(state), workspaceRoot(state), workspaceName(state)],
+      () => (this.#restored = this.#restore()),
+    );
   }
+
+  /** Changes the tabs of the open conversation, and has them stored with it. */
+  readonly change = (change: (workbench: WorkbenchTabs) => WorkbenchTabs) => {
+    const id = workbenchId(this.#app.get());
+    const { workbench } = this.#app.recordOf(id);
+    if (workbench) this.#set(id, change(workbench));
+  };
 
   readonly setRightPaneVisible = (visible: boolean) => {
     this.#app.view.setRightPaneOpen(visible);
@@ -38,8 +79,8 @@ export class Workbench {
     const root = workspaceRoot(this.#app.get());
     const relativePath = workspaceRelativeLinkPath(path, root);
     const externalPath = externalLinkPath(relativePath, root);
-    if (externalPath) this.#openFile({ relativePath: '', externalPath, line });
-    else if (relativePath && root) this.#openFile({ relativePath, line });
+    if (externalPath) void this.#openExternalFile(externalPath, line);
+    else if (relativePath && root) void this.#openWorkspaceFile(relativePath, line);
   };
 
   /** Shows the text of a command or a skill. */
@@ -54,7 +95,7 @@ export class Workbench {
       if (!source.ok) this.#app.set({ errorText: source.error });
       else if (!this.#app.references.isCurrentConversationId(sessionId)) return;
       else if ('relativePath' in source) this.openFileInWorkbench(source.relativePath);
-      else this.#openFile({ relativePath: '', externalPath: source.externalPath });
+      else await this.#openExternalFile(source.externalPath);
     } catch (error) {
       this.#app.showError(error, 'Failed to open the file.');
     }
@@ -64,27 +105,22 @@ export class Workbench {
   readonly searchInFiles = (selectedText: string) => {
     const text = selectedText.trim();
     const query = text.length <= LONGEST_QUERY && !/[\r\n]/.test(text) ? text : '';
-    this.setRightPaneVisible(true);
-    this.#app.set({ searchRequest: { ...this.#request(), query } });
+    const workspace = this.#workspace();
+    void this.#open(workbench => ({ ...openFilesTab(workbench, workspace), textToFind: query }));
   };
 
   readonly openChanges = () => {
-    this.setRightPaneVisible(true);
-    this.#app.set({ changesRequest: this.#request() });
+    const workspace = this.#workspace();
+    void this.#open(workbench =>
+      workspace.workspaceRoot ? openTab(workbench, changesTab(workspace)) : workbench,
+    );
   };
 
-  readonly openTaskOutput = ({ taskId, command, description }: BackgroundTaskSummary) => {
-    const task = { taskId, command, ...(description && { description }) };
-    this.#app.set({ outputRequest: { ...this.#request(), ...task } });
-    this.setRightPaneVisible(true);
-  };
+  readonly openTaskOutput = (task: BackgroundTaskSummary) =>
+    void this.#open(workbench => openTab(workbench, outputTab(task)));
 
-  readonly openSideChat = (chat: SideChatListEntry) => {
-    const parent = this.#app.get().currentConversation?.id;
-    if (!parent) return;
-    this.setRightPaneVisible(true);
-    this.#app.set({ sideChatOpenRequest: { parent, chat: { ...chat } } });
-  };
+  readonly openSideChat = ({ id, title }: SideChatListEntry) =>
+    void this.#open(workbench => openTab(workbench, sideChatTab(id, title)));
 
   // ------------------------------------------------------------ deleting a side chat
 
@@ -99,31 +135,128 @@ export class Workbench {
     this.#app.set({ sideChatToDelete: { ...chat, pending: true } });
     try {
       await this.#app.desktop.deleteSideChat(chat.parent, chat.id);
-      const { sideChatOpenRequest: shown } = this.#app.get();
-      if (shown?.parent === chat.parent && shown.chat.id === chat.id)
-        this.#app.set({ sideChatOpenRequest: null });
     } catch (error) {
       this.#app.showError(error, 'Could not delete the side chat.');
     }
     this.#app.set({ sideChatToDelete: null });
   };
 
-  // ------------------------------------------------------------
+  readonly onSideUpdate = ({ id, child, deleted }: SideChatUpdate) => {
+    if (deleted && id === this.#app.get().currentConversation?.id) {
+      this.change(workbench => closeTab(workbench, child));
+    }
+  };
 
-  #openFile(file: { relativePath: string; externalPath?: string; line?: number }) {
-    const state = this.#app.get();
+  // ------------------------------------------------------------ opening
+
+  /** Shows the panel and, once its tabs are there, opens one more. */
+  async #open(change: (workbench: WorkbenchTabs) => WorkbenchTabs) {
+    const id = workbenchId(this.#app.get());
     this.setRightPaneVisible(true);
-    this.#app.set({
-      openRequest: {
-        ...this.#request(),
-        workspaceRoot: workspaceRoot(state),
-        workspaceName: workspaceName(state),
-        ...file,
-      },
-    });
+    await this.#restored;
+    if (id === workbenchId(this.#app.get())) this.change(change);
   }
 
-  #request() {
-    return { sessionId: this.#app.get().currentConversation?.id ?? '', nonce: Date.now() };
+  #openWorkspaceFile(relativePath: string, line?: number) {
+    const workspace = this.#workspace();
+    const { workspaceRoot } = workspace;
+    const read = async () =>
+      fileTab(
+        workspace,
+        relativePath,
+        await this.#app.desktop.readWorkspaceFile({ workspaceRoot, relativePath }),
+      );
+    const id = fileTabId(workspaceRoot, relativePath);
+    return this.#openFile(id, read, openFileTab, `Failed to open ${relativePath}.`, line);
+  }
+
+  #openExternalFile(path: string, line?: number) {
+    const sessionId = this.#app.get().currentConversation?.id ?? '';
+    const read = async () =>
+      externalFileTab(path, await this.#app.desktop.readReferenceFile({ sessionId, path }));
+    return this.#openFile(externalFileTabId(path), read, openTab, 'Failed to open the file.', line);
+  }
+
+  async #openFile(
+    tabId: string,
+    read: () => Promise<FileTab>,
+    open: (workbench: WorkbenchTabs, tab: FileTab) => WorkbenchTabs,
+    failure: string,
+    line: number | undefined,
+  ) {
+    const id = workbenchId(this.#app.get());
+    this.setRightPaneVisible(true);
+    await this.#restored;
+    const known = this.#app.recordOf(id).workbench?.tabs.find(tab => tab.id === tabId) as FileTab | undefined;
+    try {
+      if (!known && !this.#reading.has(tabId)) this.#reading.set(tabId, read());
+      const tab = known ?? (await this.#reading.get(tabId)!);
+      // Meanwhile the user may have gone on to another conversation.
+      if (id !== workbenchId(this.#app.get())) return;
+      this.change(workbench => {
+        const opened = open(workbench, tab);
+        if (!line) return opened;
+        return { ...changeTab(opened, 'file', tabId, { mode: 'source' }), lineToShow: { tabId, line } };
+      });
+    } catch (error) {
+      if (id === workbenchId(this.#app.get())) this.#app.showError(error, failure);
+    } finally {
+      this.#reading.delete(tabId);
+    }
+  }
+
+  #workspace(): Workspace {
+    const state = this.#app.get();
+    return { workspaceRoot: workspaceRoot(state), workspaceName: workspaceName(state) };
+  }
+
+  // ------------------------------------------------------------ restoring
+
+  async #restore() {
+    const isLatest = this.#restoring.begin();
+    const state = this.#app.get();
+    const { currentConversation: conversation, loadingSessionId } = state;
+    if (!conversation && loadingSessionId) return;
+    const id = workbenchId(state);
+    const stored = conversation?.workbench;
+    const tabs = tabsToRestore(stored, this.#workspace());
+    const terminals = tabs.some(({ kind }) => kind === 'terminal') ? await this.#listTerminals(id) : [];
+    const restored = await Promise.all(
+      tabs.map(async tab => {
+        const terminal =
+          tab.kind === 'terminal' ? terminals.find(({ id }) => id === tab.terminalId) : undefined;
+        const preview = tab.kind === 'file' ? await this.#readStored(id, tab) : undefined;
+        return restoredTab(tab, { preview, terminal });
+      }),
+    );
+    if (!isLatest()) return;
+    const unsaved = this.#app.recordOf(id).workbench?.tabs.filter(hasUnsavedChanges);
+    this.#set(id, restoredWorkbench(stored, restored, unsaved));
+  }
+
+  async #listTerminals(sessionId: string) {
+    try {
+      return await this.#app.desktop.listTerminals({ sessionId, placement: 'workbench' });
+    } catch (error) {
+      this.#app.showError(error, 'Failed to restore workbench tabs.');
+      return [];
+    }
+  }
+
+  /** Undefined when it has gone, or isn't to be read any more. */
+  #readStored(sessionId: string, tab: Extract<StoredWorkbenchTab, { kind: 'file' }>) {
+    const { externalPath: path, workspaceRoot, relativePath } = tab;
+    const { desktop } = this.#app;
+    const preview = path
+      ? desktop.readReferenceFile({ sessionId, path })
+      : desktop.readWorkspaceFile({ workspaceRoot, relativePath });
+    return preview.catch(() => undefined);
+  }
+
+  #set(id: string, workbench: WorkbenchTabs) {
+    this.#app.changeRecord(id, { workbench });
+    this.#app.changeConversation(id, ({ workbench: stored }) => ({
+      workbench: shareUnchanged(stored, storedWorkbench(workbench, stored?.visible === true)),
+    }));
   }
 }

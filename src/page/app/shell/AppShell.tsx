@@ -11,7 +11,8 @@ import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
 import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
-import { currentSideChats, selectedConversation } from '../../state/selectors.ts';
+import type { AppShellState } from '../../state/appState.ts';
+import { currentSideChats, currentWorkbench, selectedConversation } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { CentrePane } from './CentrePane.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
@@ -139,8 +140,7 @@ function useSettingsTab() {
 function RightPane({ shown }: { shown: boolean }) {
   const app = useAppStore();
   const sessionId = useApp(state => state.currentConversation?.id);
-  const request = useApp(state => state.sideChatOpenRequest);
-  const sideChat = request && request.parent === sessionId ? request.chat : undefined;
+  const sideChat = useApp(shownSideChat);
   // It gets its title after the first reply.
   const listedTitle = useApp(state => currentSideChats(state).find(({ id }) => id === sideChat?.id)?.title);
   return (
@@ -166,6 +166,13 @@ function RightPane({ shown }: { shown: boolean }) {
       )}
     </aside>
   );
+}
+
+/** The active tab, or the last one that can be shown yet. */
+function shownSideChat(state: AppShellState) {
+  const workbench = currentWorkbench(state);
+  const sideChats = workbench?.tabs.filter(({ kind }) => kind === 'side-chat');
+  return sideChats?.find(({ id }) => id === workbench!.activeTabId) ?? sideChats?.at(-1);
 }
 
 function BottomPanel({ layout }: { layout: PaneLayout }) {

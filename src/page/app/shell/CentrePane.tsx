@@ -12,6 +12,7 @@ import { useBackgroundTasks } from '../overview/useBackgroundTasks.ts';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
 import {
   currentSideChats,
+  hasUnsavedFiles,
   hasWorkspace,
   newWorktreeBaseBranch,
   selectedConversation,
@@ -202,7 +203,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
       {...actions}
       workspaceRoot={useApp(workspaceRoot)}
       busy={useApp(isBusy)}
-      dirty={useApp(state => state.workbenchDirty)}
+      dirty={useApp(hasUnsavedFiles)}
       remoteSessionId={useApp(state => state.currentConversation?.id)}
       sideChats={useApp(currentSideChats)}
       tasks={tasks}

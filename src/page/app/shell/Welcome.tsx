@@ -6,6 +6,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { Logo } from '../Logo.tsx';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
 import {
+  hasUnsavedFiles,
   newWorktreeBaseBranch,
   repositoriesOf,
   selectedRepository,
@@ -28,7 +29,7 @@ export function Welcome() {
   const root = useApp(workspaceRoot);
   const statusProps = {
     busy: useApp(isBusy),
-    dirty: useApp(state => state.workbenchDirty),
+    dirty: useApp(hasUnsavedFiles),
     newWorktreeBaseBranch: useApp(newWorktreeBaseBranch),
   };
   const question = repository?.name

@@ -1,0 +1,171 @@
+import { expect, test } from 'vitest';
+import type { FilePreview } from '../../protocol/workspaceFiles.ts';
+import {
+  browserTab,
+  changesTab,
+  changeTab,
+  chooseTab,
+  closeTab,
+  externalFileTab,
+  fileTab,
+  filesTab,
+  hasRoomForBrowserTab,
+  openFilesTab,
+  openFileTab,
+  openTab,
+  outputTab,
+  restoredTab,
+  restoredWorkbench,
+  sideChatTab,
+  storedWorkbench,
+  tabsToRestore,
+  terminalTab,
+  type WorkbenchTab,
+  type WorkbenchTabs,
+} from './workbenchTabs.ts';
+
+const project = { workspaceRoot: '/project', workspaceName: 'project' };
+const preview = (relativePath: string, content = '') => ({ relativePath, content }) as FilePreview;
+const file = (path: string, workspace = project) => fileTab(workspace, path, preview(path));
+const terminal = terminalTab({ id: 't1', title: 'zsh' } as never);
+const withTabs = (...tabs: WorkbenchTab[]): WorkbenchTabs =>
+  tabs.reduce((workbench, tab) => openTab(workbench, tab), {
+    tabs: [],
+    activeTabId: '',
+    explorerVisible: false,
+  } as WorkbenchTabs);
+const titles = ({ tabs }: WorkbenchTabs) => tabs.map(({ title }) => title);
+const edited = { content: 'typed' };
+
+test.each<[string, WorkbenchTabs, string[]]>([
+  ['the invitation to open one', withTabs(filesTab(project), terminal), ['new.ts', 'zsh']],
+  ['the file that was only looked at', withTabs(terminal, file('a.ts')), ['zsh', 'new.ts']],
+  [
+    'no file with unsaved changes',
+    changeTab(withTabs(file('a.ts')), 'file', file('a.ts').id, edited),
+    ['a.ts', 'new.ts'],
+  ],
+  [
+    'no file of another project',
+    withTabs(file('a.ts', { workspaceRoot: '/other', workspaceName: 'other' })),
+    ['a.ts', 'new.ts'],
+  ],
+  ['no file that is out of view', withTabs(file('a.ts'), terminal), ['a.ts', 'zsh', 'new.ts']],
+])('a file that opens takes the place of %s', (_, workbench, expected) => {
+  const opened = openFileTab(workbench, file('new.ts'));
+  expect(titles(opened)).toEqual(expected);
+  expect(opened).toMatchObject({ activeTabId: 'file:/project:new.ts', explorerVisible: true });
+});
+
+test('what is open already is chosen in its place, with what is new about it', () => {
+  const workbench = withTabs(outputTab({ taskId: '1', command: 'npm test' }), changesTab(project));
+  const task = { taskId: '1', command: 'npm test', description: 'All tests' };
+  const opened = openTab(workbench, outputTab(task));
+  expect([titles(opened), opened.activeTabId]).toEqual([['All tests', 'Changes'], 'output:1']);
+  expect(opened.tabs[1]).toBe(workbench.tabs[1]);
+  expect(openTab(workbench, browserTab(), { activate: false }).activeTabId).toBe('changes:/project');
+});
+
+test.each([
+  ['b', 'b', 'c'],
+  ['c', 'c', 'b'],
+  ['a', 'c', 'c'],
+  ['unknown', 'a', 'a'],
+])('closing %s while %s is active leaves %s active', (closed, active, next) => {
+  const workbench = chooseTab(withTabs(...['a', 'b', 'c'].map(id => sideChatTab(id))), active);
+  expect(closeTab(workbench, closed).activeTabId).toBe(next);
+  expect(closeTab(withTabs(sideChatTab('a')), 'a').activeTabId).toBe('');
+});
+
+test('tabs are named after what they show', () => {
+  const output = (command: string, description = '') =>
+    outputTab({ taskId: '1', command, description }).title;
+  const external = (path: string) => externalFileTab(path, preview(path)).title;
+  expect([
+    output('  npm   run dev'),
+    output(''),
+    output('x', 'The development server of the site'),
+    output('./node_modules/.bin/something --watch'),
+    external('/home/me/skills/review/SKILL.md'),
+    external('C:\\notes\\a.txt'),
+    browserTab({ url: 'http://localhost:3000/a' }).title,
+    browserTab({ url: 'about:blank', isolatedSession: true }).title,
+    filesTab({ workspaceRoot: '', workspaceName: '' }).id,
+  ]).toEqual([
+    'npm run',
+    'Output',
+    'The development server of t…',
+    './node_modules/.bin/som…',
+    'review/SKILL.md',
+    'a.txt',
+    'localhost',
+    'Isolated browser',
+    'files:none',
+  ]);
+});
+
+test('a conversation has room for twelve browser tabs', () => {
+  const eleven = withTabs(terminal, ...Array.from({ length: 11 }, () => browserTab()));
+  expect([hasRoomForBrowserTab(eleven), hasRoomForBrowserTab(openTab(eleven, browserTab()))]).toEqual([
+    true,
+    false,
+  ]);
+});
+
+test('stored tabs come back as they were, read anew', () => {
+  const browser = browserTab({ id: 'browser:1', url: 'http://localhost/', isolatedSession: true });
+  const markdown = { ...file('a.md'), mode: 'source' as const, content: 'typed' };
+  const open = withTabs(
+    { ...browser, favicon: 'data:,', viewport: { width: 1, height: 1 } },
+    outputTab({ taskId: '1', command: 'ls' }),
+    markdown,
+    externalFileTab('/x.txt', preview('/x.txt')),
+    terminal,
+    changesTab(project),
+  );
+  const stored = storedWorkbench(chooseTab(open, 'output:1'), true);
+  expect(stored.tabs).toEqual([
+    browser,
+    {
+      id: 'file:/project:a.md',
+      kind: 'file',
+      title: 'a.md',
+      ...project,
+      relativePath: 'a.md',
+      mode: 'source',
+    },
+    {
+      id: 'file:external:/x.txt',
+      kind: 'file',
+      title: 'x.txt',
+      workspaceRoot: '',
+      workspaceName: '',
+      relativePath: '/x.txt',
+      mode: 'source',
+      externalPath: '/x.txt',
+    },
+    { id: 'terminal:t1', kind: 'terminal', title: 'zsh', terminalId: 't1' },
+    changesTab(project),
+  ]);
+  // The terminal has ended, and the file outside can't be read.
+  const restored = restoredWorkbench(
+    stored,
+    stored.tabs.map(tab =>
+      restoredTab(tab, { preview: tab.title === 'a.md' ? preview('a.md', 'new') : undefined }),
+    ),
+  );
+  expect(restored).toMatchObject({
+    tabs: [browser, { mode: 'source', content: 'new', savedContent: 'new' }, changesTab(project)],
+    activeTabId: 'changes:/project',
+  });
+});
+
+test('a panel that was never there begins with the file list; one whose tabs were closed stays empty', () => {
+  const restore = (state: Parameters<typeof tabsToRestore>[0]) =>
+    restoredWorkbench(
+      state,
+      tabsToRestore(state, project).map(tab => restoredTab(tab)),
+    );
+  expect(restore(undefined)).toEqual(openFilesTab(withTabs(), project));
+  expect(restore({ visible: true, activeTabId: 'x', explorerVisible: false, tabs: [] })).toEqual(withTabs());
+});

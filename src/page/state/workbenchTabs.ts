@@ -1,0 +1,314 @@
+import type { TerminalRecord } from '../../protocol/terminals.ts';
+import { lastPathSegment, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
+import type { FilePreview } from '../../protocol/workspaceFiles.ts';
+
+// The tabs of the panel beside the chat, without anything that draws or loads them. Every change makes a new record, in
+// which the tabs that didn't change are the same objects.
+
+export interface Workspace {
+  workspaceRoot: string;
+  workspaceName: string;
+}
+
+interface TabOf<Kind> {
+  /** No two tabs have the same; opening something that is open already shows its tab. */
+  id: string;
+  kind: Kind;
+  title: string;
+}
+
+export type WorkspaceTab = TabOf<'files' | 'changes'> & Workspace;
+
+/** A file outside the workspace has an `externalPath`, and no workspace. */
+export interface FileTab extends TabOf<'file'>, Workspace {
+  /** As last read or written. */
+  preview: FilePreview;
+  /** What stands in the editor. */
+  content: string;
+  /** What stands on the disk, as far as known. */
+  savedContent: string;
+  mode: 'preview' | 'source';
+  saving: boolean;
+  error?: string;
+  externalPath?: string;
+}
+
+export interface BrowserTab extends TabOf<'browser'> {
+  /** Empty until it has been given one. */
+  url: string;
+  favicon?: string;
+  isolatedSession?: boolean;
+  /** The size that the agent has the page believe in. */
+  viewport?: { width: number; height: number };
+}
+
+export type TerminalTab = TabOf<'terminal'> & { terminal: TerminalRecord };
+export type OutputTab = TabOf<'output'> & { taskId: string; command: string };
+export type SideChatTab = TabOf<'side-chat'>;
+
+export type WorkbenchTab = WorkspaceTab | FileTab | BrowserTab | TerminalTab | OutputTab | SideChatTab;
+
+export interface WorkbenchTabs {
+  tabs: WorkbenchTab[];
+  /** Empty when none is active. */
+  activeTabId: string;
+  /** The file tree beside the tabs. */
+  explorerVisible: boolean;
+  /** To be scrolled to as soon as the file is in view; whoever does it takes this away, so it happens once. */
+  lineToShow?: { tabId: string; line: number };
+  /** What the file tree is to search for, in the same way. */
+  textToFind?: string;
+}
+
+/** For one conversation, whoever opens them. */
+export const MAX_BROWSER_TABS = 12;
+
+// ------------------------------------------------------------ making tabs
+
+export const filesTab = ({ workspaceRoot, workspaceName }: Workspace): WorkspaceTab => ({
+  id: `files:${workspaceRoot || 'none'}`,
+  kind: 'files',
+  title: 'Open file',
+  workspaceRoot,
+  workspaceName,
+});
+
+export const changesTab = ({ workspaceRoot, workspaceName }: Workspace): WorkspaceTab => ({
+  id: `changes:${workspaceRoot}`,
+  kind: 'changes',
+  title: 'Changes',
+  workspaceRoot,
+  workspaceName,
+});
+
+export const fileTabId = (workspaceRoot: string, relativePath: string) =>
+  `file:${workspaceRoot}:${relativePath}`;
+export const externalFileTabId = (path: string) => `file:external:${path}`;
+
+export function fileTab(
+  { workspaceRoot, workspaceName }: Workspace,
+  relativePath: string,
+  preview: FilePreview,
+): FileTab {
+  return {
+    id: fileTabId(workspaceRoot, relativePath),
+    kind: 'file',
+    title: lastPathSegment(preview.relativePath),
+    workspaceRoot,
+    workspaceName,
+    mode: opensInPreview(relativePath) ? 'preview' : 'source',
+    ...unchanged(preview),
+  };
+}
+
+export function externalFileTab(externalPath: string, preview: FilePreview): FileTab {
+  return {
+    id: externalFileTabId(externalPath),
+    kind: 'file',
+    title: externalFileTitle(externalPath),
+    workspaceRoot: '',
+    workspaceName: '',
+    mode: opensInPreview(externalPath) ? 'preview' : 'source',
+    externalPath,
+    ...unchanged(preview),
+  };
+}
+
+/** The agent's tabs come with an id. */
+export function browserTab({
+  id = `browser:${crypto.randomUUID()}`,
+  url = '',
+  isolatedSession = false,
+} = {}): BrowserTab {
+  const host = URL.canParse(url) ? new URL(url).hostname : '';
+  const title = host || (isolatedSession ? 'Isolated browser' : 'Browser');
+  return { id, kind: 'browser', title, url, ...(isolatedSession && { isolatedSession }) };
+}
+
+export const terminalTab = (terminal: TerminalRecord): TerminalTab => ({
+  id: `terminal:${terminal.id}`,
+  kind: 'terminal',
+  title: terminal.title,
+  terminal,
+});
+
+export function outputTab(task: { taskId: string; command: string; description?: string }): OutputTab {
+  const { taskId, command, description = '' } = task;
+  const title =
+    shortened(description.trim(), 28) || shortened(command.trim().split(/\s+/, 2).join(' '), 24) || 'Output';
+  return { id: `output:${taskId}`, kind: 'output', title, taskId, command };
+}
+
+export const sideChatTab = (id = `side-chat-${crypto.randomUUID()}`, title = 'Side chat'): SideChatTab => ({
+  id,
+  kind: 'side-chat',
+  title,
+});
+
+/** Markdown and drawings are shown as what they mean; their source is one click away. */
+export const opensInPreview = (path: string) => /\.(md|markdown|mdx|svg)$/i.test(path);
+
+const unchanged = (preview: FilePreview) => ({
+  preview,
+  content: preview.content,
+  savedContent: preview.content,
+  saving: false,
+});
+
+/** Every skill's file has the same name, so its folder tells which one it is. */
+function externalFileTitle(path: string) {
+  const segments = path.split(/[\\/]+/).filter(Boolean);
+  const name = segments.at(-1) ?? path;
+  return name.toLowerCase() === 'skill.md' && segments.length > 1 ? segments.slice(-2).join('/') : name;
+}
+
+const shortened = (text: string, length: number) =>
+  text.length > length ? `${text.slice(0, length - 1)}…` : text;
+
+// ------------------------------------------------------------ changing the list
+
+/** Shows it in the tab that has its id already, in place of the tab `replacedId`, or behind all others. */
+export function openTab(
+  workbench: WorkbenchTabs,
+  tab: WorkbenchTab,
+  { activate = true, replacedId = '' } = {},
+): WorkbenchTabs {
+  const { tabs } = workbench;
+  const known = tabs.findIndex(({ id }) => id === tab.id);
+  const replaced = tabs.findIndex(({ id }) => id === replacedId);
+  let next: WorkbenchTab[];
+  if (known !== -1) next = tabs.with(known, { ...tabs[known], ...tab } as WorkbenchTab);
+  else if (replaced !== -1) next = tabs.with(replaced, tab);
+  else next = [...tabs, tab];
+  return { ...workbench, tabs: next, activeTabId: activate ? tab.id : workbench.activeTabId };
+}
+
+export const openFilesTab = (workbench: WorkbenchTabs, workspace: Workspace): WorkbenchTabs => ({
+  ...openTab(workbench, filesTab(workspace)),
+  explorerVisible: true,
+});
+
+/** Opens a file of the workspace, in place of the invitation to open one or of the file that was only looked at. */
+export function openFileTab(workbench: WorkbenchTabs, tab: FileTab): WorkbenchTabs {
+  const { workspaceRoot } = tab;
+  const active = activeTab(workbench);
+  const isReplaceable =
+    active?.kind === 'file' && active.workspaceRoot === workspaceRoot && !hasUnsavedChanges(active);
+  const files = workbench.tabs.find(({ id }) => id === filesTab(tab).id);
+  const replacedId = files?.id ?? (isReplaceable ? active.id : '');
+  return { ...openTab(workbench, tab, { replacedId }), explorerVisible: true };
+}
+
+export const hasRoomForBrowserTab = ({ tabs }: WorkbenchTabs) =>
+  tabs.filter(({ kind }) => kind === 'browser').length < MAX_BROWSER_TABS;
+
+export function chooseTab(workbench: WorkbenchTabs, id: string): WorkbenchTabs {
+  const isKnown = workbench.tabs.some(tab => tab.id === id);
+  return isKnown && workbench.activeTabId !== id ? { ...workbench, activeTabId: id } : workbench;
+}
+
+/** The tab that moves to the place of the active one becomes active, or the new last one. */
+export function closeTab(workbench: WorkbenchTabs, id: string): WorkbenchTabs {
+  const index = workbench.tabs.findIndex(tab => tab.id === id);
+  if (index === -1) return workbench;
+  const tabs = workbench.tabs.toSpliced(index, 1);
+  if (workbench.activeTabId !== id) return { ...workbench, tabs };
+  return { ...workbench, tabs, activeTabId: (tabs[index] ?? tabs.at(-1))?.id ?? '' };
+}
+
+export function changeTab<Kind extends WorkbenchTab['kind']>(
+  workbench: WorkbenchTabs,
+  kind: Kind,
+  id: string,
+  changes: Partial<Omit<Extract<WorkbenchTab, { kind: Kind }>, 'id' | 'kind'>>,
+): WorkbenchTabs {
+  const index = workbench.tabs.findIndex(tab => tab.id === id && tab.kind === kind);
+  if (index === -1) return workbench;
+  return {
+    ...workbench,
+    tabs: workbench.tabs.with(index, { ...workbench.tabs[index], ...changes } as WorkbenchTab),
+  };
+}
+
+export const activeTab = ({ tabs, activeTabId }: WorkbenchTabs) => tabs.find(({ id }) => id === activeTabId);
+
+export const hasUnsavedChanges = (tab: WorkbenchTab) =>
+  tab.kind === 'file' && tab.content !== tab.savedContent;
+
+// ------------------------------------------------------------ storing them
+
+/** What the conversation keeps. The output of tasks ends with the tasks, so its tabs aren't kept. */
+export function storedWorkbench(workbench: WorkbenchTabs, visible: boolean): WorkbenchState {
+  const { tabs, activeTabId, explorerVisible } = workbench;
+  return { visible, activeTabId, explorerVisible, tabs: tabs.flatMap(tab => storedTab(tab) ?? []) };
+}
+
+function storedTab(tab: WorkbenchTab): StoredWorkbenchTab | null {
+  const { id, title } = tab;
+  switch (tab.kind) {
+    case 'file': {
+      const { kind, workspaceRoot, workspaceName, mode, externalPath, preview } = tab;
+      const { relativePath } = preview;
+      const file = { id, kind, title, workspaceRoot, workspaceName, relativePath, mode };
+      return externalPath ? { ...file, externalPath } : file;
+    }
+    case 'browser':
+      return {
+        id,
+        kind: tab.kind,
+        title,
+        url: tab.url,
+        ...(tab.isolatedSession && { isolatedSession: true }),
+      };
+    case 'terminal':
+      return { id, kind: tab.kind, title, terminalId: tab.terminal.id };
+    case 'output':
+      return null;
+    default:
+      return tab;
+  }
+}
+
+/** A conversation that never had a panel begins with an invitation to open a file. */
+export const tabsToRestore = (stored: WorkbenchState | undefined, workspace: Workspace) =>
+  stored?.tabs ?? [filesTab(workspace)];
+
+/** What a stored tab shows again: the file as it was read just now, or the terminal if it still runs. */
+export function restoredTab(
+  stored: StoredWorkbenchTab,
+  { preview, terminal }: { preview?: FilePreview; terminal?: TerminalRecord } = {},
+): WorkbenchTab | null {
+  switch (stored.kind) {
+    case 'file': {
+      if (!preview) return null;
+      const tab = stored.externalPath
+        ? externalFileTab(stored.externalPath, preview)
+        : fileTab(stored, stored.relativePath, preview);
+      return { ...tab, title: tab.title || stored.title, mode: stored.mode };
+    }
+    case 'terminal':
+      return terminal ? { ...terminalTab(terminal), title: terminal.title || stored.title } : null;
+    default:
+      return stored;
+  }
+}
+
+/**
+ * The panel with the tabs that could be restored, in their old order. Files that the user was changing are there in any
+ * case, with all that was typed.
+ */
+export function restoredWorkbench(
+  stored: WorkbenchState | undefined,
+  restored: (WorkbenchTab | null)[],
+  unsaved: WorkbenchTab[] = [],
+): WorkbenchTabs {
+  const unsavedOf = (tab: WorkbenchTab) => unsaved.find(({ id }) => id === tab.id);
+  const readable = restored.filter(tab => tab !== null).map(tab => unsavedOf(tab) ?? tab);
+  const tabs = [...readable, ...unsaved.filter(tab => !readable.includes(tab))];
+  const isActive = ({ id }: WorkbenchTab) => id === stored?.activeTabId;
+  return {
+    tabs,
+    activeTabId: (tabs.find(isActive) ?? tabs.at(-1))?.id ?? '',
+    explorerVisible: stored?.explorerVisible !== false,
+  };
+}

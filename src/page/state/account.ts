@@ -1,17 +1,22 @@
 import { CHANGELOG_URL, DOCS_URL } from '../../protocol/publisherAddresses.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { Runs } from './runs.ts';
 
 const SERVICE_PAGES = { '/docs': DOCS_URL, '/changelog': CHANGELOG_URL };
 
 const SIGNED_IN_BY_TOKEN =
   'You are still signed in, by the token in ORVANTEEL_AUTH_TOKEN. Start Orvanteel without it to log out.';
 
+interface Page extends PageState {
+  readonly runs: Runs;
+}
+
 /** Signing in and out, and the service's own pages, which open in the system's browser. */
 export class Account {
-  readonly #app: AppStore;
+  readonly #app: Page;
   #isSigningIn = false;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

@@ -1,6 +1,6 @@
 import type { DesktopBootstrap } from '../../protocol/backend.ts';
-import type { ChatMode, DesktopSession } from '../../protocol/conversation.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { InlineImage } from '../../protocol/messages.ts';
 import type { ApprovalPrompt } from '../../protocol/prompts.ts';
 import type { SlashCatalog } from '../../protocol/settingsRequests.ts';
 import type { SideChatListEntry } from '../../protocol/sideChats.ts';
@@ -12,7 +12,7 @@ import type {
   QueuedMessage,
   TranscriptRow,
 } from '../rows/types.ts';
-import type { ConversationRecord } from './conversationRecord.ts';
+import type { ConversationRecord, EditDraft } from './conversationRecord.ts';
 import type { PluginPageRequest } from './pluginCommands.ts';
 import type { ReadingPosition } from '../kit/readingPosition.ts';
 
@@ -22,39 +22,9 @@ export type Conversation = Omit<DesktopSession, 'chat' | 'messageQueue'> & {
   messageQueue: QueuedMessage[];
 };
 
-export interface ModelMode {
-  model: ModelValue;
-  mode: ChatMode;
-}
-
 export type ThemePreference = 'slate' | 'ocean' | 'light' | 'auto';
 export type ChatTheme = Exclude<ThemePreference, 'auto'>;
 export type TextSize = 'small' | 'medium' | 'large';
-
-/** A message that has been sent, as long as it may have to go back where the user wrote it. */
-export interface RestorablePayload {
-  /** The same as that of the queued message it was. */
-  id: string;
-  text: string;
-  images: InlineImage[];
-  tabs: TabMention[];
-  references: MessageReference[];
-  model: ModelValue;
-  mode: DesktopSession['mode'];
-  /** Set when it takes the place of an earlier message. */
-  replaceFromMessageIndex?: number;
-}
-
-export type EditDraft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references'>;
-
-/** Why a conversation's last run failed. */
-export interface ConversationError {
-  message: string;
-  retryable: boolean;
-  statusCode?: number;
-  /** What "Retry" does: send the message anew, or let the service answer the stored one. */
-  retry?: { kind: 'submission'; payload: RestorablePayload } | { kind: 'turn' };
-}
 
 /**
  * All that the window shows. Every change makes a new record, in which whatever didn't change is the same object.

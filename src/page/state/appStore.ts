@@ -2,69 +2,34 @@ import type { BackendStateUpdate, DesktopBootstrap } from '../../protocol/backen
 import type { OrvanteelDesktop, OrvanteelHost } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
 import { isObject } from '../../protocol/values.ts';
-import { lastPathSegment } from '../../protocol/workbench.ts';
 import { applySettingsToAppState, isCurrentModelsReply, isPayloadForWorkspace } from './modelValues.ts';
-import type { TranscriptRow } from '../rows/types.ts';
-import { initialState, withEntry, type AppShellState, type Conversation } from './appState.ts';
+import { initialState, type Conversation } from './appState.ts';
 import { Account } from './account.ts';
 import { ChatEvents } from './chatEvents.ts';
-import {
-  activeRun,
-  EMPTY_RECORD,
-  type ActiveRun,
-  type ConversationRecord,
-  type RunChanges,
-} from './conversationRecord.ts';
 import { ComposerDraft } from './composerDraft.ts';
 import { ConversationActions } from './conversationActions.ts';
 import { ConversationList } from './conversationList.ts';
-import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { MessageQueue } from './messageQueue.ts';
 import type { PageWindow } from './pageWindow.ts';
 import { Panels } from './panels.ts';
 import { Preferences, readStoredState } from './preferences.ts';
 import { Prompts } from './prompts.ts';
-import type { ReadingPosition } from '../kit/readingPosition.ts';
+import { PageState } from './pageState.ts';
 import { References } from './references.ts';
 import { Runs } from './runs.ts';
 import { Selection } from './selection.ts';
-import { findRepositoryOfSession, repositoriesOf, workspaceName, workspaceRoot } from './selectors.ts';
+import { findRepositoryOfSession, workspaceRoot } from './selectors.ts';
 import { SettingsClient } from './SettingsClient.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
-import { Store, type Drawing } from './store.ts';
 import { Submissions } from './submissions.ts';
 import { UiStateSaver } from './uiStateSaver.ts';
 import { Workbench } from './workbench.ts';
-
-/** What only the mounted page can tell or do. */
-export interface ShellView {
-  /** Null while there is no transcript. */
-  captureReadingPosition(): ReadingPosition | null;
-  /** As the conversation that opens has left it. */
-  setRightPaneWanted(wanted: boolean): void;
-  /** The user's wish, so also where there is no room for it beside the chat. */
-  setRightPaneOpen(open: boolean): void;
-  /** Also where there is no room for it beside the chat. */
-  showOverview(): void;
-}
-
-const NO_VIEW: ShellView = {
-  captureReadingPosition: () => null,
-  setRightPaneWanted: () => {},
-  setRightPaneOpen: () => {},
-  showOverview: () => {},
-};
 
 /**
  * The state of the whole window, and everything that can be done to it. Each subject has a part of its own; functions
  * that components hand on are fields there, so that they can be passed around alone and stay the same.
  */
-export class AppStore extends Store<AppShellState> {
-  readonly desktop: OrvanteelDesktop;
-  readonly host: OrvanteelHost;
-  readonly window: PageWindow;
-  readonly view: ShellView = { ...NO_VIEW };
-
+export class AppStore extends PageState {
   readonly settings: SettingsClient;
   readonly saver: UiStateSaver;
   readonly preferences: Preferences;
@@ -90,11 +55,9 @@ export class AppStore extends Store<AppShellState> {
   constructor(desktop: OrvanteelDesktop, host: OrvanteelHost, window: PageWindow) {
     super(
       { ...initialState, ...readStoredState(window.storage), systemPrefersDark: window.prefersDark() },
+      desktop,
       window,
     );
-    this.desktop = desktop;
-    this.host = host;
-    this.window = window;
     this.settings = new SettingsClient(host, window);
     this.preferences = new Preferences(this);
     this.conversations = new ConversationList(this);
@@ -142,28 +105,11 @@ export class AppStore extends Store<AppShellState> {
     this.settings.dispose();
   }
 
-  /** Called by the parts of the page as they are mounted. */
-  connectView(part: Partial<ShellView>): Off {
-    const names = Object.keys(part) as (keyof ShellView)[];
-    Object.assign(this.view, part);
-    return () => {
-      for (const name of names) {
-        if (this.view[name] === part[name]) Object.assign(this.view, { [name]: NO_VIEW[name] });
-      }
-    };
-  }
-
-  // ------------------------------------------------------------ what all parts share
-
-  showError(error: unknown, fallback: string) {
-    this.set({ errorText: invokeErrorMessage(error, fallback) });
-  }
-
   /** Makes it the shown conversation. */
   showConversation(conversation: Conversation | null) {
     const { currentConversation, loadingSessionId } = this.get();
     if (conversation?.id === currentConversation?.id) {
-      this.#setConversation(conversation);
+      this.setConversation(conversation);
       return;
     }
     // While the next one is on its way, the panel beside the chat stays as it is.
@@ -172,67 +118,8 @@ export class AppStore extends Store<AppShellState> {
     }
     if (conversation?.unsentMessages?.length || conversation?.turnFailure) this.queue.pause(conversation.id);
     this.set({ composerImages: conversation?.images ?? [] });
-    this.#setConversation(conversation);
+    this.setConversation(conversation);
     if (conversation) this.composer.takeUnsent(conversation);
-  }
-
-  /** Does nothing when another one is shown. */
-  changeConversation(id: string | null, change: (conversation: Conversation) => Partial<Conversation>) {
-    const current = this.get().currentConversation;
-    if (current?.id !== id) return;
-    const changes = change(current);
-    const names = Object.keys(changes) as (keyof Conversation)[];
-    if (names.some(name => changes[name] !== current[name]))
-      this.#setConversation({ ...current, ...changes });
-  }
-
-  recordOf(id: string): ConversationRecord {
-    return this.get().conversations.get(id) ?? EMPTY_RECORD;
-  }
-
-  changeRecord(id: string, changes: Partial<ConversationRecord>, drawing?: Drawing) {
-    const record = this.recordOf(id);
-    const names = Object.keys(changes) as (keyof ConversationRecord)[];
-    if (names.every(name => record[name] === changes[name])) return;
-    const conversations = withEntry(this.get().conversations, id, { ...record, ...changes });
-    this.set({ conversations }, drawing);
-  }
-
-  forgetRecord(id: string) {
-    this.set({ conversations: withEntry(this.get().conversations, id, undefined) });
-  }
-
-  /** Undefined while nothing runs there. */
-  runOf(id: string): ActiveRun | undefined {
-    return activeRun(this.recordOf(id));
-  }
-
-  /** Does nothing while nothing runs there. */
-  changeRun(id: string, changes: RunChanges) {
-    const run = this.runOf(id);
-    if (run) this.changeRecord(id, { run: { ...run, ...changes } as ActiveRun });
-  }
-
-  changeLiveRows(id: string, change: (rows: TranscriptRow[]) => TranscriptRow[], drawing?: Drawing) {
-    const liveRows = change(this.recordOf(id).liveRows);
-    this.changeRecord(id, { liveRows: liveRows.length > 0 ? liveRows : EMPTY_RECORD.liveRows }, drawing);
-  }
-
-  /** The transcript of finished turns, wherever the page keeps it. */
-  setCommittedRows(id: string, committedRows: TranscriptRow[]) {
-    this.changeRecord(id, { committedRows });
-    this.changeConversation(id, () => ({ chat: committedRows }));
-  }
-
-  /** The name of the folder that a conversation works in, as the user knows it. */
-  workspaceNameOf(id: string): string {
-    const state = this.get();
-    if (state.currentConversation?.id === id) return workspaceName(state);
-    const repository = findRepositoryOfSession(repositoriesOf(state), id);
-    const summary = repository?.sessions.find(session => session.id === id);
-    const folder = lastPathSegment(summary?.workspaceRoot ?? '');
-    if (summary?.workspaceKind === 'worktree') return summary.workspaceName || folder || 'worktree';
-    return repository?.name || folder || 'workspace';
   }
 
   // ------------------------------------------------------------ what the main process knows
@@ -266,28 +153,12 @@ export class AppStore extends Store<AppShellState> {
     for (const tell of this.#early.splice(0)) tell();
   }
 
-  signOut() {
-    const { appState } = this.get();
-    if (appState) this.set({ appState: { ...appState, auth: { signedIn: false } } });
-  }
-
   /** What running turns tell before the conversations are known waits for them: its rows name their folders. */
   #onceKnown<Event>(listener: (event: Event) => void): (event: Event) => void {
     return event => {
       if (this.get().appState) listener(event);
       else this.#early.push(() => listener(event));
     };
-  }
-
-  #setConversation(conversation: Conversation | null) {
-    if (conversation) {
-      const { id, chat } = conversation;
-      // The turn's own events keep them while it goes on.
-      if (!this.runOf(id)?.turn || !this.recordOf(id).committedRows) {
-        this.changeRecord(id, { committedRows: chat });
-      }
-    }
-    this.set({ currentConversation: conversation });
   }
 
   #onBackendStateUpdate({ backendUrl, auth, backend }: BackendStateUpdate) {

@@ -1,5 +1,6 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
+import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { isShellNotificationRecord } from '../../protocol/shellNotifications.ts';
 import { upsertCanonicalMessage } from '../rows/canonicalMessages.ts';
@@ -25,7 +26,16 @@ import {
 import { attachLiveRowsAtTurn, stampReplyTime } from '../rows/turnRows.ts';
 import type { AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { ComposerDraft } from './composerDraft.ts';
+import type { ConversationList } from './conversationList.ts';
+import type { Preferences } from './preferences.ts';
+import type { Prompts } from './prompts.ts';
+import type { MessageQueue } from './messageQueue.ts';
+import type { Runs } from './runs.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
+import type { Selection } from './selection.ts';
+import type { Submissions } from './submissions.ts';
 import { IDLE, type ActiveRun, type Run, type RunChanges, type RunFacts } from './conversationRecord.ts';
 import { isAuthFailure, rollbackRule } from './failures.ts';
 import { endsInterrupted, interruptedNotice, keepRows, recoverRows, renewLastTurn } from './shownRows.ts';
@@ -34,11 +44,23 @@ import { timeOf } from './submissions.ts';
 
 type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }>;
 
+interface Page extends PageState {
+  readonly composer: ComposerDraft;
+  readonly conversations: ConversationList;
+  readonly preferences: Preferences;
+  readonly prompts: Prompts;
+  readonly queue: MessageQueue;
+  readonly runs: Runs;
+  readonly saver: UiStateSaver;
+  readonly selection: Selection;
+  readonly submissions: Submissions;
+}
+
 /** Follows the runs of all conversations, shown or not, whoever has started them. */
 export class ChatEvents {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 
@@ -610,7 +632,7 @@ export class ChatEvents {
     this.#app.changeRecord(id, { contextUsage: undefined });
   }
 
-  async #save(id: string, patch: Parameters<AppStore['saver']['saveUiState']>[0]['patch'], failure: string) {
+  async #save(id: string, patch: SessionUiStatePatch, failure: string) {
     try {
       await this.#app.saver.saveUiState({ sessionId: id, patch });
     } catch (error) {

@@ -3,8 +3,11 @@ import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import { askText } from '../rows/historyRows.ts';
 import type { ModelValue, QueuedMessage } from '../rows/types.ts';
-import type { Conversation, RestorablePayload } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { Conversation } from './appState.ts';
+import type { RestorablePayload } from './conversationRecord.ts';
+import type { PageState } from './pageState.ts';
+import type { ConversationList } from './conversationList.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
 
 /** What stands in a composer. */
 type Draft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references' | 'model' | 'mode'>;
@@ -16,13 +19,26 @@ export const EMPTY_DRAFT = {
   tabs: [],
 } satisfies Partial<Conversation>;
 
+interface Page extends PageState {
+  readonly conversations: ConversationList;
+  readonly saver: UiStateSaver;
+  readonly queue: {
+    pause(id: string): void;
+    putFirst(conversation: Conversation, payload: RestorablePayload): QueuedMessage[];
+  };
+  readonly runs: {
+    isEditing(id: string, payload: RestorablePayload): boolean;
+    reopenEdit(id: string, payload: RestorablePayload): boolean;
+  };
+}
+
 /** The message that the user is writing in the shown conversation, and messages that come back to be written again. */
 export class ComposerDraft {
-  readonly #app: AppStore;
+  readonly #app: Page;
   /** What the user has typed for a conversation that isn't there yet. */
   #typedAhead = '';
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

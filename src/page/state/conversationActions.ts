@@ -4,17 +4,30 @@ import type { DesktopSession } from '../../protocol/conversation.ts';
 import { isUntouchedBlankSummary, NEW_CHAT_TITLE } from '../../protocol/sessionSummaries.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { userIndexFromRowId } from '../rows/rowIds.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { ComposerDraft } from './composerDraft.ts';
+import type { ConversationList } from './conversationList.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
+import type { Selection } from './selection.ts';
+import type { Submissions } from './submissions.ts';
 import type { SessionTarget } from './conversationList.ts';
 import { findRepositoryOfSession, isCurrentRunning, selectedRepository } from './selectors.ts';
 
+interface Page extends PageState {
+  readonly composer: ComposerDraft;
+  readonly conversations: ConversationList;
+  readonly saver: UiStateSaver;
+  readonly selection: Selection;
+  readonly submissions: Submissions;
+}
+
 /** Makes conversations, copies them and takes them away. */
 export class ConversationActions {
-  readonly #app: AppStore;
+  readonly #app: Page;
   /** The project that a new conversation is being made in. */
   #creatingIn = '';
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

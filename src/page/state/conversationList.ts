@@ -2,7 +2,8 @@ import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
 import { repositoriesOf, selectedConversation } from './selectors.ts';
 
 /** What the user points at in the sidebar. */
@@ -13,11 +14,16 @@ export interface SessionTarget {
 
 type Flags = Partial<Pick<DesktopSessionSummary, 'pinned' | 'archived' | 'unread'>>;
 
+interface Page extends PageState {
+  readonly saver: UiStateSaver;
+  readonly selection: { reselectAfterRemoval(removedIds: string[]): void };
+}
+
 /** The conversations as the sidebar lists them, with what can be done to one without opening it. */
 export class ConversationList {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

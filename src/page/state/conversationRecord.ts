@@ -1,8 +1,38 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { ContextUsage, DesktopSessionSummary } from '../../protocol/conversation.ts';
-import type { ActiveTurn, AskRow, TranscriptRow } from '../rows/types.ts';
+import type { ChatMode, ContextUsage, DesktopSessionSummary } from '../../protocol/conversation.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import type { ActiveTurn, AskRow, ModelValue, TranscriptRow } from '../rows/types.ts';
 import type { WorkbenchTabs } from './workbenchTabs.ts';
-import type { ConversationError, ModelMode, RestorablePayload } from './appState.ts';
+
+export interface ModelMode {
+  model: ModelValue;
+  mode: ChatMode;
+}
+
+/** A message that has been sent, as long as it may have to go back where the user wrote it. */
+export interface RestorablePayload {
+  /** The same as that of the queued message it was. */
+  id: string;
+  text: string;
+  images: InlineImage[];
+  tabs: TabMention[];
+  references: MessageReference[];
+  model: ModelValue;
+  mode: ChatMode;
+  /** Set when it takes the place of an earlier message. */
+  replaceFromMessageIndex?: number;
+}
+
+export type EditDraft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references'>;
+
+/** Why a conversation's last run failed. */
+export interface ConversationError {
+  message: string;
+  retryable: boolean;
+  statusCode?: number;
+  /** What "Retry" does: send the message anew, or let the service answer the stored one. */
+  retry?: { kind: 'submission'; payload: RestorablePayload } | { kind: 'turn' };
+}
 
 export type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
 

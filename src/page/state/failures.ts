@@ -1,4 +1,4 @@
-import type { RestorablePayload } from './appState.ts';
+import type { RestorablePayload } from './conversationRecord.ts';
 
 /** What the page does after a run has failed. */
 export interface RollbackDecision {

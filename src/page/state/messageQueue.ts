@@ -1,15 +1,35 @@
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { QueuedMessage } from '../rows/types.ts';
-import type { Conversation, RestorablePayload } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { Conversation } from './appState.ts';
+import type { RestorablePayload } from './conversationRecord.ts';
+import type { PageState } from './pageState.ts';
+import type { ComposerDraft } from './composerDraft.ts';
+import type { Preferences } from './preferences.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
+import type { Submissions } from './submissions.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
 import { currentRecord, isCurrentRunning } from './selectors.ts';
 
+interface Page extends PageState {
+  readonly composer: ComposerDraft;
+  readonly preferences: Preferences;
+  readonly saver: UiStateSaver;
+  readonly submissions: Submissions;
+  readonly runs: {
+    startRun(
+      conversation: Conversation,
+      message: QueuedMessage,
+      options: { recordSubmission: boolean; clearComposer: boolean },
+    ): boolean;
+    stopRun(): void;
+  };
+}
+
 /** The messages that wait for the running reply to end. Each end of a run sends the next one. */
 export class MessageQueue {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
     app.react(
       state => [state.appState?.auth.signedIn],

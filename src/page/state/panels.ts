@@ -2,7 +2,10 @@ import type { MenuAction } from '../../protocol/paneShortcuts.ts';
 import { parsePluginCommand, startsWithPluginCommand, type PluginPageRequest } from './pluginCommands.ts';
 import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from './slashActions.ts';
 import type { AppShellState, Conversation } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { ConversationActions } from './conversationActions.ts';
+import type { Runs } from './runs.ts';
+import type { Selection } from './selection.ts';
 import { isCurrentRunning, selectedRepository } from './selectors.ts';
 
 const pluginsComposerAction = { ...PLUGINS_SLASH_ACTION, takesLines: startsWithPluginCommand };
@@ -13,11 +16,17 @@ const ACTIONS_WHEN_SAVED = [REMOTE_SLASH_ACTION, pluginsComposerAction];
 export const composerActions = (state: AppShellState): SlashAction[] =>
   state.currentConversation?.persisted ? ACTIONS_WHEN_SAVED : ACTIONS;
 
+interface Page extends PageState {
+  readonly actions: ConversationActions;
+  readonly runs: Runs;
+  readonly selection: Selection;
+}
+
 /** Settings, the plugins page and remote control: what opens beside or in place of the conversation. */
 export class Panels {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

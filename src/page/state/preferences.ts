@@ -3,8 +3,10 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import { getBaseModelValue } from '../../protocol/modelValues.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { ModelValue } from '../rows/types.ts';
-import type { AppShellState, Conversation, ModelMode, TextSize, ThemePreference } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { AppShellState, Conversation, TextSize, ThemePreference } from './appState.ts';
+import type { ModelMode } from './conversationRecord.ts';
+import type { PageState } from './pageState.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
 import type { PageWindow } from './pageWindow.ts';
 import { effectiveTheme } from './selectors.ts';
 
@@ -58,11 +60,15 @@ export function readStoredState(storage: PageWindow['storage']): Pick<AppShellSt
   return Object.fromEntries(fields);
 }
 
+interface Page extends PageState {
+  readonly saver: UiStateSaver;
+}
+
 /** What the user has chosen for all conversations, and the model and mode of each. */
 export class Preferences {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
     for (const [name, { key, write }] of storedFields) {
       app.react(

@@ -10,7 +10,9 @@ import {
 } from '../rows/promptRows.ts';
 import type { PlanDecision, PlanRow, TranscriptRow } from '../rows/types.ts';
 import { withEntry } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { Preferences } from './preferences.ts';
+import type { Runs } from './runs.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { isCurrentRunning } from './selectors.ts';
 
@@ -23,11 +25,16 @@ export interface ApprovalAnswer {
   approvedForSession?: boolean;
 }
 
+interface Page extends PageState {
+  readonly preferences: Preferences;
+  readonly runs: Runs;
+}
+
 /** What the agent asks the user while it works: for consent, for answers, and what they think of its plan. */
 export class Prompts {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

@@ -9,7 +9,9 @@ import {
   type QuoteReference,
 } from '../../protocol/quotesAndElements.ts';
 import type { TranscriptQuote } from '../kit/transcriptQuote.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { ComposerDraft } from './composerDraft.ts';
+import type { Runs } from './runs.ts';
 import { maxImages, takesImages } from './selectors.ts';
 
 /** What the user has picked in a page of the built-in browser. */
@@ -21,11 +23,16 @@ export interface BrowserElementPick {
   screenshot?: InlineImage;
 }
 
+interface Page extends PageState {
+  readonly composer: ComposerDraft;
+  readonly runs: Runs;
+}
+
 /** What the user adds to their message from elsewhere in the window. */
 export class References {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

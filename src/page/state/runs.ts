@@ -14,9 +14,24 @@ import { historyRowId, newTurnId, userIndexFromRowId } from '../rows/rowIds.ts';
 import { settleLiveRows } from '../rows/settling.ts';
 import { applyStatusText } from '../rows/statusTexts.ts';
 import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../rows/types.ts';
-import type { Conversation, ConversationError, EditDraft, RestorablePayload } from './appState.ts';
-import type { AppStore } from './appStore.ts';
-import { IDLE, type ActiveRun, type PendingStart, type RunFacts } from './conversationRecord.ts';
+import type { Conversation } from './appState.ts';
+import type { PageState } from './pageState.ts';
+import type { ComposerDraft } from './composerDraft.ts';
+import type { ConversationList } from './conversationList.ts';
+import type { Preferences } from './preferences.ts';
+import type { MessageQueue } from './messageQueue.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
+import type { Selection } from './selection.ts';
+import type { Submissions } from './submissions.ts';
+import {
+  IDLE,
+  type ActiveRun,
+  type ConversationError,
+  type EditDraft,
+  type PendingStart,
+  type RestorablePayload,
+  type RunFacts,
+} from './conversationRecord.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
 import { isAuthFailure, isAuthFailureMessage } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
@@ -49,11 +64,22 @@ export interface MessageEdit {
   references?: MessageReference[];
 }
 
+interface Page extends PageState {
+  readonly composer: ComposerDraft;
+  readonly conversations: ConversationList;
+  readonly preferences: Preferences;
+  readonly queue: MessageQueue;
+  readonly saver: UiStateSaver;
+  readonly selection: Selection;
+  readonly submissions: Submissions;
+  readonly events: { takeSession(session: DesktopSession, chat: TranscriptRow[]): void };
+}
+
 /** Starts, stops and repeats the agent's turns. What a running turn tells of itself goes to `ChatEvents`. */
 export class Runs {
-  readonly #app: AppStore;
+  readonly #app: Page;
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
     app.react(
       state => [state.currentConversation?.id, state.appState?.auth.signedIn, isCurrentRunning(state)],

@@ -4,14 +4,28 @@ import type { Off } from '../../protocol/off.ts';
 import { isUntouchedBlankSummary } from '../../protocol/sessionSummaries.ts';
 import type { TranscriptRow } from '../rows/types.ts';
 import { withMember, type Conversation } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { ComposerDraft } from './composerDraft.ts';
+import type { ConversationList } from './conversationList.ts';
+import type { Preferences } from './preferences.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
+import type { SettingsClient } from './SettingsClient.ts';
 import { rememberReadingPosition } from '../kit/readingPosition.ts';
 import { repositoriesOf, selectedConversation, selectedRepository, workspaceRoot } from './selectors.ts';
 import { recoverRows } from './shownRows.ts';
 
+interface Page extends PageState {
+  readonly composer: ComposerDraft;
+  readonly conversations: ConversationList;
+  readonly preferences: Preferences;
+  readonly saver: UiStateSaver;
+  readonly settings: SettingsClient;
+  readonly events: { joinRun(conversation: Conversation): Conversation };
+}
+
 /** Which project and conversation are open, and all that is loaded because they are. */
 export class Selection {
-  readonly #app: AppStore;
+  readonly #app: Page;
   readonly #stopListening: Off;
   #hasExpandedFirst = false;
   // Each stands for the latest request of its kind; answers to earlier ones are dropped.
@@ -24,7 +38,7 @@ export class Selection {
   /** Of the latest question about the project's models. */
   settingsRequestId = '';
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
     app.react(
       state => [

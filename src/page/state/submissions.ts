@@ -3,7 +3,9 @@ import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import type { Conversation } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { ConversationList } from './conversationList.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
 
 interface SubmissionPayload {
   submittedAt?: string;
@@ -12,15 +14,20 @@ interface SubmissionPayload {
   references?: MessageReference[];
 }
 
+interface Page extends PageState {
+  readonly conversations: ConversationList;
+  readonly saver: UiStateSaver;
+}
+
 /**
  * Moves a conversation to the top of the sidebar the moment a message is sent, long before the main process has stored
  * it. What this page knows better than an older list of conversations is laid over every list that arrives.
  */
 export class Submissions {
-  readonly #app: AppStore;
+  readonly #app: Page;
   readonly #deletedIds = new Set<string>();
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
   }
 

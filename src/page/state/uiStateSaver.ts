@@ -1,10 +1,11 @@
+import type { TranscriptRow } from '../rows/types.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { Off } from '../../protocol/off.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { AppShellState, Conversation } from './appState.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { isCurrentRunning, runningConversations } from './selectors.ts';
 import { settledRows } from './shownRows.ts';
@@ -25,12 +26,17 @@ const WRITTEN_FIELDS = [
   'messageQueue',
 ] as const satisfies (keyof SessionUiStatePatch)[];
 
+interface Page extends PageState {
+  readonly runs: { takeBackUnsent(): void };
+  readonly events: { interruptedRows(id: string): TranscriptRow[] | null };
+}
+
 /**
  * Keeps the page's own part of conversations stored: drafts, queues, panels and the rows of the transcript. All writes
  * go out one after another, in the order in which they were made. What the main process holds already isn't sent.
  */
 export class UiStateSaver {
-  readonly #app: AppStore;
+  readonly #app: Page;
   readonly #stops: Off[];
   /** Given over to be saved, but still behind others. */
   readonly #unsent = new Set<UiStateSave>();
@@ -42,7 +48,7 @@ export class UiStateSaver {
   /** What the main process holds of the shown conversation, as far as known. */
   #held: UiStateSave = { sessionId: '', patch: {} };
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
     app.react(
       state => [

@@ -3,7 +3,8 @@ import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
 import type { SideChatListEntry, SideChatUpdate } from '../../protocol/sideChats.ts';
 import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
-import type { AppStore } from './appStore.ts';
+import type { PageState } from './pageState.ts';
+import type { References } from './references.ts';
 import { workbenchId, workspaceName, workspaceRoot } from './selectors.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import {
@@ -38,20 +39,26 @@ type ReferenceSourceName = OpenReferenceSourceInput extends infer Input
     : never
   : never;
 
+interface Page extends PageState {
+  readonly references: References;
+}
+
 /** The panel beside the chat, and what the rest of the window asks it to show. */
 export class Workbench {
-  readonly #app: AppStore;
+  readonly #app: Page;
   /** Whatever opens a tab waits for this, or the restored tabs would take its place. */
   #restored: Promise<void> = Promise.resolve();
   readonly #restoring = new LatestRequest();
   /** Files that are on their way to their tabs, by tab. */
   readonly #reading = new Map<string, Promise<FileTab>>();
 
-  constructor(app: AppStore) {
+  constructor(app: Page) {
     this.#app = app;
     app.react(
       state => [workbenchId(state), workspaceRoot(state), workspaceName(state)],
-      () => (this.#restored = this.#restore()),
+      () => {
+        this.#restored = this.#restore();
+      },
     );
   }
 

@@ -1,5 +1,5 @@
 import { useLayoutEffect } from 'react';
-import type { ShellView } from '../../state/appStore.ts';
+import type { ShellView } from '../../state/pageState.ts';
 import { useAppStore } from '../../state/useApp.ts';
 
 /** Gives the store what only this part of the page can do, as long as it is there. */

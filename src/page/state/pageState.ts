@@ -1,0 +1,153 @@
+import type { DesktopBootstrap } from '../../protocol/backend.ts';
+import type { OrvanteelDesktop } from '../../protocol/desktopApi.ts';
+import type { Off } from '../../protocol/off.ts';
+import { lastPathSegment } from '../../protocol/workbench.ts';
+import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import type { ReadingPosition } from '../kit/readingPosition.ts';
+import type { TranscriptRow } from '../rows/types.ts';
+import { withEntry, type AppShellState, type Conversation } from './appState.ts';
+import {
+  activeRun,
+  EMPTY_RECORD,
+  type ActiveRun,
+  type ConversationRecord,
+  type RunChanges,
+} from './conversationRecord.ts';
+import type { PageWindow } from './pageWindow.ts';
+import { findRepositoryOfSession, repositoriesOf, workspaceName } from './selectors.ts';
+import { Store, type Drawing } from './store.ts';
+
+/** What only the mounted page can tell or do. */
+export interface ShellView {
+  /** Null while there is no transcript. */
+  captureReadingPosition(): ReadingPosition | null;
+  /** As the conversation that opens has left it. */
+  setRightPaneWanted(wanted: boolean): void;
+  /** The user's wish, so also where there is no room for it beside the chat. */
+  setRightPaneOpen(open: boolean): void;
+  /** Also where there is no room for it beside the chat. */
+  showOverview(): void;
+}
+
+const NO_VIEW: ShellView = {
+  captureReadingPosition: () => null,
+  setRightPaneWanted: () => {},
+  setRightPaneOpen: () => {},
+  showOverview: () => {},
+};
+
+/**
+ * The state of the window with the changes that all its parts make, and what they reach the outside with. What a part
+ * needs of others stands in an interface at its head, so that files import each other in one direction.
+ */
+export abstract class PageState extends Store<AppShellState> {
+  readonly desktop: OrvanteelDesktop;
+  readonly window: PageWindow;
+  readonly view: ShellView = { ...NO_VIEW };
+
+  constructor(state: AppShellState, desktop: OrvanteelDesktop, window: PageWindow) {
+    super(state, window);
+    this.desktop = desktop;
+    this.window = window;
+  }
+
+  /** Reads the list of conversations anew. When runs end, what the user is being told stays. */
+  abstract readonly refreshBootstrap: (options?: { keepsError?: boolean }) => Promise<void>;
+  /** Unless told otherwise, it is newer than all that were asked for up to now. */
+  abstract takeBootstrap(bootstrap: DesktopBootstrap): void;
+  /** Makes it the shown conversation. */
+  abstract showConversation(conversation: Conversation | null): void;
+
+  /** Called by the parts of the page as they are mounted. */
+  connectView(part: Partial<ShellView>): Off {
+    const names = Object.keys(part) as (keyof ShellView)[];
+    Object.assign(this.view, part);
+    return () => {
+      for (const name of names) {
+        if (this.view[name] === part[name]) Object.assign(this.view, { [name]: NO_VIEW[name] });
+      }
+    };
+  }
+
+  showError(error: unknown, fallback: string) {
+    this.set({ errorText: invokeErrorMessage(error, fallback) });
+  }
+
+  signOut() {
+    const { appState } = this.get();
+    if (appState) this.set({ appState: { ...appState, auth: { signedIn: false } } });
+  }
+
+  // ------------------------------------------------------------ the shown conversation
+
+  /** Does nothing when another one is shown. */
+  changeConversation(id: string | null, change: (conversation: Conversation) => Partial<Conversation>) {
+    const current = this.get().currentConversation;
+    if (current?.id !== id) return;
+    const changes = change(current);
+    const names = Object.keys(changes) as (keyof Conversation)[];
+    if (names.some(name => changes[name] !== current[name])) this.setConversation({ ...current, ...changes });
+  }
+
+  protected setConversation(conversation: Conversation | null) {
+    if (conversation) {
+      const { id, chat } = conversation;
+      // The turn's own events keep them while it goes on.
+      if (!this.runOf(id)?.turn || !this.recordOf(id).committedRows) {
+        this.changeRecord(id, { committedRows: chat });
+      }
+    }
+    this.set({ currentConversation: conversation });
+  }
+
+  // ------------------------------------------------------------ what is known of conversations
+
+  recordOf(id: string): ConversationRecord {
+    return this.get().conversations.get(id) ?? EMPTY_RECORD;
+  }
+
+  changeRecord(id: string, changes: Partial<ConversationRecord>, drawing?: Drawing) {
+    const record = this.recordOf(id);
+    const names = Object.keys(changes) as (keyof ConversationRecord)[];
+    if (names.every(name => record[name] === changes[name])) return;
+    const conversations = withEntry(this.get().conversations, id, { ...record, ...changes });
+    this.set({ conversations }, drawing);
+  }
+
+  forgetRecord(id: string) {
+    this.set({ conversations: withEntry(this.get().conversations, id, undefined) });
+  }
+
+  /** Undefined while nothing runs there. */
+  runOf(id: string): ActiveRun | undefined {
+    return activeRun(this.recordOf(id));
+  }
+
+  /** Does nothing while nothing runs there. */
+  changeRun(id: string, changes: RunChanges) {
+    const run = this.runOf(id);
+    if (run) this.changeRecord(id, { run: { ...run, ...changes } as ActiveRun });
+  }
+
+  changeLiveRows(id: string, change: (rows: TranscriptRow[]) => TranscriptRow[], drawing?: Drawing) {
+    const liveRows = change(this.recordOf(id).liveRows);
+    this.changeRecord(id, { liveRows: liveRows.length > 0 ? liveRows : EMPTY_RECORD.liveRows }, drawing);
+  }
+
+  /** The transcript of finished turns, wherever the page keeps it. */
+  setCommittedRows(id: string, committedRows: TranscriptRow[]) {
+    this.changeRecord(id, { committedRows });
+    this.changeConversation(id, () => ({ chat: committedRows }));
+  }
+
+  /** The name of the folder that a conversation works in, as the user knows it. */
+  workspaceNameOf(id: string): string {
+    const state = this.get();
+    if (state.currentConversation?.id === id) return workspaceName(state);
+    const repository = findRepositoryOfSession(repositoriesOf(state), id);
+    const summary = repository?.sessions.find(session => session.id === id);
+    const folder = lastPathSegment(summary?.workspaceRoot ?? '');
+    if (summary?.workspaceKind === 'worktree') return summary.workspaceName || folder || 'worktree';
+    return repository?.name || folder || 'workspace';
+  }
+}

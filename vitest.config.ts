@@ -10,6 +10,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'testing/service/**/*.test.ts'],
+          globalSetup: 'testing/httpsAuthority.ts',
           setupFiles: 'testing/patientWaits.ts',
           // They only end what hangs; no test may fail because the computer is slow.
           testTimeout: 900_000,

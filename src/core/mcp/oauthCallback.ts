@@ -25,6 +25,9 @@ export interface LoopbackCallback {
   cancel(): void;
 }
 
+/** How long the user may take in the browser. */
+export const SIGN_IN_LIMIT_MS = 180_000;
+
 const answerHeaders = {
   'Cache-Control': 'no-store',
   'Referrer-Policy': 'no-referrer',
@@ -36,7 +39,7 @@ const answerHeaders = {
  *  or a refusal. A path alone gets any free port on 127.0.0.1. */
 export async function openMcpOAuthCallback(
   signal: AbortSignal,
-  timeoutMs = 180_000,
+  timeoutMs = SIGN_IN_LIMIT_MS,
   address: '/mcp/callback' | '/' | LoopbackRedirect = '/mcp/callback',
 ): Promise<LoopbackCallback> {
   signal.throwIfAborted();

@@ -30,7 +30,7 @@ export interface ChatContext {
   source?: string;
   clientSupportedTools?: string[];
   userInfo?: { osVersion: string; shell?: string; workspacePath: string; isGitRepo: boolean };
-  mcp?: unknown;
+  mcp?: { descriptorRoot: string; servers: { name: string; folderPath: string }[] };
   rules?: unknown[];
   skills?: { name: string; description?: string; fullPath: string }[];
   promptCacheKey?: string;

@@ -33,6 +33,16 @@ const please = '^(?:please |can you |could you )?';
 /** The first that fits is done. */
 const abilities: Ability[] = [
   { asked: /^the plan is approved\b/i, tool: 'write_file', acts: true, answer: carryOutPlan },
+  {
+    asked: new RegExp(
+      `${please}(?:use|call) (?:the )?(?:tool )?${name} (?:of|from|on) (?:the )?(?:mcp )?(?:server )?${name}(?: with (.+))?$`,
+      'is',
+    ),
+    tool: 'CallMcpTool',
+    acts: true,
+    answer: callMcpTool,
+  },
+  { asked: /\bmcp (?:servers?|tools?)\b/i, tool: 'CallMcpTool', answer: listMcpServers },
   { asked: /\bask me\b/i, tool: 'AskQuestions', answer: askQuestions },
   {
     asked: new RegExp(`${please}run (?:the (?:command )?)?(?!(?:this|it|my|a) )(\`[^\`]+\`|[^\n]+)`, 'i'),
@@ -83,6 +93,7 @@ const hints = [
   '- ask me something',
   '- make a plan',
   '- search for `TODO`',
+  '- which MCP servers are there?',
 ].join('\n');
 
 async function answerWithTools(turn: Turn, asked: string, tools: Set<string>) {
@@ -282,6 +293,55 @@ async function askQuestions(turn: Turn) {
   await turn.say(
     given.length ? `Thank you. You answered:\n\n${given.join('\n')}` : "You didn't answer, and that is fine.",
   );
+}
+
+// ------------------------------------------------------------ MCP servers
+
+async function listMcpServers(turn: Turn) {
+  const servers = turn.request.context.mcp?.servers ?? [];
+  if (!servers.length) return await turn.say('No MCP server is configured. They are listed in `mcp.json`.');
+  const described: string[] = [];
+  for (const { name, folderPath } of servers) {
+    const { files = [] } = await turn.tool('list_dir', { path: `${folderPath}/tools` });
+    const tools = files.map((file: string) => `\`${file.replace(/\.json$/, '')}\``);
+    described.push(`- **${name}**: ${tools.join(', ') || 'no tools that I could see'}`);
+  }
+  await turn.say(
+    [...described, '', 'Try: use `tool` of `server` with `{"name": "value"}`, or with a text.'].join('\n'),
+  );
+}
+
+async function callMcpTool(turn: Turn, [toolName, server, given]: string[]) {
+  const folder = turn.request.context.mcp?.servers.find(({ name }) => name === server)?.folderPath;
+  if (!folder) return await turn.say(`There is no MCP server \`${server}\` in this chat.`);
+  const file = await turn.tool('read_file', { target_file: `${folder}/tools/${toolName}.json` });
+  const call = { server, toolName, arguments: toolArguments(given, textOfNumberedLines(file.content)) };
+  const { error, ...result } = await turn.tool('CallMcpTool', call);
+  if (error) return await turn.say(`\`${toolName}\` gave an error: ${error}`);
+  await turn.say(
+    `\`${toolName}\` answered:\n\n${codeBlock(JSON.stringify(result, null, 2).slice(0, 4_000), 'json')}`,
+  );
+}
+
+/** A text that is no JSON is meant for the first of the tool's arguments. */
+function toolArguments(given: string, description: string | undefined) {
+  if (!given) return {};
+  try {
+    const value = JSON.parse(given);
+    if (typeof value === 'object') return value;
+  } catch {
+    // It is a text.
+  }
+  const [first = 'text'] = Object.keys(parseOr(description).inputSchema?.properties ?? {});
+  return { [first]: given };
+}
+
+function parseOr(description = ''): any {
+  try {
+    return JSON.parse(description);
+  } catch {
+    return {};
+  }
 }
 
 // ------------------------------------------------------------ planning

@@ -58,8 +58,7 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
   const sessionIds = [await begin('Tell me a story')];
   await app.waitUntil(() => told.includes('token'));
   service.turn(async turn => {
-    // Longer than quitting waits for it.
-    await turn.tool('run_terminal_cmd', { command: 'touch begun && sleep 7' });
+    await turn.tool('run_terminal_cmd', { command: 'touch begun && sleep 7 && touch built' });
   });
   sessionIds.push(await begin('Build it'));
   await expect.poll(() => readdir(workspaceRoot)).toContain('begun');
@@ -81,21 +80,37 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
   await app.waitUntil(() => told.join('').includes('asleep'));
 
   expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
-  // Fails when a process is left, such as the terminal's.
+  // Waits for the command, and fails when a process is left, such as the terminal's.
   await app.close();
+  expect(await readdir(workspaceRoot)).toEqual(expect.arrayContaining(['README.md', 'built']));
 
   const again = await launch({ home, backendUrl: service.url });
   const stored = await again.evaluate(
     async sessionIds => Promise.all(sessionIds.map(id => orvanteelDesktop.loadSession(id))),
     sessionIds,
   );
+  const callWithResult = (command: string, result: string) => {
+    const id = expect.any(String);
+    return [
+      { role: 'assistant', toolCalls: [{ id, function: { arguments: JSON.stringify({ command }) } }] },
+      { role: 'tool', toolCallId: id, text: expect.stringContaining(result) },
+    ];
+  };
   // An open turn would make them interrupted.
   expect(stored).toMatchObject([
     { interrupted: false, messages: [{ text: 'Tell me a story' }], composerDraftText: 'Not sent yet' },
-    { interrupted: false, messages: [{ text: 'Build it' }] },
-    { interrupted: false, messages: [{ text: 'Tidy up' }] },
+    {
+      interrupted: false,
+      messages: [
+        { text: 'Build it' },
+        ...callWithResult('touch begun && sleep 7 && touch built', '"background":true'),
+      ],
+    },
+    {
+      interrupted: false,
+      messages: [{ text: 'Tidy up' }, ...callWithResult('rm README.md', 'User rejected')],
+    },
   ]);
-  expect(await readdir(workspaceRoot)).toContain('README.md');
   expect(await again.evaluate(() => localStorage.getItem('pane'))).toBe('wide');
 });
 

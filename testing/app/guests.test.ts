@@ -197,6 +197,31 @@ test('each key acts once: for the application, else for the page, else for the m
   await expect.poll(() => app.evaluate('sameDocument')).toBe(true);
 });
 
+test('a page that never stops telling of itself is heard in measure', async () => {
+  const { app, events, shows } = await launchWithGuest();
+  const shown = await app.guest();
+  await app.evaluate('told.length = 0');
+  await shown.evaluate(async () => {
+    for (const end = performance.now() + 500; performance.now() < end;) {
+      document.title = `${performance.now()} ${'long '.repeat(100_000)}`;
+      window.open('https://e.test/');
+      await new Promise<void>(resolve => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => resolve();
+        port2.postMessage(0);
+      });
+    }
+    history.replaceState(null, '', `#${'x'.repeat(1_000_000)}`);
+    document.title = `last ${'x'.repeat(1_000_000)}`;
+  });
+  await shows(`last ${'x'.repeat(995)}`);
+  expect(await app.evaluate(() => guest.getUrl())).toBe(`${address}/start`);
+  const titles = await app.evaluate(() => told.filter(one => one.startsWith('titlechange')).length);
+  // Ten in a second, and a busy computer may take longer than half of one.
+  expect(titles).toBeLessThan(30);
+  expect((await events()).filter(event => event.startsWith('window')).length).toBeLessThan(100);
+});
+
 test("the user's input is told apart from what scripts and the debugger do, in frames of other sites too", async () => {
   const { app, call, events, hears } = await launchWithGuest('/frames');
   const shown = await app.guest();

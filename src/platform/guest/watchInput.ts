@@ -1,8 +1,11 @@
 import { combinationName } from '../guests/guestKeys.ts';
-import type { GuestMessage, UserInput } from '../guests/guestMessage.ts';
+import { LONGEST_ADDRESS, type GuestMessage, type UserInput } from '../guests/guestMessage.ts';
 import { isBrowserKey, isModifier, type KeyInput } from '../keys.ts';
 import { listenFirst } from './lastingListeners.ts';
 import { KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
+
+/** A page may ask for windows without end; the application opens far fewer than this. */
+const MOST_WINDOWS_PER_SECOND = 20;
 
 /** Takes the application's keys away, keeps the browser from acting on its own ones, and tells of the user's input.
  *  What scripts dispatch is not trusted and counts for nothing. */
@@ -10,6 +13,8 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
   const mac = navigator.platform.startsWith('Mac');
   let cancelledByPage = false;
   let lastWheel = -Infinity;
+  let windowsSince = -Infinity;
+  let windowsAsked = 0;
   const tellInput = (input: UserInput) => tell({ kind: 'input', input });
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -33,6 +38,16 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     });
   };
 
+  const onWindowAsked = ({ detail, timeStamp }: CustomEvent) => {
+    if (timeStamp - windowsSince >= 1000) {
+      windowsSince = timeStamp;
+      windowsAsked = 0;
+    }
+    const url = String(detail);
+    if (++windowsAsked <= MOST_WINDOWS_PER_SECOND && url.length <= LONGEST_ADDRESS)
+      tell({ kind: 'window', url });
+  };
+
   // The wheel with Control would zoom the whole application. A listener that may cancel the wheel makes scrolling wait
   // for the page, so it is there only while Control is held.
   const cancelWheel = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
@@ -49,7 +64,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     keyup: onControl,
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
-    [WINDOW_ASKED]: (event: CustomEvent) => tell({ kind: 'window', url: String(event.detail) }),
+    [WINDOW_ASKED]: onWindowAsked,
     pointerdown: (event: PointerEvent) => {
       if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown');
     },

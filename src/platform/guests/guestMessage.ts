@@ -1,5 +1,10 @@
 import type { KeyInput } from '../keys.ts';
 
+/** Longer addresses are neither loaded nor told of: a page may give itself one of a million letters at every moment. */
+export const LONGEST_ADDRESS = 16_384;
+/** Of a page's icon, whose address may hold the picture itself. */
+export const LONGEST_ICON_ADDRESS = 200_000;
+
 /** What the script inside guest pages tells the main process. */
 export type GuestMessage =
   /** The application's own key, which the page never saw. */
@@ -7,8 +12,8 @@ export type GuestMessage =
   /** A key on which the browser would act, and which the page left alone. */
   | { kind: 'left'; key: LeftKey }
   | { kind: 'input'; input: UserInput }
-  /** Of the top document. */
-  | { kind: 'head'; title: string; icons: string[] }
+  /** Of the top document; without an icon when it names none. */
+  | { kind: 'head'; title: string; icon?: string }
   | { kind: 'window'; url: string };
 
 /** `key` is what the key writes. */

@@ -7,7 +7,14 @@ import { FindInPage } from './findInPage.ts';
 import { PageDebugger } from './guestDebugger.ts';
 import { GuestFrames } from './guestFrames.ts';
 import { takenCombinations } from './guestKeys.ts';
-import type { GuestMessage, GuestState, LeftKey, LoadFailure, UserInput } from './guestMessage.ts';
+import {
+  LONGEST_ADDRESS,
+  type GuestMessage,
+  type GuestState,
+  type LeftKey,
+  type LoadFailure,
+  type UserInput,
+} from './guestMessage.ts';
 import { readPageIcon } from './pageIcon.ts';
 
 /** A page that is not drawn never answers a request for its picture. */
@@ -50,7 +57,7 @@ export class GuestPageView implements GuestPage {
   #find: FindInPage | null = null;
   #url = '';
   #title = '';
-  #icons: string[] = [];
+  #icon: string | undefined;
   #toldIcon = '';
   #loading = false;
   #changedAt = -Infinity;
@@ -269,13 +276,13 @@ export class GuestPageView implements GuestPage {
       this.#showsError = frame.unreachableUrl !== undefined;
       this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       this.#title = '';
-      this.#icons = [];
+      this.#icon = undefined;
       this.#toldIcon = '';
       this.#tellMoved();
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (!isMain(frameId)) return;
-      this.#url = url;
+      if (url.length <= LONGEST_ADDRESS) this.#url = url;
       this.#tellMoved();
     });
     session.on('Page.domContentEventFired', () => {
@@ -319,7 +326,7 @@ export class GuestPageView implements GuestPage {
       case 'head': {
         const before = this.title();
         this.#title = message.title.trim();
-        this.#icons = message.icons;
+        this.#icon = message.icon;
         if (this.title() !== before) this.#tell('titlechange', { title: this.title() });
         if (!this.#loading) void this.#tellIcon();
       }
@@ -399,7 +406,7 @@ export class GuestPageView implements GuestPage {
   async #tellIcon() {
     const url = this.#url;
     if (this.#showsError || !/^https?:/.test(url)) return;
-    const [icon = new URL('/favicon.ico', url).href] = this.#icons;
+    const icon = this.#icon ?? new URL('/favicon.ico', url).href;
     if (icon === this.#toldIcon) return;
     this.#toldIcon = icon;
     const address = await readPageIcon(this.#session, this.#needs.targetId, icon);

@@ -1,11 +1,13 @@
 import type { Session } from '../connection.ts';
+import { LONGEST_ICON_ADDRESS } from './guestMessage.ts';
 
 const MOST_BYTES = 200_000;
 
 /** Fetches a page's icon as the page itself would, and gives it as a data address: the application's own page may
  *  not load pictures by http, as which every local development server offers them. Null when there is none. */
 export async function readPageIcon(session: Session, frameId: string, url: string): Promise<string | null> {
-  if (url.startsWith('data:')) return /^data:image\//i.test(url) && url.length < MOST_BYTES ? url : null;
+  if (url.startsWith('data:'))
+    return /^data:image\//i.test(url) && url.length <= LONGEST_ICON_ADDRESS ? url : null;
   if (!/^https?:/i.test(url)) return null;
   try {
     const { resource } = await session.send('Network.loadNetworkResource', {

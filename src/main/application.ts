@@ -1,4 +1,5 @@
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
+import { protectWindowData } from '../core/tools/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
 import { MainWindow, resolveAppIconPath } from './mainWindow.ts';
 import { installApplicationMenu, sendToFocusedWindow } from './menu.ts';
@@ -49,6 +50,7 @@ export async function startApplication(platform: Platform): Promise<void> {
 
   // All programs that we start from here on find what the user's own shell would find.
   if (app.packaged) await adoptShellEnvironment(app.scriptMode);
+  protectWindowData(app.userDataDir);
   setOvsearchInstallation(app);
   addOvsearchSearchRoot(app.appDir);
   installApplicationMenu(

@@ -4,6 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
+import { protectWindowData } from './protectedFiles.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
 
 async function projectForTest() {
@@ -84,6 +85,7 @@ test('the model changes neither what decides about questions nor the data of the
   await mkdir(join(home, 'bin'));
   await writeFile(join(home, 'bin/rg'), '', { mode: 0o755 });
   vi.stubEnv('PATH', join(home, 'bin'));
+  protectWindowData(join(home, 'window'));
   // Nothing is there yet, and writing would create it.
   await symlink(join(store, 'config.json'), join(root, 'link'));
   await symlink(join(store, 'workspaces'), join(root, 'folder'));
@@ -108,7 +110,8 @@ test('the model changes neither what decides about questions nor the data of the
       '.orvanteel/mcp.json',
       'home/.orvanteel/desktop/worktrees/a/.orvanteel/mcp.json',
     ],
-    ...['home/.zshenv', 'home/.config/git/config', 'home/bin/rg'],
+    ...['home/.zshenv', 'home/.config/git/config', 'home/bin/rg', 'home/window/Preferences'],
+    ...['.git/hooks/pre-commit', 'sub/.git'],
   ]) {
     await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');
   }

@@ -14,6 +14,13 @@ import { isOutsideWorkspace } from './toolPaths.ts';
 const OPEN_FOLDERS = ['rules', 'skills', 'commands', 'plans', 'mcp-outputs', join('desktop', 'worktrees')];
 const SETTINGS_FILES = ['settings.json', 'mcp.json'];
 
+let windowDataFolder: string | undefined;
+
+/** Where the window's browser keeps its profile, which decides what else runs in the window. */
+export function protectWindowData(folder: string) {
+  windowDataFolder = folder;
+}
+
 /**
  * Files can be written without a question, so those are refused that decide what else is asked, hold what the user keeps
  * with us, or have programs run by commands that need no question either. Links don't help, whichever way they lead.
@@ -21,7 +28,7 @@ const SETTINGS_FILES = ['settings.json', 'mcp.json'];
 export async function refuseProtectedFile(path: string, workspaceRoot: string): Promise<void> {
   const target = await findRealPath(path);
   await refuseOwnFile(path, target, workspaceRoot);
-  if ((await isOneOf(startFiles(), target)) || (await isUnaskedProgram(target))) {
+  if (isPartOfGit(target) || (await isOneOf(startFiles(), target)) || (await isUnaskedProgram(target))) {
     throw new Error(
       `Refusing to change ${path}: programs start from it. Change it with run_terminal_cmd, which asks the user.`,
     );
@@ -46,6 +53,7 @@ async function refuseOwnFile(path: string, target: string, workspaceRoot: string
 
 /** For a real path: whether it lies in the application's folder, outside what is open to the model. */
 export async function isOwnData(target: string): Promise<boolean> {
+  if (windowDataFolder && isWithin(await findRealPath(windowDataFolder), target)) return true;
   const home = await findRealPath(getOrvanteelHomeDir());
   return isWithin(home, target) && !OPEN_FOLDERS.some(folder => isWithin(join(home, folder), target));
 }
@@ -53,6 +61,11 @@ export async function isOwnData(target: string): Promise<boolean> {
 function isProjectSettings(path: string) {
   const [folder, name = ''] = comparable(path).split(/[\\/]/).slice(-2);
   return folder === CODEX_DIR_NAME && SETTINGS_FILES.includes(name);
+}
+
+/** Settings and hooks there name programs, which the next git command starts, as many a shell's prompt does. */
+function isPartOfGit(path: string) {
+  return comparable(path).split(/[\\/]/).includes('.git');
 }
 
 /** Read by every shell, git or rg that starts, or when the application asks for the user's environment. */

@@ -71,6 +71,9 @@ test('what is no readable file is told as content', async () => {
   execFileSync('mkfifo', [join(root, 'pipe'), join(root, 'pipe.png')]);
   expect(await read('pipe')).toBe('Error reading file: Not a regular file.');
   expect(await read('pipe.png')).toBe('Error reading file: Image path is not a file.');
+  // Waits for what the system has to tell next; only its administrator may read it.
+  if (process.platform === 'linux')
+    expect(await read('/proc/kmsg')).toMatch(/^Error reading file: E(AGAIN|PERM|ACCES)|^1 /);
 });
 
 function picture(width: number, height: number, background: object) {

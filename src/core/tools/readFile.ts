@@ -1,5 +1,5 @@
-import { createReadStream } from 'node:fs';
-import { stat } from 'node:fs/promises';
+import { constants } from 'node:fs';
+import { open, stat } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
 import type { InlineImage } from '../../protocol/messages.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
@@ -8,6 +8,8 @@ import { resolveToolPath } from './toolPaths.ts';
 
 export const MAX_READ_FILE_CHARS = 60_000;
 const BLOCK_BYTES = 1024 * 1024;
+/** Some files that the system makes up, like /proc/kmsg, would wait for more to come, and quitting for them. */
+const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
@@ -38,7 +40,8 @@ export async function extractTextFromFile(path: string, offset = 1, limit = 0): 
   if (!found.isFile() && !found.isDirectory()) throw new Error('Not a regular file.');
   const firstLine = Math.max(1, Math.floor(offset));
   const lines = new LineReader(firstLine - 1, limit > 0 ? Math.ceil(limit) : Infinity);
-  for await (const block of createReadStream(path, { highWaterMark: BLOCK_BYTES })) {
+  const file = await open(path, WITHOUT_WAITING);
+  for await (const block of file.createReadStream({ highWaterMark: BLOCK_BYTES })) {
     if (isBinaryBuffer(block)) return '[binary file omitted]';
     if (!lines.add(block)) break;
   }

@@ -51,6 +51,7 @@ test.each([
   'wc --files0-from=/dev/zero',
   'head -c 9999999999999 $X',
   'rg -nf/dev/zero x',
+  'file -f /dev/zero',
   // Options that change files or start programs, in every spelling that a shell undoes.
   'find . -delete',
   "find . '-delete'",

@@ -71,7 +71,7 @@ export const unaskedPrograms = Object.keys(readOnlyPrograms);
 /** Programs with options that change files or start others: an expansion could hide one. */
 const programsWithDangerousOptions = ['file', 'rg', 'find', 'git'];
 /** Programs that read what they are given to its end, which a device may not have. */
-const readingPrograms = ['head', 'tail', 'wc', 'rg', 'find', 'git'];
+const readingPrograms = ['head', 'tail', 'wc', 'rg', 'find', 'git', 'file'];
 
 /**
  * Whether a command only looks at things, so that nobody needs to be asked. Any doubt means no: what is

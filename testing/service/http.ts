@@ -10,7 +10,9 @@ export interface ReceivedRequest<Body = any> {
   headers: IncomingMessage['headers'];
   /** The parsed JSON or form; the text itself when it is neither. */
   body: Body;
-  /** Milliseconds since 1970. */
+  /** Milliseconds since 1970, as its first bytes came. */
+  beganAt: number;
+  /** The same once all of it was there. */
   receivedAt: number;
 }
 
@@ -45,6 +47,7 @@ export const page = (title: string, sentence: string): Answer => ({
 });
 
 export async function receiveRequest(incoming: IncomingMessage): Promise<ReceivedRequest> {
+  const beganAt = Date.now();
   const url = new URL(incoming.url ?? '/', 'http://service');
   return {
     method: incoming.method ?? 'GET',
@@ -52,6 +55,7 @@ export async function receiveRequest(incoming: IncomingMessage): Promise<Receive
     query: url.searchParams,
     headers: incoming.headers,
     body: parseBody(await text(incoming), incoming.headers['content-type'] ?? ''),
+    beganAt,
     receivedAt: Date.now(),
   };
 }

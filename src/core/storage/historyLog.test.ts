@@ -23,7 +23,7 @@ function line(seq: number, body: HistoryEventBody, sessionId = 'c') {
 }
 const message = (seq: number, text: string, displayText?: string) =>
   line(seq, { type: 'message', message: user(text), displayText });
-const texts = (raw: string) => parseSessionHistory(raw, 'c').messages.map(({ text }) => text);
+const texts = (raw: string) => parseSessionHistory(raw, 'c').history.messages.map(({ text }) => text);
 
 test('replays messages, updates, replacements, turns and metadata', () => {
   const raw = [
@@ -36,7 +36,8 @@ test('replays messages, updates, replacements, turns and metadata', () => {
     line(7, { type: 'meta', patch: { title: 'Two' } }),
   ];
   const open = parseSessionHistory(raw.join('\r\n\r\n  '), 'c');
-  expect(open).toMatchObject({
+  expect(open.validContent).toBe(raw.join('\n') + '\n');
+  expect(open.history).toMatchObject({
     messages: [user('FIRST'), user('second')],
     displayTexts: ['typed first', ''],
     meta: { title: 'Two', kept: true },
@@ -44,14 +45,13 @@ test('replays messages, updates, replacements, turns and metadata', () => {
     activeTurnId: 't1',
     lastSequence: 7,
     hasInvalidSuffix: false,
-    validContent: raw.join('\n') + '\n',
   });
 
   raw.push(
     line(8, { type: 'turn', status: 'completed', turnId: 't1' }),
     line(9, { type: 'replace_messages', reason: 'backend', messages: [user('new'), user('FIRST')] }),
   );
-  const closed = parseSessionHistory(raw.join('\n'), 'c');
+  const closed = parseSessionHistory(raw.join('\n'), 'c').history;
   expect(closed).toMatchObject({ interrupted: false, displayTexts: [undefined, 'typed first'] });
   expect(closed.activeTurnId).toBeUndefined();
 });
@@ -80,7 +80,7 @@ test.each([
 ] as [string, string[], string[], boolean?][])('stops at %s', (_, lines, expected, losesWholeLines) => {
   const raw = lines.join('\n');
   expect(texts(raw)).toEqual(expected);
-  expect(parseSessionHistory(raw, 'c')).toMatchObject({
+  expect(parseSessionHistory(raw, 'c').history).toMatchObject({
     hasInvalidSuffix: losesWholeLines !== undefined,
     losesWholeLines: losesWholeLines ?? false,
   });

@@ -44,17 +44,17 @@ export type HistoryEventBody =
 
 export type HistoryEvent = HistoryEventBody & { v: 1; sessionId: string; seq: number; ts: string };
 
-export interface ParsedSessionHistory {
-  /** The accepted events; parsed anew on each access, so that they share nothing with the messages. */
-  readonly events: HistoryEvent[];
+/** What a log says. Many share it, so nobody may change anything in it. */
+export interface ReplayedHistory {
   eventCount: number;
+  /** When the first and the last event were written. */
+  beganAt?: string;
+  changedAt?: string;
   messages: CanonicalMessage[];
   /** One entry for each message. */
   displayTexts: DisplayText[];
   /** 0 when no event was accepted. */
   lastSequence: number;
-  /** The accepted lines, each with its line feed. */
-  readonly validContent: string;
   hasInvalidSuffix: boolean;
   /** What lies behind the accepted lines is more than the half line that a cut-off write leaves. */
   losesWholeLines: boolean;
@@ -64,6 +64,25 @@ export interface ParsedSessionHistory {
   activeTurnId?: string;
   meta: HistoryMeta;
 }
+
+/** The same with the text that it was read from. */
+export interface ParsedSessionHistory {
+  history: ReplayedHistory;
+  /** The accepted lines, each with its line feed. */
+  readonly validContent: string;
+}
+
+const EMPTY_HISTORY: ReplayedHistory = {
+  eventCount: 0,
+  messages: [],
+  displayTexts: [],
+  lastSequence: 0,
+  hasInvalidSuffix: false,
+  losesWholeLines: false,
+  isNewer: false,
+  interrupted: false,
+  meta: {},
+};
 
 export function isReplaceReason(value: unknown): value is HistoryReplaceReason {
   return (REPLACE_REASONS as readonly unknown[]).includes(value);
@@ -114,14 +133,7 @@ export function isValidHistoryEvent(
 /** Replays a log. The first line that can't be accepted ends it: what follows may build on what is lost. */
 export function parseSessionHistory(raw: string, expectedSessionId: string): ParsedSessionHistory {
   const acceptedLines: string[] = [];
-  let messages: CanonicalMessage[] = [];
-  let displayTexts: DisplayText[] = [];
-  let meta: HistoryMeta = {};
-  let lastSequence = 0;
-  let activeTurnId: string | undefined;
-  let hasInvalidSuffix = false;
-  let losesWholeLines = false;
-  let isNewer = false;
+  const history = copyOf(EMPTY_HISTORY);
 
   for (let start = 0; start < raw.length;) {
     const lineFeed = raw.indexOf('\n', start);
@@ -132,60 +144,70 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
 
     const event = parseJson(line);
     if (
-      !isValidHistoryEvent(event, expectedSessionId, lastSequence) ||
-      (lastSequence === 0 && !canBeginLog(event)) ||
-      (event.type === 'update_message' && event.index >= messages.length)
+      !isValidHistoryEvent(event, expectedSessionId, history.lastSequence) ||
+      (history.lastSequence === 0 && !canBeginLog(event)) ||
+      (event.type === 'update_message' && event.index >= history.messages.length)
     ) {
-      hasInvalidSuffix = true;
-      losesWholeLines = lineFeed !== -1 || event !== undefined || !isCutOffWrite(line, lastSequence === 0);
-      isNewer = isObject(event) && Number(event.v) > SESSION_HISTORY_VERSION;
+      history.hasInvalidSuffix = true;
+      history.losesWholeLines =
+        lineFeed !== -1 || event !== undefined || !isCutOffWrite(line, history.lastSequence === 0);
+      history.isNewer = isObject(event) && Number(event.v) > SESSION_HISTORY_VERSION;
       break;
     }
 
     acceptedLines.push(line);
-    lastSequence = event.seq;
-    switch (event.type) {
-      case 'message':
-        messages.push(event.message);
-        displayTexts.push(typeof event.displayText === 'string' ? event.displayText : undefined);
-        break;
-      case 'update_message':
-        messages[event.index] = event.message;
-        break;
-      case 'replace_messages':
-        displayTexts = event.displayTexts
-          ? event.displayTexts.map(text => text ?? undefined)
-          : reconcileDisplayTexts(messages, displayTexts, event.messages);
-        messages = event.messages;
-        break;
-      case 'meta':
-        meta = { ...meta, ...event.patch };
-        break;
-      case 'turn':
-        if (event.status === 'started') activeTurnId = event.turnId;
-        else if (event.turnId === activeTurnId) activeTurnId = undefined;
-        break;
-    }
+    apply(event, history);
   }
 
   return {
-    get events() {
-      return acceptedLines.map(line => JSON.parse(line) as HistoryEvent);
-    },
-    eventCount: acceptedLines.length,
-    messages,
-    displayTexts,
-    lastSequence,
+    history,
     get validContent() {
       return acceptedLines.map(line => `${line}\n`).join('');
     },
-    hasInvalidSuffix,
-    losesWholeLines,
-    isNewer,
-    interrupted: activeTurnId !== undefined,
-    activeTurnId,
-    meta,
   };
+}
+
+/** What a log says once these events follow. */
+export function historyAfter(history: ReplayedHistory, events: HistoryEvent[]): ReplayedHistory {
+  const next = copyOf(history);
+  for (const event of events) apply(event, next);
+  return next;
+}
+
+function apply(event: HistoryEvent, history: ReplayedHistory) {
+  const { messages, displayTexts } = history;
+  history.eventCount++;
+  history.beganAt ??= event.ts;
+  history.changedAt = event.ts;
+  history.lastSequence = event.seq;
+  switch (event.type) {
+    case 'message':
+      messages.push(event.message);
+      displayTexts.push(typeof event.displayText === 'string' ? event.displayText : undefined);
+      break;
+    case 'update_message':
+      messages[event.index] = event.message;
+      break;
+    case 'replace_messages':
+      history.displayTexts = event.displayTexts
+        ? event.displayTexts.map(text => text ?? undefined)
+        : reconcileDisplayTexts(messages, displayTexts, event.messages);
+      history.messages = event.messages;
+      break;
+    case 'meta':
+      history.meta = { ...history.meta, ...event.patch };
+      break;
+    case 'turn':
+      if (event.status === 'started') history.activeTurnId = event.turnId;
+      else if (event.turnId === history.activeTurnId) history.activeTurnId = undefined;
+      history.interrupted = history.activeTurnId !== undefined;
+      break;
+  }
+}
+
+/** One whose lists may grow. */
+function copyOf(history: ReplayedHistory): ReplayedHistory {
+  return { ...history, messages: [...history.messages], displayTexts: [...history.displayTexts] };
 }
 
 /**
@@ -266,7 +288,7 @@ export function findOpenExchange(messages: CanonicalMessage[]): number {
 export function loadableMessages({
   messages,
   interrupted,
-}: Pick<ParsedSessionHistory, 'messages' | 'interrupted'>): CanonicalMessage[] {
+}: Pick<ReplayedHistory, 'messages' | 'interrupted'>): CanonicalMessage[] {
   if (!interrupted) return sanitizeProtocolHistory(messages);
   const undecided = messages[findOpenExchange(messages)]?.localMeta?.undecidedCallIds ?? [];
   const missing = resultsOfOpenCalls(messages, id =>
@@ -338,7 +360,7 @@ export function buildHistoryTitle(text: string): string {
 /** The few events that say the same as a whole log; their numbers go on from its last one. */
 export function compactedHistory(
   sessionId: string,
-  history: ParsedSessionHistory,
+  history: ReplayedHistory,
   preserveMeta: boolean,
 ): HistoryEvent[] {
   const { messages, displayTexts, meta, activeTurnId: turnId } = history;
@@ -360,7 +382,7 @@ export function compactedHistory(
  * What is left of a damaged log. Its first message stands for all that is missing, as a summary does, so that the model
  * knows of the gap and nobody takes the rest for the whole conversation.
  */
-export function withLossNoted(history: ParsedSessionHistory, damagedFile: string): ParsedSessionHistory {
+export function withLossNoted(history: ReplayedHistory, damagedFile: string): ReplayedHistory {
   const isNoted = history.messages.some(isLossMessage);
   const text = `<conversation_summary>\n${LOSS_TEXT}\n</conversation_summary>`;
   const note: CanonicalMessage = {

@@ -12,16 +12,19 @@ import { fileIdentity, identityOf, isSameFile, type FileIdentity } from './fileI
 import {
   compactedHistory,
   createHistoryEvent,
+  historyAfter,
   parseSessionHistory,
   type HistoryEvent,
   type HistoryEventBody,
   withLossNoted,
-  type ParsedSessionHistory,
+  type ReplayedHistory,
 } from './historyLog.ts';
 import { NewerFileError } from './newerFileError.ts';
+import { RecentlyUsed } from './recentlyUsed.ts';
 
 export const HISTORY_FILE_NAME = 'history.jsonl';
 const HISTORY_COMPACTION_MIN_EVENTS = 256;
+const KEPT_HISTORY_BYTES = 16 * 1024 * 1024;
 const HISTORY_COMPACTION_MIN_BYTES = 1024 * 1024;
 
 /** What has to be known of a log to write behind its end without reading it. */
@@ -43,6 +46,8 @@ interface LogState {
 export class HistoryLogFiles {
   readonly #getSessionDirectory: (sessionId: string) => string;
   readonly #stateBySessionId = new Map<string, LogState>();
+  /** What the logs used last say, as long as their states hold. A turn begins by reading all of its log. */
+  readonly #histories = new RecentlyUsed<ReplayedHistory>(KEPT_HISTORY_BYTES);
 
   constructor(getSessionDirectory: (sessionId: string) => string) {
     this.#getSessionDirectory = getSessionDirectory;
@@ -51,23 +56,29 @@ export class HistoryLogFiles {
   /** Forgets what is known of a log, because it is removed. */
   forget(sessionId: string): void {
     this.#stateBySessionId.delete(sessionId);
+    this.#histories.delete(sessionId);
   }
 
   /** Replays a log. Only a read that a write follows repairs the file; to look at it changes nothing. */
-  async read(sessionId: string, { repair = false } = {}): Promise<ParsedSessionHistory> {
+  async read(sessionId: string, { repair = false } = {}): Promise<ReplayedHistory> {
     const path = this.path(sessionId);
+    const known = this.#stateBySessionId.get(sessionId);
+    if (known && !known.needsRepair && isSameFile(known.identity, await fileIdentity(path))) {
+      const history = this.#histories.get(sessionId);
+      if (history) return history;
+    }
     const raw = (await readTextIfPresent(path)) ?? '';
-    const history = parseSessionHistory(raw, sessionId);
+    const parsed = parseSessionHistory(raw, sessionId);
+    const { history } = parsed;
     if (history.isNewer) throw new NewerFileError('This conversation');
     // A write can also be cut off just before its last line feed.
     let needsRepair = history.hasInvalidSuffix || (raw !== '' && !raw.endsWith('\n'));
     if (needsRepair && repair) {
       if (history.losesWholeLines) await keepDamagedFile(path);
-      await writeFileAtomically(path, history.validContent);
+      await writeFileAtomically(path, parsed.validContent);
       needsRepair = false;
     }
     const identity = await fileIdentity(path);
-    const known = this.#stateBySessionId.get(sessionId);
     this.#stateBySessionId.set(sessionId, {
       lastSequence: history.lastSequence,
       eventCount: history.eventCount,
@@ -76,6 +87,8 @@ export class HistoryLogFiles {
       contentBytes: known && isSameFile(known.identity, identity) ? known.contentBytes : undefined,
       identity,
     });
+    if (history.hasInvalidSuffix) this.#histories.delete(sessionId);
+    else this.#histories.set(sessionId, history, identity.size);
     return history;
   }
 
@@ -92,7 +105,7 @@ export class HistoryLogFiles {
   /** Writes the events that `build` makes from all that the log says. */
   async readAndAppend(
     sessionId: string,
-    build: (history: ParsedSessionHistory) => HistoryEventBody[],
+    build: (history: ReplayedHistory) => HistoryEventBody[],
   ): Promise<void> {
     const history = await this.read(sessionId, { repair: true });
     await this.#appendEvents(sessionId, build(history));
@@ -122,7 +135,7 @@ export class HistoryLogFiles {
    * Keeps a log that has lost messages, and puts in its place what is left of it, with a note of the loss. Only for
    * whoever loads the conversation: the note moves all messages, and a run has counted them before.
    */
-  async noteLoss(sessionId: string): Promise<ParsedSessionHistory> {
+  async noteLoss(sessionId: string): Promise<ReplayedHistory> {
     const path = this.path(sessionId);
     const history = await this.read(sessionId);
     try {
@@ -163,7 +176,7 @@ export class HistoryLogFiles {
     const events = bodies.map((body, index) =>
       createHistoryEvent(sessionId, state.lastSequence + 1 + index, body),
     );
-    const lines = events.map(event => `${JSON.stringify(event)}\n`).join('');
+    const lines = events.map(event => JSON.stringify(event));
     const path = this.path(sessionId);
     const folder = this.#getSessionDirectory(sessionId);
     await createFolder(folder);
@@ -173,7 +186,7 @@ export class HistoryLogFiles {
     const file = await open(path, 'a', 0o600);
     let identity: FileIdentity;
     try {
-      await file.writeFile(lines);
+      await file.writeFile(lines.map(line => `${line}\n`).join(''));
       await file.sync();
       if (state.identity.size === 0) await syncFolder(folder);
       identity = identityOf(await file.stat());
@@ -189,9 +202,14 @@ export class HistoryLogFiles {
       eventCount: state.eventCount + events.length,
       identity,
     });
+    const history = this.#histories.get(sessionId);
+    // Whoever has made the messages may go on changing them.
+    const written = () => lines.map(line => JSON.parse(line) as HistoryEvent);
+    if (history) this.#histories.set(sessionId, historyAfter(history, written()), identity.size);
   }
 
   async #write(sessionId: string, events: HistoryEvent[], before: LogEnd) {
+    this.#histories.delete(sessionId);
     await writeJsonLinesAtomically(this.path(sessionId), events);
     this.#stateBySessionId.set(sessionId, {
       ...stateAfter(before, events),
@@ -219,7 +237,7 @@ function stateAfter({ lastSequence, messageCount, contentBytes }: LogEnd, events
   return { lastSequence, messageCount, contentBytes, needsRepair: false };
 }
 
-function contentBytes({ messages, displayTexts, meta }: ParsedSessionHistory) {
+function contentBytes({ messages, displayTexts, meta }: ReplayedHistory) {
   const snapshot = { messages, displayTexts: displayTexts.map(text => text ?? null), meta };
   return Buffer.byteLength(JSON.stringify(snapshot));
 }

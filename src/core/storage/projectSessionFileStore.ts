@@ -19,7 +19,7 @@ import {
   type HistoryEventBody,
   type HistoryReplaceReason,
   type HistoryTurnStatus,
-  type ParsedSessionHistory,
+  type ReplayedHistory,
 } from './historyLog.ts';
 import { sanitizeStorageSegment } from './identity.ts';
 import {
@@ -483,7 +483,7 @@ export class ProjectSessionFileStore {
 
   async #startTurn(
     sessionId: string,
-    prepare: (turnId: string) => Promise<(log: ParsedSessionHistory) => HistoryEventBody[]>,
+    prepare: (turnId: string) => Promise<(log: ReplayedHistory) => HistoryEventBody[]>,
     afterwards?: () => Promise<void>,
   ) {
     return this.#enqueueWrite(sessionId, async () => {
@@ -680,10 +680,7 @@ export class ProjectSessionFileStore {
 }
 
 /** Closes the turn in which the log ends, unless it is the one that is open here. */
-function closingOfAbandonedTurn(
-  { activeTurnId }: ParsedSessionHistory,
-  openTurnId?: string,
-): HistoryEventBody[] {
+function closingOfAbandonedTurn({ activeTurnId }: ReplayedHistory, openTurnId?: string): HistoryEventBody[] {
   if (activeTurnId === undefined || activeTurnId === openTurnId) return [];
   return [{ type: 'turn', status: 'interrupted', turnId: activeTurnId }];
 }
@@ -692,7 +689,7 @@ function closingOfAbandonedTurn(
  * Loading settles unfinished tool exchanges, and later updates name messages by their position in the loaded
  * list. So the log has to be the same before anything is written behind them.
  */
-function recoveryOfHistory(log: ParsedSessionHistory) {
+function recoveryOfHistory(log: ReplayedHistory) {
   const { messages, displayTexts } = log;
   const kept = loadableMessages(log);
   if (kept === messages) return [];

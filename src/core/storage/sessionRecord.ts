@@ -4,7 +4,7 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { normalizeStoredWorkbenchState } from '../../protocol/workbench.ts';
 import { isObject } from '../../protocol/values.ts';
-import { buildHistoryTitle, isStoredHistoryMessage, type ParsedSessionHistory } from './historyLog.ts';
+import { buildHistoryTitle, isStoredHistoryMessage, type ReplayedHistory } from './historyLog.ts';
 import type { StoredSessionRecord } from './projectSessionFileStore.ts';
 
 /** The fields of a conversation that can change without its history. */
@@ -149,15 +149,15 @@ export function withStoredPageFields(
 /** The record of a conversation that has only its log, and what its project remembers of it. */
 export function rebuiltRecord(
   id: string,
-  { messages, displayTexts, meta, events }: ParsedSessionHistory,
+  { messages, displayTexts, meta, beganAt, changedAt }: ReplayedHistory,
   remembered: Partial<StoredSessionRecord>,
 ): StoredSessionRecord {
   const firstAsk = messages.findIndex(({ role }) => role === 'user');
   const title = textOr(meta.title, '') || buildHistoryTitle(displayTexts[firstAsk] ?? '') || 'Recovered Chat';
   return inStoredOrder({
     title,
-    createdAt: events.at(0)?.ts,
-    updatedAt: toNumericTimestamp(events.at(-1)?.ts ?? ''),
+    createdAt: beganAt,
+    updatedAt: toNumericTimestamp(changedAt ?? ''),
     ...remembered,
     id,
     messageCount: messages.length,

@@ -47,6 +47,7 @@ export class Quitting {
     const leftRuns = [...chat.state.activeRunTasks.keys()];
     await Promise.allSettled(leftRuns.map(sessionId => sessions.finishSessionTurn(sessionId, 'interrupted')));
     await Promise.allSettled(sessions.sessionTurnStartWrites.values());
+    await sessions.writeAll();
     this.#state = 'work ended';
     this.#app.quit();
   }
@@ -57,6 +58,7 @@ export class Quitting {
       remote.size > 0 ||
       chat.state.activeRunTasks.size > 0 ||
       sessions.sessionTurnStartWrites.size > 0 ||
+      sessions.isBehind ||
       sideChats.isRunning ||
       serverProcesses.isAnyRunning
     );
@@ -96,4 +98,5 @@ async function endRuns({ engine, chat, sessions }: Services) {
     ...chat.state.activeRunTasks.values(),
     ...sessions.sessionTurnStartWrites.values(),
   ]);
+  await sessions.writeAll();
 }

@@ -36,17 +36,22 @@ export interface StoredQueuedMessage {
   [key: string]: unknown;
 }
 
-/** A message as the page has sent it, for as long as it may have to go back to the user. */
+/** A message of the user's, from the composer to the turn that answers it, and back should it never get there. */
 export interface SentMessage {
-  /** That of the run which was to answer it; missing when none was asked for. */
-  requestId?: string;
   text: string;
   images: InlineImage[];
+  /** Files and folders attached to it. */
   tabs: TabMention[];
   references: MessageReference[];
   model?: string;
   mode?: ChatMode;
-  /** Set when it was to take the place of an earlier message. */
+  /** ISO 8601; later than that of the message before it. */
+  submittedAt?: string;
+  /** The page's name for the turn, kept with the message. */
+  turnId?: string;
+  /** That of the run which is to answer it; missing when none was asked for. */
+  requestId?: string;
+  /** The position of the user message that this one takes the place of. */
   replaceFromMessageIndex?: number;
 }
 

@@ -3,7 +3,7 @@ import type { BackgroundTaskOutput, BackgroundTaskSummary } from './backgroundTa
 import type { BrowserCommand, BrowserControlState, BrowserEvent, BrowserWorkbenchSync } from './browser.ts';
 import type { ChatEvent } from './chatEvent.ts';
 import type { CodexAccountList, CodexUsageReading } from './codexAccounts.ts';
-import type { ChatMode, DesktopSession } from './conversation.ts';
+import type { ChatMode, DesktopSession, SentMessage } from './conversation.ts';
 import type {
   GitActionResult,
   GitChangesSnapshot,
@@ -13,7 +13,7 @@ import type {
   GitSyncAction,
   GitWorktree,
 } from './git.ts';
-import type { InlineImage, MessageReference, TabMention } from './messages.ts';
+import type { MessageReference } from './messages.ts';
 import type { Off } from './off.ts';
 import type { MenuAction, PaneAction } from './paneShortcuts.ts';
 import type {
@@ -42,24 +42,13 @@ import type {
   WorkspaceEntry,
 } from './workspaceFiles.ts';
 
-export interface StartChatInput {
+/** The attached files may be left out; those stored with the conversation are taken then. */
+export type StartChatInput = Partial<SentMessage> & {
   sessionId: string;
   /** Comes back in the events of this run. */
   requestId: string;
   text: string;
-  model?: string;
-  mode?: ChatMode;
-  images?: InlineImage[];
-  /** Files and folders attached to the message; when left out, those stored with the conversation. */
-  tabs?: TabMention[];
-  references?: MessageReference[];
-  /** ISO 8601. */
-  submittedAt?: string;
-  /** The page's name for this turn, kept with the message. */
-  turnId?: string;
-  /** The position of the user message that this one takes the place of. */
-  replaceFromMessageIndex?: number;
-}
+};
 
 export type RetryChatInput = Pick<
   StartChatInput,

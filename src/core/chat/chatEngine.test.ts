@@ -307,7 +307,7 @@ test('a running turn adds up tokens, measured against the window that was chosen
     );
     await chat.send({ text: 'Hello', model: 'm?context=200k' });
   }
-  expect((await chat.stored()).contextUsage).toMatchObject({
+  expect((await chat.host.sessions.loadSession(chat.sessionId))!.contextUsage).toMatchObject({
     sessionTotalTokens: 6000,
     totalTokens: 3000,
     maxTokens: 128_000,

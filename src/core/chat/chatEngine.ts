@@ -19,19 +19,8 @@ export class ChatEngine {
 
   /** Sends a message of the page's, which gets it back should it never become part of the history. */
   startChat(input: StartChatInput): { ok: true } {
-    const { requestId, text, images = [], tabs = [], references = [] } = input;
-    const { model, mode, replaceFromMessageIndex } = input;
-    const submission: SentMessage = {
-      requestId,
-      text,
-      images,
-      tabs,
-      references,
-      model,
-      mode,
-      replaceFromMessageIndex,
-    };
-    return this.startDetachedChatRun(input, false, { submission });
+    const { sessionId, images = [], tabs = [], references = [], ...message } = input;
+    return this.startDetachedChatRun(input, false, { submission: { ...message, images, tabs, references } });
   }
 
   /**
@@ -60,7 +49,8 @@ export class ChatEngine {
       ...(notification && { continuation: true }),
       ...(submission && { submission }),
     });
-    const task = this.runChat(startInput, { retry, notification, edit, remote: isRemote })
+    const task = this.#keep(sessionId, submission)
+      .then(() => this.runChat(startInput, { retry, notification, edit, remote: isRemote }))
       .catch(error => this.#reportFailure(sessionId, error, !retry))
       .then(() => this.#endTask(startInput, edit));
     state.activeRunTasks.set(sessionId, task);
@@ -136,6 +126,15 @@ export class ChatEngine {
       state.shellNotifications.set(sessionId, notifications);
     }
     return notifications;
+  }
+
+  /** Together with what the page saves as it sends the message: its composer is empty now. */
+  async #keep(sessionId: string, submission: SentMessage | undefined) {
+    if (!submission) return;
+    const { sessions } = this.#host;
+    await sessions.serializeSessionTurnStartWrite(sessionId, () =>
+      sessions.keepSubmission(sessionId, submission),
+    );
   }
 
   #mayContinueByItself(sessionId: string) {

@@ -177,10 +177,6 @@ export class ChatRun {
       replaceHistory: this.#turn.replaceFromMessageIndex !== undefined,
       displayText: typedText,
     });
-    // The page had it kept until now, so that it is never in no place at all.
-    const { unsentMessages = [] } = this.#history.session;
-    const left = unsentMessages.filter(({ requestId }) => requestId !== this.#requestId);
-    if (left.length < unsentMessages.length) await this.#history.saveFields({ unsentMessages: left });
   }
 
   /** The end of a command that the user has cut away must not start a run while the edit is unsettled. */
@@ -510,7 +506,7 @@ export class ChatRun {
     }
     if (typeof usage === 'object' && usage !== null) {
       const contextUsage = buildDesktopContextUsagePayload(this.#usageInput(usage, model, session));
-      if (contextUsage) await this.#history.saveFields({ contextUsage });
+      if (contextUsage) await this.#history.saveFields({ contextUsage }, { mayWait: true });
     }
     this.#completeTurn({ usage, model });
     if (message) this.#publish({ type: 'assistant_message', sessionId: this.#runId, message, usage, model });

@@ -10,6 +10,7 @@ import {
 import type { FileEditPreview } from '../../protocol/toolCalls.ts';
 import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
 import { isStoredHistoryMessage, sanitizeRunningHistory } from '../storage/historyLog.ts';
+import type { ChangeOptions } from '../storage/projectSessionFileStore.ts';
 import type { SessionFields } from '../storage/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from './chatHost.ts';
 import { stampAssistantMessageTime } from './messageTimes.ts';
@@ -80,10 +81,11 @@ export class RunHistory {
   }
 
   /** Stores fields of the record; the messages are not touched. */
-  saveFields(fields: SessionFields): Promise<DesktopSession> {
+  saveFields(fields: SessionFields, options?: ChangeOptions): Promise<DesktopSession> {
     return this.#enqueue(session =>
       this.#save({ ...session, ...fields }, async stamped => {
-        await this.#host.sessions.updateSession(session.id, { ...fields, updatedAt: stamped.updatedAt });
+        const changes = { ...fields, updatedAt: stamped.updatedAt };
+        await this.#host.sessions.updateSession(session.id, changes, options);
         return stamped;
       }),
     );

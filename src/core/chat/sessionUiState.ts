@@ -43,11 +43,11 @@ export async function saveSessionUiState(
   sentPatch: unknown,
 ): Promise<void> {
   const { state, sessions, remote } = host;
-  await sessions.serializeSessionTurnStartWrite(sessionId, async () => {
+  const { written } = await sessions.serializeSessionTurnStartWrite(sessionId, async () => {
     if (!(await sessions.storeForSession(sessionId))) throw new Error(`Session not found: ${sessionId}`);
     const patch = sanitizeSessionUiStatePatch(sentPatch);
     if (patch.workbench) state.sessionWorkbenchStates.set(sessionId, patch.workbench);
-    const saved = await sessions.updateSession(sessionId, patch);
+    const { summary: saved, written } = await sessions.changeSession(sessionId, patch);
     if (patch.mode || patch.model) {
       // The page knows what it has chosen itself.
       remote.event({
@@ -61,7 +61,10 @@ export async function saveSessionUiState(
       state.shellNotifications.get(sessionId)?.cancel();
       await cleanupUnusedManagedWorktree(host, saved);
     }
+    return { written };
   });
+  // A turn that begins now makes its own changes meanwhile, and all go to the disk together.
+  await written;
 }
 
 export function sanitizeSessionUiStatePatch(sent: unknown): SessionUiStatePatch {

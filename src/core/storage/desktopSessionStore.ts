@@ -1,7 +1,12 @@
 import { randomInt } from 'node:crypto';
 import { access, readdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
+import type {
+  ChatMode,
+  DesktopSession,
+  DesktopSessionSummary,
+  SentMessage,
+} from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { recencyOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
@@ -14,7 +19,7 @@ import {
   sameWorkspacePath,
   sanitizeWorkspacePath,
 } from './identity.ts';
-import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
+import { ProjectSessionFileStore, type ChangeOptions } from './projectSessionFileStore.ts';
 import type { KnownProject } from './repositories.ts';
 import type { SessionFields } from './sessionRecord.ts';
 import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
@@ -24,6 +29,7 @@ import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 export const DESKTOP_STATE_FILE_NAME = 'desktop.json';
 const SUMMARY_INDEX_FILE_NAME = 'desktop-summaries.json';
 const DESKTOP_BLOB_NAMESPACE = 'desktop';
+const LONGEST_GATHERING_MS = 50;
 
 export interface NewSession {
   workspaceRoot: string;
@@ -138,7 +144,9 @@ export class DesktopSessionStore {
     const opened = await store?.readSession(sessionId);
     if (!opened) return null;
     const { history, ...record } = opened;
-    return fromRecord(record, history);
+    const session = fromRecord(record, history);
+    const unsentMessages = session.unsentMessages?.filter(message => !isHeldBy(history, message));
+    return { ...session, unsentMessages };
   }
 
   /** Another one whenever `loadSession` may answer something else; empty when that can't be told. */
@@ -154,11 +162,49 @@ export class DesktopSessionStore {
   }
 
   /** Changes only these fields; everything else stays as it is stored at that moment. */
-  async updateSession(sessionId: string, fields: SessionFields): Promise<DesktopSessionSummary> {
+  async updateSession(
+    sessionId: string,
+    fields: SessionFields,
+    options?: ChangeOptions,
+  ): Promise<DesktopSessionSummary> {
+    const { summary, written } = await this.changeSession(sessionId, fields, options);
+    await written;
+    return summary;
+  }
+
+  /** The same, for whoever makes room for the next change before this one is on the disk: both go there together. */
+  async changeSession(
+    sessionId: string,
+    fields: SessionFields,
+    options?: ChangeOptions,
+  ): Promise<{ summary: DesktopSessionSummary; written: Promise<void> }> {
     const store = await this.storeForSession(sessionId);
-    const record = await store?.updateSessionRecord(sessionId, stored => withFields(stored, fields));
-    if (!record) throw new Error(`Session not found: ${sessionId}`);
-    return toSummary(record, '');
+    const changed = await store?.changeSessionRecord(
+      sessionId,
+      stored => withFields(stored, fields),
+      options,
+    );
+    if (!changed) throw new Error(`Session not found: ${sessionId}`);
+    return { summary: toSummary(changed.record, ''), written: changed.written };
+  }
+
+  /**
+   * Keeps a message for the user until its turn has begun. That, and what the page saves as it sends the message, go to
+   * the disk in one write. Only if the turn takes long to begin, they don't wait for it.
+   */
+  async keepSubmission(sessionId: string, message: SentMessage): Promise<void> {
+    (await this.storeForSession(sessionId))?.holdWrites(sessionId, LONGEST_GATHERING_MS);
+    await this.changeSession(sessionId, { unsentMessages: [message] });
+  }
+
+  /** Whether anything is being written, or waits for it. */
+  get isBehind(): boolean {
+    return [...this.#storesByStorageRoot.values()].some(({ store }) => store.isBehind);
+  }
+
+  /** Stores all changes that still wait for others. */
+  async writeAll(): Promise<void> {
+    await Promise.all([...this.#storesByStorageRoot.values()].map(({ store }) => store.writeAll()));
   }
 
   /**
@@ -195,13 +241,24 @@ export class DesktopSessionStore {
     const store = await this.#storeOf(session);
     // Nobody works on an earlier turn any more, or this one could not begin.
     await store.finishSessionHistoryTurn(session.id, 'error');
+    store.releaseWrites(session.id);
     const saved = await writeRecord(store, session, { ...options, preserveRendererState: true });
     if (options.replaceHistory) {
       await store.startSessionHistoryTurnWithReplacement(session.id, session.messages, 'edit');
     } else {
       await store.startSessionHistoryTurn(session.id, userMessage, options.displayText);
     }
-    return saved;
+    const { messages } = session;
+    const { unsentMessages = [] } = saved;
+    if (!unsentMessages.some(message => isHeldBy(messages, message))) return saved;
+    const leaveUnsent = (all: SentMessage[]) => all.filter(message => !isHeldBy(messages, message));
+    // Until this is written, loading finds out by itself.
+    await store.changeSessionRecord(
+      session.id,
+      stored => ({ ...stored, unsentMessages: leaveUnsent(stored.unsentMessages as SentMessage[]) }),
+      { mayWait: true },
+    );
+    return { ...saved, unsentMessages: leaveUnsent(unsentMessages) };
   }
 
   /** Stores a conversation whose messages have just got this one at their end. */
@@ -396,6 +453,17 @@ async function writeRecord(
   });
   if (!stored) await store.writeSession(toRecord(session));
   return title === session.title ? session : { ...session, title };
+}
+
+/** Whether the turn that answers the message has begun. A change of an earlier message has that one's turn id. */
+function isHeldBy(messages: CanonicalMessage[], { turnId, submittedAt }: SentMessage) {
+  return messages.some(
+    ({ role, localMeta }) =>
+      role === 'user' &&
+      turnId !== undefined &&
+      localMeta?.turnId === turnId &&
+      Date.parse(localMeta.at ?? '') >= Date.parse(submittedAt ?? ''),
+  );
 }
 
 /** Projects whose paths differ in punctuation or other scripts only share one storage folder. */

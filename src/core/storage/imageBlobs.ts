@@ -20,6 +20,8 @@ type DecodingCache = Map<string, Promise<Buffer | null>>;
 type StoredImage = ImageBlobReference & Partial<InlineImage>;
 type ImageTransform = (images: unknown[]) => Promise<unknown[]>;
 
+const IMAGE_FIELDS = ['chat', 'images', 'messageQueue', 'unsentMessages'] as const;
+
 /** The lists of a conversation's record whose items carry pictures. */
 interface RecordWithImages {
   chat?: unknown;
@@ -115,9 +117,19 @@ export class ImageBlobs {
     );
   }
 
-  async encodeSession<Session extends RecordWithImages>(record: Session): Promise<Session> {
+  /** The record as it is stored. `changed` has, of the lists with pictures, only those that are not as in `inPlace`. */
+  async encodeSession<Session extends RecordWithImages>(
+    record: Session,
+    inPlace: RecordWithImages | null = null,
+  ): Promise<{ stored: Session; changed: RecordWithImages }> {
     const cache: EncodingCache = new Map();
-    return transformSession(record, images => this.encodeImages(images, cache));
+    const names = IMAGE_FIELDS.filter(
+      name => Array.isArray(record[name]) && record[name] === inPlace?.[name],
+    );
+    const unchanged = Object.fromEntries(names.map(name => [name, record[name]]));
+    const others = { ...record, ...Object.fromEntries(names.map(name => [name, undefined])) };
+    const changed = await transformSession(others, images => this.encodeImages(images, cache));
+    return { stored: { ...changed, ...unchanged }, changed };
   }
 
   async decodeSession<Session extends RecordWithImages>(record: Session): Promise<Session> {

@@ -346,6 +346,7 @@ test('during a turn the state file is written only for more than times and count
 
   await update({ messageCount: 4 });
   await store.finishSessionHistoryTurn('c', 'completed');
+  await store.writeAll();
   expect(await stored()).toMatchObject({ messageCount: 4, title: 'new' });
   await update({ messageCount: 5 });
   expect(await stored()).toMatchObject({ messageCount: 5 });

@@ -1,14 +1,9 @@
 import { randomBytes } from 'node:crypto';
-import { readdir, readFile, rm, stat } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import {
-  createFolder,
-  isMissingFileError,
-  keepDamagedFile,
-  readTextIfPresent,
-  writeFileAtomically,
-} from './atomicWrites.ts';
+import { createFolder, isMissingFileError, keepDamagedFile, readTextIfPresent } from './atomicWrites.ts';
 import { fileIdentity } from './fileIdentity.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
 import {
@@ -29,13 +24,15 @@ import {
   ImageBlobs,
   isImageBlobReference,
 } from './imageBlobs.ts';
-import { NewerFileError } from './newerFileError.ts';
-import { RecordsOfOpenTurns } from './recordsOfOpenTurns.ts';
 import { hasLostMessages, rebuiltRecord } from './sessionRecord.ts';
+import { isDamage, readEnvelope, readRecord, StateFiles } from './stateFiles.ts';
 
-const FILE_SESSION_STORAGE_VERSION = 1;
 const BLOB_REFERENCE = new RegExp(`${BLOB_REFERENCE_PREFIX}[0-9a-f]{64}`, 'g');
 const DEFAULT_STATE_FILE_NAME = 'extension.json';
+/** What changes with every message of a turn, and is worth no write of its own. */
+const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount'];
+/** For changes that may wait, but not for as long as a turn may take. */
+const LONGEST_WAIT_MS = 5000;
 const METADATA_FIELDS = [
   'id',
   'title',
@@ -82,6 +79,18 @@ export interface SessionHistory {
 /** A stored record with inline pictures, its messages and how its log ended. */
 export type OpenedSession = StoredSessionRecord & { history: CanonicalMessage[]; interrupted: boolean };
 
+/** A record with changes that are on their way to the disk. */
+export interface ChangedSession {
+  record: StoredSessionRecord;
+  /** Settles when the changes are stored; at once when they may wait. */
+  written: Promise<void>;
+}
+
+export interface ChangeOptions {
+  /** It is no loss if the application is killed before another change, or the end of the turn, takes this one along. */
+  mayWait?: boolean;
+}
+
 /** What is known of a conversation without its state file. */
 export interface RecalledSession {
   /** It was there the last time, so a missing file is a lost one. */
@@ -94,12 +103,6 @@ export interface ProjectSessionFileStoreOptions {
   blobNamespace?: string;
   /** With it, the record of a conversation whose state file is damaged or lost is made anew. */
   recall?: (folderName: string) => Promise<RecalledSession>;
-}
-
-/** The whole content of a state file. */
-interface SessionEnvelope {
-  storageVersion: number;
-  session: StoredSessionRecord;
 }
 
 /**
@@ -115,7 +118,11 @@ export class ProjectSessionFileStore {
   readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
   /** The turns that this store has opened and not closed. */
   readonly #activeTurnIdBySessionId = new Map<string, string>();
-  readonly #recordsOfOpenTurns = new RecordsOfOpenTurns();
+  readonly #stateFiles = new StateFiles(sessionId => this.#stateFilePath(sessionId));
+  /** For each conversation whose state file will be written, when it has been. */
+  readonly #nextWriteBySessionId = new Map<string, Promise<void>>();
+  /** Writes that wait for more, by conversation. */
+  readonly #holdBySessionId = new Map<string, { released: Promise<void>; release: () => void }>();
   #lastOperation: Promise<void> = Promise.resolve();
   /** For each conversation with writes under way, what settles after the last of them. */
   readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
@@ -147,7 +154,7 @@ export class ProjectSessionFileStore {
   /** The record as it lies in the state file, or null. */
   async readPersistedSession(sessionId: string): Promise<StoredSessionRecord | null> {
     await this.#pendingWriteBySessionId.get(sessionId);
-    const record = await this.#readRecord(sessionId).catch(this.#ignoreDamage);
+    const record = await this.#stateFiles.read(sessionId).catch(this.#ignoreDamage);
     if (record || !this.#recall) return record;
     return this.#enqueueWrite(sessionId, () => this.#readOrRebuildRecord(sessionId));
   }
@@ -167,6 +174,7 @@ export class ProjectSessionFileStore {
   async sessionVersion(sessionId: string): Promise<string> {
     await this.#pendingWriteBySessionId.get(sessionId);
     if (this.#activeTurnIdBySessionId.has(sessionId)) return '';
+    if (this.#stateFiles.isUnwritten(sessionId)) await this.#write(sessionId);
     return JSON.stringify(await this.#filesOf(sessionId));
   }
 
@@ -197,6 +205,11 @@ export class ProjectSessionFileStore {
   /** The conversations' folders; the stamp changes whenever the state file does. Writes under way are waited for. */
   async listStateFiles(): Promise<{ folderName: string; stamp: string }[]> {
     await Promise.all(this.#pendingWriteBySessionId.values());
+    // What has changed until here is on its way to the disk now.
+    await Promise.allSettled([
+      ...this.#nextWriteBySessionId.values(),
+      ...this.#pendingWriteBySessionId.values(),
+    ]);
     await this.initialize();
     const listed = await Promise.all(
       (await this.#sessionFolderNames()).map(async folderName => {
@@ -226,33 +239,72 @@ export class ProjectSessionFileStore {
     const sessionId = record.id;
     await this.#enqueueWrite(sessionId, async () => {
       await this.initialize();
-      const inPlace = await this.#readOrRebuildRecord(sessionId);
-      await this.#storeRecord(sessionId, record, inPlace);
+      await this.#changeRecord(sessionId, record, await this.#readOrRebuildRecord(sessionId));
+    });
+    await this.#write(sessionId);
+  }
+
+  /** The same as `changeSessionRecord`, for whoever has nothing to do until the change is stored. */
+  async updateSessionRecord(
+    sessionId: string,
+    change: (stored: StoredSessionRecord) => StoredSessionRecord | null,
+    options?: ChangeOptions,
+  ): Promise<StoredSessionRecord | null> {
+    const changed = await this.changeSessionRecord(sessionId, change, options);
+    await changed?.written;
+    return changed && changed.record;
+  }
+
+  /**
+   * Changes a record in one queued step, so that no change between reading and saving is lost. `change` gets the record
+   * as it is now, which it must not alter, and returns the new one, or null to leave it. Everybody sees the change from
+   * then on. What changes until the file is written goes to the disk in one write. Answers null when there is no record.
+   */
+  async changeSessionRecord(
+    sessionId: string,
+    change: (stored: StoredSessionRecord) => StoredSessionRecord | null,
+    { mayWait = false }: ChangeOptions = {},
+  ): Promise<ChangedSession | null> {
+    return this.#enqueueWrite(sessionId, async () => {
+      const stored = await this.#readOrRebuildRecord(sessionId);
+      if (!stored) return null;
+      const changed = change(stored);
+      if (!changed) return { record: stored, written: Promise.resolve() };
+      const record = await this.#changeRecord(sessionId, changed, stored);
+      const isTurnOpen = this.#activeTurnIdBySessionId.has(sessionId);
+      const waits = isTurnOpen && (mayWait || isBookkeeping(stored, record));
+      return { record, written: waits ? Promise.resolve() : this.#write(sessionId) };
     });
   }
 
   /**
-   * Changes a stored record in one queued step, so that no write between reading and saving is lost.
-   * `change` gets the record as it is stored now, which it must not alter, and returns the record to
-   * store, or null to leave it. Answers the stored record, or null when there is none.
+   * Lets changes of this conversation gather for up to so many milliseconds, or until `releaseWrites`: a turn is about to
+   * begin, which will change the record too.
    */
-  async updateSessionRecord(
-    sessionId: string,
-    change: (stored: StoredSessionRecord) => StoredSessionRecord | null,
-  ): Promise<StoredSessionRecord | null> {
-    return this.#enqueueWrite(sessionId, async () => {
-      const path = this.#stateFilePath(sessionId);
-      let stored = await this.#recordsOfOpenTurns.get(sessionId, path);
-      if (!stored) {
-        stored = await this.#readOrRebuildRecord(sessionId);
-        if (!stored) return null;
-        await this.#recordsOfOpenTurns.remember(sessionId, path, stored);
-      }
-      const changed = change(stored);
-      if (!changed) return stored;
-      if (this.#recordsOfOpenTurns.postpone(sessionId, changed)) return changed;
-      return this.#storeRecord(sessionId, changed, stored);
-    });
+  holdWrites(sessionId: string, milliseconds: number): void {
+    this.releaseWrites(sessionId);
+    let release = () => {};
+    const released = new Promise<void>(resolve => (release = resolve));
+    this.#holdBySessionId.set(sessionId, { released, release });
+    void released.then(() => clearTimeout(timer));
+    const timer = setTimeout(() => this.releaseWrites(sessionId), milliseconds);
+  }
+
+  releaseWrites(sessionId: string): void {
+    this.#holdBySessionId.get(sessionId)?.release();
+    this.#holdBySessionId.delete(sessionId);
+  }
+
+  /** Whether anything is being written, or waits for it. */
+  get isBehind(): boolean {
+    return this.#stateFiles.unwritten.length > 0 || this.#pendingWriteBySessionId.size > 0;
+  }
+
+  /** Stores all changes that still wait. Never fails: whoever waits for a change hears of its failure. */
+  async writeAll(): Promise<void> {
+    for (const sessionId of this.#holdBySessionId.keys()) this.releaseWrites(sessionId);
+    await Promise.allSettled(this.#stateFiles.unwritten.map(sessionId => this.#write(sessionId)));
+    await this.#lastOperation;
   }
 
   /** Sets the title; null when there is no record or its title is no longer the expected one. */
@@ -262,21 +314,29 @@ export class ProjectSessionFileStore {
     { expectedTitle }: { expectedTitle?: string } = {},
   ): Promise<StoredSessionRecord | null> {
     const title = typeof changes.title === 'string' ? changes.title.trim() : '';
-    return this.#enqueueWrite(sessionId, async () => {
-      const record = await this.#readOrRebuildRecord(sessionId);
-      if (!record || (expectedTitle !== undefined && record.title !== expectedTitle)) return null;
-      if (title !== '') record.title = title;
-      await this.#writeStateFile(sessionId, stateFileText(record));
-      if (title !== '') await this.#logs.append(sessionId, () => [{ type: 'meta', patch: { title } }]);
-      return record;
-    });
+    let isExpected = true;
+    const changed = await this.changeSessionRecord(
+      sessionId,
+      stored => {
+        isExpected = expectedTitle === undefined || stored.title === expectedTitle;
+        return isExpected && title !== '' ? { ...stored, title } : null;
+      },
+      { mayWait: true },
+    );
+    if (!changed || !isExpected) return null;
+    if (title !== '') {
+      await this.#enqueueWrite(sessionId, () =>
+        this.#logs.append(sessionId, () => [{ type: 'meta', patch: { title } }]),
+      );
+      this.#writeLater(sessionId);
+    }
+    await changed.written;
+    return changed.record;
   }
 
   async deleteSession(sessionId: string): Promise<void> {
     const references = await this.#enqueueWrite(sessionId, async () => {
       this.#activeTurnIdBySessionId.delete(sessionId);
-      await this.#recordsOfOpenTurns.end(sessionId, this.#stateFilePath(sessionId));
-      this.#logs.forget(sessionId);
       const found = await this.#collectReferences(sessionId).catch(error => {
         console.warn(
           `[SessionStorage] Could not inspect image references for deleted session ${sessionId}:`,
@@ -284,6 +344,8 @@ export class ProjectSessionFileStore {
         );
         return [];
       });
+      this.#stateFiles.forget(sessionId);
+      this.#logs.forget(sessionId);
       await rm(this.getSessionDirectory(sessionId), { recursive: true, force: true, maxRetries: 5 });
       return found;
     });
@@ -450,12 +512,6 @@ export class ProjectSessionFileStore {
   /** Closes the turn that this store holds open; does nothing when there is none. */
   async finishSessionHistoryTurn(sessionId: string, status: HistoryTurnStatus): Promise<void> {
     await this.#enqueueWrite(sessionId, async () => {
-      const unwritten = await this.#recordsOfOpenTurns.end(sessionId, this.#stateFilePath(sessionId));
-      if (unwritten) {
-        await this.#writeStateFile(sessionId, stateFileText(unwritten)).catch(error => {
-          console.warn(`[SessionStorage] Could not update the record of ${sessionId}:`, error);
-        });
-      }
       const turnId = this.#activeTurnIdBySessionId.get(sessionId);
       if (turnId === undefined) return;
       // Forgotten even when the write fails, or no other turn could ever start. The next one then finds
@@ -464,6 +520,8 @@ export class ProjectSessionFileStore {
       await this.#logs.append(sessionId, () => [{ type: 'turn', status, turnId }]);
       await this.#tidy(sessionId, () => this.#logs.compactIfNeeded(sessionId));
     });
+    // The page has yet to store the turn's rows; what has waited until now goes along with them.
+    this.#writeLater(sessionId);
   }
 
   async initializeForkSessionHistory(sessionId: string, messages: CanonicalMessage[]): Promise<void> {
@@ -494,7 +552,6 @@ export class ProjectSessionFileStore {
       const build = await prepare(turnId);
       await this.#logs.readAndAppend(sessionId, log => [...closingOfAbandonedTurn(log), ...build(log)]);
       this.#activeTurnIdBySessionId.set(sessionId, turnId);
-      this.#recordsOfOpenTurns.begin(sessionId);
       await afterwards?.();
       return turnId;
     });
@@ -516,7 +573,8 @@ export class ProjectSessionFileStore {
     });
   }
 
-  async #storeRecord(
+  /** Takes the record in the place of this one, with its pictures stored. */
+  async #changeRecord(
     sessionId: string,
     record: StoredSessionRecord,
     inPlace: StoredSessionRecord | null,
@@ -526,48 +584,58 @@ export class ProjectSessionFileStore {
     if (record.id !== sessionId) {
       throw new Error(`Persisted session ID mismatch: expected ${sessionId}, received ${record.id}`);
     }
-    const stored = await this.#blobs.encodeSession(fields);
-    const text = stateFileText(stored);
-    // Drafts are saved while the user types, and to look for pictures in a long transcript takes longer than the rest.
-    if (text.includes(BLOB_REFERENCE_PREFIX)) {
+    const { stored, changed } = await this.#blobs.encodeSession(fields, inPlace);
+    const images = findSessionImageReferences(changed);
+    if (images.length > 0) {
       // A picture that is lost already must not keep the conversation from being saved ever after.
       const knownReferences = new Set(inPlace && collectSessionImageReferences(inPlace));
       for (const image of findSessionImageReferences(fields)) {
         if (image.missing) knownReferences.add(image.ref);
       }
-      for (const reference of new Set(collectSessionImageReferences(stored))) {
+      for (const reference of new Set(images.map(({ ref }) => ref))) {
         if (!knownReferences.has(reference)) await this.#blobs.readBlob(hashOf(reference));
       }
     }
-    await this.#writeStateFile(sessionId, text);
-    return stored;
+    return this.#stateFiles.change(sessionId, stored);
   }
 
-  async #writeStateFile(sessionId: string, text: string) {
-    const bytes = Buffer.from(text);
-    const path = this.#stateFilePath(sessionId);
-    await createFolder(dirname(path));
-    await writeFileAtomically(path, bytes);
-    if (!bytes.equals(await readFile(path)))
-      throw new Error(`Failed to verify session file for ${sessionId}`);
+  /** Resolves when the file is up to date; fails when that can't be. Changes made before it begins go along. */
+  #write(sessionId: string): Promise<void> {
+    let writing = this.#nextWriteBySessionId.get(sessionId);
+    if (!writing) {
+      const released = this.#holdBySessionId.get(sessionId)?.released ?? Promise.resolve();
+      writing = released.then(() =>
+        this.#enqueueWrite(sessionId, () => {
+          this.#nextWriteBySessionId.delete(sessionId);
+          return this.#stateFiles.write(sessionId);
+        }),
+      );
+      // Each of those who wait for it hears of a failure.
+      writing.catch(() => {});
+      this.#nextWriteBySessionId.set(sessionId, writing);
+    }
+    return writing;
+  }
+
+  /** Stores what waits, unless another write takes it along soon. */
+  #writeLater(sessionId: string) {
+    const write = () => {
+      if (!this.#stateFiles.isUnwritten(sessionId)) return;
+      this.#write(sessionId).catch(error => {
+        console.warn(`[SessionStorage] Could not update the record of ${sessionId}:`, error);
+      });
+    };
+    if (this.#stateFiles.isUnwritten(sessionId)) setTimeout(write, LONGEST_WAIT_MS).unref();
   }
 
   #stateFilePath(sessionId: string) {
     return join(this.getSessionDirectory(sessionId), this.#stateFileName);
   }
 
-  async #readRecord(sessionId: string): Promise<StoredSessionRecord | null> {
-    const open = await this.#recordsOfOpenTurns.get(sessionId, this.#stateFilePath(sessionId));
-    if (open) return structuredClone(open);
-    const record = await this.#readStateFile(this.getSessionDirectory(sessionId));
-    if (record && record.id !== sessionId) throw new Error(`Session file ID mismatch for ${sessionId}`);
-    return record;
-  }
-
   /** The record; when its file is damaged or lost, and the record can be made anew, that is stored. */
   async #readOrRebuildRecord(sessionId: string): Promise<StoredSessionRecord | null> {
     let damage: unknown;
-    const record = await this.#readRecord(sessionId).catch(error => {
+    const record = await this.#stateFiles.read(sessionId).catch(error => {
       damage = error;
       return this.#ignoreDamage(error);
     });
@@ -580,7 +648,9 @@ export class ProjectSessionFileStore {
     if (!damage && log.eventCount === 0) return null;
     console.warn(`[SessionStorage] Making the lost record of ${sessionId} anew:`, damage ?? 'No file');
     if (damage) await keepDamagedFile(path);
-    return this.#storeRecord(sessionId, rebuiltRecord(sessionId, log, fields), null);
+    const rebuilt = await this.#changeRecord(sessionId, rebuiltRecord(sessionId, log, fields), null);
+    await this.#stateFiles.write(sessionId);
+    return rebuilt;
   }
 
   readonly #ignoreDamage = (error: unknown): null => {
@@ -588,26 +658,11 @@ export class ProjectSessionFileStore {
     return null;
   };
 
-  async #readStateFile(folder: string): Promise<StoredSessionRecord | null> {
-    const envelope = await this.#readEnvelope(folder);
-    if (envelope && isNewer(envelope)) throw new NewerFileError('This conversation');
-    return envelope && envelope.session;
-  }
-
-  async #readEnvelope(folder: string): Promise<SessionEnvelope | null> {
-    const text = await readTextIfPresent(join(folder, this.#stateFileName));
-    if (text === null) return null;
-    const envelope: unknown = JSON.parse(text);
-    if (!isSessionEnvelope(envelope)) throw new InvalidSessionFileError('Invalid Orvanteel session file');
-    return envelope;
-  }
-
   /** Also one that a newer version has written: it can be seen, but not opened. */
   async #readListedRecord(folderName: string): Promise<StoredSessionRecord | null> {
     try {
-      const envelope = await this.#readEnvelope(join(this.#sessionsFolder, folderName)).catch(
-        this.#ignoreDamage,
-      );
+      const path = join(this.#sessionsFolder, folderName, this.#stateFileName);
+      const envelope = await readEnvelope(path).catch(this.#ignoreDamage);
       return envelope ? envelope.session : await this.readPersistedSession(folderName);
     } catch (error) {
       this.#warnOfStateFile(folderName, error);
@@ -625,7 +680,7 @@ export class ProjectSessionFileStore {
   }
 
   async #collectReferences(sessionId: string): Promise<string[]> {
-    const record = await this.#readRecord(sessionId);
+    const record = await this.#stateFiles.read(sessionId);
     const inLogs = await this.#collectHistoryReferences(basename(this.getSessionDirectory(sessionId)));
     return [...(record ? collectSessionImageReferences(record) : []), ...inLogs];
   }
@@ -651,9 +706,13 @@ export class ProjectSessionFileStore {
     const keep = (reference: string) => candidates.delete(reference);
     for (const folderName of await this.#sessionFolderNames()) {
       if (candidates.size === 0) return 0;
-      const record = await this.#readStateFile(join(this.#sessionsFolder, folderName));
+      const record = await readRecord(join(this.#sessionsFolder, folderName, this.#stateFileName));
       if (record) collectSessionImageReferences(record).forEach(keep);
       (await this.#collectHistoryReferences(folderName)).forEach(keep);
+    }
+    for (const sessionId of this.#stateFiles.unwritten) {
+      const record = await this.#stateFiles.read(sessionId);
+      if (record) collectSessionImageReferences(record).forEach(keep);
     }
     return this.#blobs.remove([...candidates].map(hashOf));
   }
@@ -716,26 +775,12 @@ function metadataOf(record: StoredSessionRecord): SessionMetadata {
   return metadata as unknown as SessionMetadata;
 }
 
-function stateFileText(session: StoredSessionRecord) {
-  const envelope: SessionEnvelope = { storageVersion: FILE_SESSION_STORAGE_VERSION, session };
-  return JSON.stringify(envelope);
-}
-
-/** Also that of a newer version. */
-function isSessionEnvelope(value: unknown): value is SessionEnvelope {
-  const { storageVersion, session } = (value ?? {}) as Partial<SessionEnvelope>;
-  return Number(storageVersion) >= FILE_SESSION_STORAGE_VERSION && typeof session?.id === 'string';
-}
-
-function isNewer({ storageVersion }: SessionEnvelope) {
-  return storageVersion > FILE_SESSION_STORAGE_VERSION;
-}
-
-class InvalidSessionFileError extends Error {}
-
-/** Whether the file could be read, but holds no record. */
-function isDamage(error: unknown) {
-  return error instanceof SyntaxError || error instanceof InvalidSessionFileError;
+/** Whether nothing else has changed. */
+function isBookkeeping(stored: StoredSessionRecord, changed: StoredSessionRecord) {
+  const names = new Set([...Object.keys(stored), ...Object.keys(changed)]);
+  return [...names].every(
+    name => BOOKKEEPING_FIELDS.includes(name) || isDeepStrictEqual(stored[name], changed[name]),
+  );
 }
 
 function hashOf(reference: string) {

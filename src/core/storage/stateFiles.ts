@@ -1,0 +1,140 @@
+import { readFile } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { createFolder, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
+import { fileIdentity, isSameFile, type FileIdentity } from './fileIdentity.ts';
+import { NewerFileError } from './newerFileError.ts';
+import type { StoredSessionRecord } from './projectSessionFileStore.ts';
+import { RecentlyUsed } from './recentlyUsed.ts';
+
+const FILE_SESSION_STORAGE_VERSION = 1;
+const KEPT_RECORD_BYTES = 16 * 1024 * 1024;
+
+/** The whole content of a state file. */
+interface SessionEnvelope {
+  storageVersion: number;
+  session: StoredSessionRecord;
+}
+
+interface KnownRecord {
+  record: StoredSessionRecord;
+  /** Of the fields that have been written out before: a transcript is long, and most changes leave it alone. */
+  textByField: Map<string, string>;
+  /** Of the file that holds the record, or an earlier one of it. */
+  identity: FileIdentity;
+}
+
+/**
+ * The state files of one project's conversations. Changes gather here until they are written: a file holds the whole
+ * transcript, so that writing it for each of them would take long. Changes and writes have to run in the project's queue.
+ */
+export class StateFiles {
+  readonly #getPath: (sessionId: string) => string;
+  readonly #recent = new RecentlyUsed<KnownRecord>(KEPT_RECORD_BYTES);
+  /** Those that are newer than their files. */
+  readonly #unwritten = new Map<string, KnownRecord>();
+
+  constructor(getPath: (sessionId: string) => string) {
+    this.#getPath = getPath;
+  }
+
+  /** The newest record, or null. Many share it, so nobody may change anything in it. */
+  async read(sessionId: string): Promise<StoredSessionRecord | null> {
+    const path = this.#getPath(sessionId);
+    // Asked before reading: what is written meanwhile makes the identity old, never the record.
+    const identity = await fileIdentity(path);
+    const known = this.#unwritten.get(sessionId) ?? this.#recent.get(sessionId);
+    if (known && isSameFile(known.identity, identity)) return known.record;
+    const record = await readRecord(path);
+    if (!record) return null;
+    if (record.id !== sessionId) throw new Error(`Session file ID mismatch for ${sessionId}`);
+    this.#recent.set(sessionId, { record, textByField: new Map(), identity }, identity.size);
+    return record;
+  }
+
+  /** Takes a record that `write` will put in the place of the one that was read last. */
+  async change(sessionId: string, record: StoredSessionRecord): Promise<StoredSessionRecord> {
+    const known = this.#unwritten.get(sessionId) ?? this.#recent.get(sessionId);
+    const changed: StoredSessionRecord = { id: sessionId };
+    const textByField = new Map<string, string>();
+    for (const [name, value] of Object.entries(record)) {
+      const isSame = known !== undefined && value === known.record[name];
+      const text = (isSame && known.textByField.get(name)) || JSON.stringify(value);
+      if (text === undefined) continue;
+      textByField.set(name, text);
+      // Whoever has made the others may go on changing them.
+      changed[name] = isSame ? value : JSON.parse(text);
+    }
+    const identity = await fileIdentity(this.#getPath(sessionId));
+    this.#unwritten.set(sessionId, { record: changed, textByField, identity });
+    return changed;
+  }
+
+  /** Brings the file up to date. After a failure the record is again what the file says. */
+  async write(sessionId: string): Promise<void> {
+    const known = this.#unwritten.get(sessionId);
+    if (!known) return;
+    try {
+      const written = await this.#writeFile(sessionId, known);
+      this.#unwritten.delete(sessionId);
+      this.#recent.set(sessionId, written, written.identity.size);
+    } catch (error) {
+      this.forget(sessionId);
+      throw error;
+    }
+  }
+
+  /** The conversations whose files are behind. */
+  get unwritten(): string[] {
+    return [...this.#unwritten.keys()];
+  }
+
+  isUnwritten(sessionId: string): boolean {
+    return this.#unwritten.has(sessionId);
+  }
+
+  forget(sessionId: string): void {
+    this.#unwritten.delete(sessionId);
+    this.#recent.delete(sessionId);
+  }
+
+  async #writeFile(sessionId: string, known: KnownRecord): Promise<KnownRecord> {
+    const fields = [...known.textByField].map(([name, text]) => `${JSON.stringify(name)}:${text}`);
+    const bytes = Buffer.from(
+      `{"storageVersion":${FILE_SESSION_STORAGE_VERSION},"session":{${fields.join(',')}}}`,
+    );
+    const path = this.#getPath(sessionId);
+    await createFolder(dirname(path));
+    await writeFileAtomically(path, bytes);
+    if (!bytes.equals(await readFile(path)))
+      throw new Error(`Failed to verify session file for ${sessionId}`);
+    return { ...known, identity: await fileIdentity(path) };
+  }
+}
+
+export async function readRecord(path: string): Promise<StoredSessionRecord | null> {
+  const envelope = await readEnvelope(path);
+  if (!envelope) return null;
+  if (envelope.storageVersion > FILE_SESSION_STORAGE_VERSION) throw new NewerFileError('This conversation');
+  return envelope.session;
+}
+
+/** The content of a state file as it lies on the disk, also that of a newer version; null when there is none. */
+export async function readEnvelope(path: string): Promise<SessionEnvelope | null> {
+  const text = await readTextIfPresent(path);
+  if (text === null) return null;
+  const envelope: unknown = JSON.parse(text);
+  if (!isSessionEnvelope(envelope)) throw new InvalidSessionFileError('Invalid Orvanteel session file');
+  return envelope;
+}
+
+/** Whether the file could be read, but holds no record. */
+export function isDamage(error: unknown): boolean {
+  return error instanceof SyntaxError || error instanceof InvalidSessionFileError;
+}
+
+class InvalidSessionFileError extends Error {}
+
+function isSessionEnvelope(value: unknown): value is SessionEnvelope {
+  const { storageVersion, session } = (value ?? {}) as Partial<SessionEnvelope>;
+  return Number(storageVersion) >= FILE_SESSION_STORAGE_VERSION && typeof session?.id === 'string';
+}

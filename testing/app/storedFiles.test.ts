@@ -73,7 +73,10 @@ test('after a crash the conversation that was open opens again, with the message
   let app = await start();
   await openProject(app, 'harbour');
   for (const question of ['First', 'Second']) {
-    if (question === 'Second') await app.press('Control+n');
+    if (question === 'Second') {
+      await app.press('Control+n');
+      await app.waitFor('heading', 'What should we work on in harbour?');
+    }
     service.turn(turn => turn.reply(`${question} answer`));
     await sendMessage(app, question);
     await expect.poll(() => transcript(app)).toContain(`${question} answer`);

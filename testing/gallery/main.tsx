@@ -6,6 +6,7 @@ import { Composers } from './Composers.tsx';
 import { Gallery } from './Gallery.tsx';
 import { LongConversation } from './LongConversation.tsx';
 import { ManyRows } from './ManyRows.tsx';
+import { Review } from './Review.tsx';
 import { Rows } from './Rows.tsx';
 import { Surfaces } from './Surfaces.tsx';
 
@@ -16,6 +17,7 @@ const pages: Record<string, typeof Gallery> = {
   long: LongConversation,
   many: ManyRows,
   surfaces: Surfaces,
+  review: Review,
 };
 const root = createRoot(document.getElementById('root')!);
 

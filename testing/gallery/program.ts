@@ -4,6 +4,7 @@ import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createPlatform } from '../../src/platform/index.ts';
+import { answerForRepositories } from './repositoryAnswers.ts';
 import { answerForWorkspaces } from './workspaceAnswers.ts';
 
 const { app, channels, openWindow } = createPlatform();
@@ -19,6 +20,7 @@ channels.handle('desktop:open-external', () => ({ ok: false, error: 'Nothing is 
 // As in the application, what the page posts comes back to it.
 channels.on('desktop:host-message', ({ page }, message) => page.send('desktop:host-message', message));
 answerForWorkspaces(channels);
+answerForRepositories(channels);
 
 await app.whenReady();
 const window = openWindow({

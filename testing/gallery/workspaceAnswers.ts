@@ -2,6 +2,8 @@
 import type { BackgroundTaskSummary } from '../../src/protocol/backgroundTasks.ts';
 import type { GitChangeEntry, GitChangesSnapshot, GitWorktree } from '../../src/protocol/git.ts';
 import type { RemoteState } from '../../src/protocol/remote.ts';
+import { switchGitBranch } from '../../src/core/workspace/gitActions.ts';
+import { getGitChanges } from '../../src/core/workspace/gitChanges.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 
 const FULL = '/home/me/harbour';
@@ -88,12 +90,13 @@ let remote: RemoteState | null = { status: 'connected', link: 'https://dashboard
 export function answerForWorkspaces(channels: Platform['channels']) {
   channels.handle('desktop:get-git-changes', (_from, { workspaceRoot }) => {
     if (workspaceRoot === PLAIN) return { isRepository: false, branches: [], entries: [] };
-    return snapshots.get(workspaceRoot);
+    return snapshots.get(workspaceRoot) ?? getGitChanges(workspaceRoot);
   });
   channels.handle('desktop:list-git-worktrees', (_from, { workspaceRoot }) =>
     workspaceRoot === PLAIN ? [] : worktrees(workspaceRoot),
   );
   channels.handle('desktop:switch-git-branch', async (_from, { workspaceRoot, branch }) => {
+    if (!snapshots.has(workspaceRoot)) return switchGitBranch(workspaceRoot, branch);
     await new Promise(resolve => setTimeout(resolve, 300));
     if (branch === 'feature/x') throw new Error('fatal: the branch is being rebased');
     snapshots.set(workspaceRoot, changes(branch, 0));

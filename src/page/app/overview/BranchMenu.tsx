@@ -1,10 +1,9 @@
-import { useState } from 'react';
-import { GitBranch, Info, Search } from 'lucide-react';
+import { Info } from 'lucide-react';
 import type { GitBranchInfo } from '../../../protocol/git.ts';
+import { BranchSearch } from '../../kit/BranchSearch.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
-import { TextField } from '../../kit/TextField.tsx';
-import { MenuError, OptionList, WorkspaceOption } from './WorkspaceOption.tsx';
+import { MenuError } from '../../kit/WorkspaceOption.tsx';
 import './BranchMenu.css';
 
 interface BranchMenuProps {
@@ -29,9 +28,6 @@ interface BranchMenuProps {
 export function BranchMenu(props: BranchMenuProps) {
   const { title, branches, currentBranch, defaultBranch, pending, blocked, blockedReason, error } = props;
   const { selectedLabel, heldBy, onSelect } = props;
-  const [filter, setFilter] = useState('');
-  const wanted = filter.trim().toLowerCase();
-  const found = branches.filter(({ name }) => name.toLowerCase().includes(wanted));
   const detailOf = (name: string) => {
     if (name === currentBranch) return selectedLabel;
     const holder = heldBy?.get(name);
@@ -51,33 +47,13 @@ export function BranchMenu(props: BranchMenuProps) {
           {blockedReason}
         </p>
       )}
-      <TextField
-        icon={<Icon of={Search} size={14} />}
-        placeholder="Search branches"
-        aria-label="Search branches"
-        autoFocus
-        value={filter}
-        onChange={event => setFilter(event.target.value)}
-        onKeyDown={event => {
-          // The arrows belong to the text here.
-          if (event.key !== 'Escape') event.stopPropagation();
-        }}
+      <BranchSearch
+        branches={branches}
+        currentBranch={currentBranch}
+        detailOf={({ name }) => detailOf(name)}
+        isDisabled={({ name }) => blocked || (name !== currentBranch && heldBy?.has(name) === true)}
+        onSelect={onSelect}
       />
-      <OptionList label="Local branches">
-        {found.map(({ name }) => (
-          <WorkspaceOption
-            key={name}
-            icon={GitBranch}
-            name={name}
-            detail={detailOf(name)}
-            title={name}
-            selected={name === currentBranch}
-            disabled={blocked || (name !== currentBranch && heldBy?.has(name))}
-            onClick={() => onSelect(name)}
-          />
-        ))}
-      </OptionList>
-      {found.length === 0 && <p className="branch-menu-notice">No matching branches</p>}
     </div>
   );
 }

@@ -1,8 +1,8 @@
 import { Folder, FolderPlus, GitBranch } from 'lucide-react';
 import type { GitWorktree } from '../../../protocol/git.ts';
 import { MenuGroupLabel, MenuSeparator } from '../../kit/PopupMenu.tsx';
+import { MenuError, OptionList, WorkspaceOption } from '../../kit/WorkspaceOption.tsx';
 import { worktreeDetail } from './gitTexts.ts';
-import { MenuError, OptionList, WorkspaceOption } from './WorkspaceOption.tsx';
 
 interface WorkInMenuProps {
   /** The main one comes first. */

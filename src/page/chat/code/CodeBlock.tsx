@@ -1,11 +1,12 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Check, ChevronsDownUp, ChevronsUpDown, Copy } from 'lucide-react';
 import { escapeHtml } from '../../../protocol/values.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
-import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
-import { HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
+import { highlightCached, transcriptOptions } from './highlight.ts';
+import { HighlightedCode } from './HighlightedCode.tsx';
+import { useHighlightedLines } from './useHighlightedLines.ts';
 import './CodeBlock.css';
 
 const INITIAL_LINES = 12;
@@ -68,29 +69,4 @@ export function prepareCodeBlock(code: string, className: string) {
 function read(code: string, className: string) {
   const text = code.replace(/[\r\n]+$/, '');
   return { text, lines: text.split(/\r?\n/), language: className.replace(/^language-/, '') };
-}
-
-/** Null until the colours are known. */
-function useHighlightedLines(code: string, language: string): string | null {
-  const known = cachedHighlight(code, transcriptOptions(language));
-  const [ready, setReady] = useState({ code: '', language: '', html: '' });
-
-  useEffect(() => {
-    if (known) return;
-    let isOld = false;
-    const show = (html: string) => !isOld && setReady({ code, language, html });
-    highlightCached(code, transcriptOptions(language)).then(
-      html => show(linesOfHighlight(html)),
-      error => {
-        console.warn('[CodeBlock] Highlight failed, falling back to plain text:', error);
-        show(escapeHtml(code));
-      },
-    );
-    return () => {
-      isOld = true;
-    };
-  }, [known, code, language]);
-
-  if (known) return linesOfHighlight(known);
-  return ready.language === language && ready.code === code ? ready.html : null;
 }

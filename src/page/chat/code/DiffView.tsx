@@ -8,6 +8,7 @@ import { FileHeader } from './FileHeader.tsx';
 import type { DiffContent, DiffLine } from '../../rows/types.ts';
 import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
 import { HighlightedCode, linesOfHighlight } from './HighlightedCode.tsx';
+import { languageOfPath } from './languageOfPath.ts';
 import '../cards/Card.css';
 import './DiffView.css';
 
@@ -23,7 +24,7 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
   const [expanded, setExpanded] = useState(false);
   const { diffLines, isNewFile } = diffContent;
   const path = diffContent.filename || filename;
-  const htmlOfLines = useHighlightedDiff(diffLines, languageOf(path));
+  const htmlOfLines = useHighlightedDiff(diffLines, languageOfPath(path));
   // Nobody waits for the colours to read; they take the same room.
   const htmlOf = (index: number) => htmlOfLines?.[index] ?? escapeHtml(diffLines[index]!.content);
   const count = (type: DiffLine['type']) => diffLines.filter(line => line.type === type).length;
@@ -132,12 +133,6 @@ function useHighlightedDiff(lines: DiffLine[], language: string): string[] | nul
 
 function linesOfKnown(html: string) {
   return html && linesOfHighlight(html);
-}
-
-export function languageOf(path: string) {
-  const name = path.toLowerCase();
-  if (name.endsWith('.blade.php')) return 'blade';
-  return name.slice(name.lastIndexOf('.') + 1) || 'text';
 }
 
 function noteOf({ diffUnavailable, noChanges, truncated }: DiffContent) {

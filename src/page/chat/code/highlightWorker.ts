@@ -10,6 +10,8 @@ const ANSWER_EVERY_MS = 8;
 /** For one line; what is left of it stays without colours. The first line of a language also pays for its grammar, which
  *  takes longer than the highlighter's own limit on a busy machine. */
 const LINE_LIMIT_MS = 10_000;
+/** Longer ones were written by a machine, and drawing their many colours takes longer than making them. */
+const LONGEST_LINE = 20_000;
 
 /** Colours that are hard to read on the ground of a code block, least of all on that of a changed line. */
 const colorReplacements = {
@@ -68,7 +70,12 @@ async function answer({ id, code, options }: HighlightRequest): Promise<Highligh
       if (!language) throw new Error(`There are no colours for the language "${lang}".`);
       await loadLanguage(language);
     }
-    const html = codeToHtml(code, { ...options, colorReplacements, tokenizeTimeLimit: LINE_LIMIT_MS });
+    const html = codeToHtml(code, {
+      ...options,
+      colorReplacements,
+      tokenizeTimeLimit: LINE_LIMIT_MS,
+      tokenizeMaxLineLength: LONGEST_LINE,
+    });
     preparedLanguages.add(lang);
     return { id, html };
   } catch (error) {

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Check, type LucideIcon } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
+import { Icon } from './Icon.tsx';
+import './WorkspaceOption.css';
 
 interface WorkspaceOptionProps {
   icon: LucideIcon;

@@ -1,0 +1,67 @@
+import { useState } from 'react';
+import { GitBranch, Search } from 'lucide-react';
+import type { GitBranchInfo } from '../../protocol/git.ts';
+import { Icon } from './Icon.tsx';
+import { TextField } from './TextField.tsx';
+import { OptionList, WorkspaceOption } from './WorkspaceOption.tsx';
+import './BranchSearch.css';
+
+interface BranchSearchProps {
+  branches: GitBranchInfo[];
+  currentBranch?: string;
+  /** So many are shown, and so many more whenever the user wants it; otherwise all. */
+  pageSize?: number;
+  /** In small type beside the name. */
+  detailOf(branch: GitBranchInfo): string | undefined;
+  isDisabled?(branch: GitBranchInfo): boolean;
+  onSelect(branch: string): void;
+}
+
+/** Branches to choose from, below a field that looks for them by name. Stands in a "branch-menu". */
+export function BranchSearch(props: BranchSearchProps) {
+  const { branches, currentBranch, pageSize = Infinity, detailOf, isDisabled, onSelect } = props;
+  const [filter, setFilter] = useState('');
+  const [shownCount, setShownCount] = useState(pageSize);
+  const wanted = filter.trim().toLowerCase();
+  const found = branches.filter(({ name }) => name.toLowerCase().includes(wanted));
+  const hiddenCount = Math.min(Math.max(found.length - shownCount, 0), pageSize);
+  return (
+    <>
+      <TextField
+        icon={<Icon of={Search} size={14} />}
+        placeholder="Search branches"
+        aria-label="Search branches"
+        autoFocus
+        value={filter}
+        onChange={event => {
+          setFilter(event.target.value);
+          setShownCount(pageSize);
+        }}
+        onKeyDown={event => {
+          // Up and down lead into the list; all other keys belong to the text.
+          if (!['Escape', 'ArrowDown', 'ArrowUp'].includes(event.key)) event.stopPropagation();
+        }}
+      />
+      <OptionList label="Local branches">
+        {found.slice(0, shownCount).map(branch => (
+          <WorkspaceOption
+            key={branch.name}
+            icon={GitBranch}
+            name={branch.name}
+            detail={detailOf(branch)}
+            title={branch.name}
+            selected={branch.name === currentBranch}
+            disabled={isDisabled?.(branch)}
+            onClick={() => onSelect(branch.name)}
+          />
+        ))}
+      </OptionList>
+      {hiddenCount > 0 && (
+        <button type="button" className="menu-item" onClick={() => setShownCount(shownCount + pageSize)}>
+          Load {hiddenCount} more branches
+        </button>
+      )}
+      {found.length === 0 && <p className="branch-menu-notice">No matching branches</p>}
+    </>
+  );
+}

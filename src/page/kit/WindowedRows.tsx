@@ -1,0 +1,101 @@
+import { useLayoutEffect, useReducer, useRef, useState, type ReactNode } from 'react';
+import { flushSync } from 'react-dom';
+
+interface WindowedRowsProps<Row extends object> {
+  rows: readonly Row[];
+  keyOf(row: Row): string | number;
+  /** Of a row that was never drawn; those that were are measured. */
+  heightOf(row: Row): number;
+  /** Stays in the page wherever the user scrolls to. */
+  kept?: Row;
+  children(row: Row): ReactNode;
+}
+
+/** So much is drawn above and below what can be seen. */
+const OVERSCAN = 400;
+/** Scrolling within such a band draws nothing new. */
+const SCROLL_STEP = OVERSCAN / 2;
+
+/** A long list inside something that scrolls: only the rows near the view are in the page. Lists can stand in each
+ *  other's rows. */
+export function WindowedRows<Row extends object>(props: WindowedRowsProps<Row>) {
+  const { rows, keyOf, heightOf, kept, children } = props;
+  const listRef = useRef<HTMLDivElement>(null);
+  const [heights] = useState(() => new WeakMap<Row, number>());
+  const [, remeasured] = useReducer((count: number) => count + 1, 0);
+  /** From the top of the list on. */
+  const [view, setView] = useState({ top: 0, bottom: 3 * OVERSCAN });
+
+  const drawn: ReactNode[] = [];
+  const drawnRows: Row[] = [];
+  let [top, space] = [0, 0];
+  const leaveSpace = () => {
+    if (space > 0) drawn.push(<div key={`space before ${drawnRows.length}`} style={{ height: space }} />);
+    space = 0;
+  };
+  for (const row of rows) {
+    const height = heights.get(row) ?? heightOf(row);
+    if ((top + height > view.top && top < view.bottom) || row === kept) {
+      leaveSpace();
+      drawn.push(
+        <div key={keyOf(row)} data-row>
+          {children(row)}
+        </div>,
+      );
+      drawnRows.push(row);
+    } else {
+      space += height;
+    }
+    top += height;
+  }
+  leaveSpace();
+
+  const look = () => {
+    const list = listRef.current!;
+    // In a hidden panel everything is flat.
+    if (list.offsetWidth === 0) return;
+    let isOther = false;
+    let index = 0;
+    for (const element of list.children) {
+      if (!element.hasAttribute('data-row')) continue;
+      const row = drawnRows[index++]!;
+      const { height } = element.getBoundingClientRect();
+      isOther ||= Math.abs(height - (heights.get(row) ?? heightOf(row))) > 0.1;
+      heights.set(row, height);
+    }
+    if (isOther) remeasured();
+    const seen = scrollerOf(list).getBoundingClientRect();
+    const seenTop = Math.floor((seen.top - list.getBoundingClientRect().top) / SCROLL_STEP) * SCROLL_STEP;
+    const next = { top: seenTop - OVERSCAN, bottom: seenTop + SCROLL_STEP + seen.height + OVERSCAN };
+    if (next.top !== view.top || next.bottom !== view.bottom) setView(next);
+  };
+  const latestLook = useRef(look);
+  useLayoutEffect(() => {
+    latestLook.current = look;
+    look();
+  });
+  useLayoutEffect(() => {
+    const list = listRef.current!;
+    const scroller = scrollerOf(list);
+    const onResize = () => latestLook.current();
+    // An empty place must not be seen, so scrolling is answered within the frame.
+    const onScroll = () => flushSync(onResize);
+    const observer = new ResizeObserver(onResize);
+    // What stands above the list moves it as well.
+    for (const element of [list, scroller, ...scroller.children]) observer.observe(element);
+    scroller.addEventListener('scroll', onScroll, { passive: true });
+    return () => {
+      observer.disconnect();
+      scroller.removeEventListener('scroll', onScroll);
+    };
+  }, []);
+
+  return <div ref={listRef}>{drawn}</div>;
+}
+
+function scrollerOf(element: Element): Element {
+  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
+    if (/auto|scroll/.test(getComputedStyle(parent).overflowY)) return parent;
+  }
+  return document.documentElement;
+}

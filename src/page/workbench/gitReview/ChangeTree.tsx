@@ -1,0 +1,98 @@
+import { memo, useMemo, useState } from 'react';
+import { ChevronDown, ChevronRight, Folder, FolderOpen } from 'lucide-react';
+import { classNames } from '../../kit/classNames.ts';
+import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { WindowedRows } from '../../kit/WindowedRows.tsx';
+import { buildChangeTree, changeTreeRows, type ChangeTreeRow } from './buildChangeTree.ts';
+import { FileButtons, FileMarks, type FileActions } from './ReviewFile.tsx';
+import type { ReviewedFile } from './reviewedFiles.ts';
+import './ChangeTree.css';
+
+const ROW_HEIGHT = 28;
+
+interface ChangeTreeProps {
+  files: readonly ReviewedFile[];
+  selectedPath: string | null;
+  disabled: boolean;
+  actions: FileActions;
+}
+
+/** The changed files in their folders. */
+export function ChangeTree({ files, selectedPath, disabled, actions }: ChangeTreeProps) {
+  const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(() => new Set());
+  const root = useMemo(() => buildChangeTree(files), [files]);
+  const rows = useMemo(() => changeTreeRows(root, closedFolders), [root, closedFolders]);
+  const toggle = (path: string) => {
+    const closed = new Set(closedFolders);
+    if (!closed.delete(path)) closed.add(path);
+    setClosedFolders(closed);
+  };
+  return (
+    <div className="change-tree">
+      <WindowedRows rows={rows} keyOf={row => `${row.kind}:${row.path}`} heightOf={() => ROW_HEIGHT}>
+        {row =>
+          row.kind === 'folder' ? (
+            <ChangeTreeFolder row={row} onToggle={toggle} />
+          ) : (
+            <ChangeTreeFile
+              row={row}
+              isSelected={row.path === selectedPath}
+              disabled={disabled}
+              actions={actions}
+            />
+          )
+        }
+      </WindowedRows>
+    </div>
+  );
+}
+
+type FolderRow = Extract<ChangeTreeRow, { kind: 'folder' }>;
+type FileRow = Extract<ChangeTreeRow, { kind: 'file' }>;
+
+function ChangeTreeFolder({ row, onToggle }: { row: FolderRow; onToggle(path: string): void }) {
+  const { depth, name, path, isOpen } = row;
+  return (
+    <div className="change-tree-row" style={{ '--depth': depth }}>
+      <button type="button" title={path} aria-expanded={isOpen} onClick={() => onToggle(path)}>
+        <Icon of={isOpen ? ChevronDown : ChevronRight} size={14} />
+        <Icon of={isOpen ? FolderOpen : Folder} />
+        <span>{name}</span>
+      </button>
+    </div>
+  );
+}
+
+interface ChangeTreeFileProps {
+  row: FileRow;
+  isSelected: boolean;
+  disabled: boolean;
+  actions: FileActions;
+}
+
+const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) {
+  const { row, isSelected, disabled, actions } = props;
+  const { depth, name, path, file } = row;
+  return (
+    <div
+      className={classNames('change-tree-row', isSelected && 'is-selected')}
+      style={{ '--depth': depth + 1 }}
+    >
+      <button
+        type="button"
+        title={path}
+        aria-current={isSelected || undefined}
+        onClick={() => actions.onSelect(path)}
+        onDoubleClick={() => actions.onOpen(path)}
+      >
+        <FileTypeIcon name={name} />
+        <span>{name}</span>
+        <FileMarks file={file} compact />
+      </button>
+      <div className="change-tree-actions">
+        <FileButtons file={file} disabled={disabled} actions={actions} />
+      </div>
+    </div>
+  );
+});

@@ -1,0 +1,69 @@
+import { useLayoutEffect, useRef } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import type { GitReview, GitReviewState } from './GitReview.ts';
+import './CommitBox.css';
+
+interface CommitBoxProps {
+  review: GitReview;
+  state: GitReviewState;
+  /** Files in the scope that is shown. */
+  fileCount: number;
+}
+
+export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
+  const { snapshot, busy, commitMessage, commitError } = state;
+  const branch = snapshot?.currentBranch;
+  const stagedCount = snapshot?.entries.filter(({ staged }) => staged).length ?? 0;
+  const isCommitting = busy.has('committing');
+  const fieldRef = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => {
+    if (!isCommitting) return;
+    const field = fieldRef.current!;
+    const hadFocus = document.activeElement === field;
+    return () => {
+      // The browser takes the focus from a disabled field; whoever was writing goes on there.
+      if (hadFocus && document.activeElement === document.body) requestAnimationFrame(() => field.focus());
+    };
+  }, [isCommitting]);
+  return (
+    <form
+      className="commit-box"
+      onSubmit={event => {
+        event.preventDefault();
+        void review.commit();
+      }}
+    >
+      <textarea
+        ref={fieldRef}
+        rows={2}
+        spellCheck={false}
+        aria-label="Commit message"
+        placeholder={`Message (⌘Enter to commit${branch ? ` on “${branch}”` : ''})`}
+        value={commitMessage}
+        disabled={isCommitting}
+        onChange={event => review.setCommitMessage(event.target.value)}
+        onKeyDown={event => {
+          if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
+          event.preventDefault();
+          void review.commit();
+        }}
+      />
+      <Button
+        type="submit"
+        primary
+        title="Commit (⌘Enter)"
+        disabled={!commitMessage.trim() && !isCommitting}
+        pending={isCommitting}
+      >
+        {stagedCount > 0
+          ? `Commit ${stagedCount} ${stagedCount === 1 ? 'file' : 'files'}`
+          : `Commit all ${fileCount}`}
+      </Button>
+      {commitError && (
+        <p role="alert" className="review-error">
+          {commitError}
+        </p>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,177 @@
+import { expect, test, vi } from 'vitest';
+import type { GitChangeEntry, GitChangesSnapshot } from '../../../protocol/git.ts';
+import { GitReview, type GitReviewHost, type GitReviewServices } from './GitReview.ts';
+
+/** Letters as git gives them: "M " is staged, " M" isn't. */
+function snapshot(letters: Record<string, string>): GitChangesSnapshot {
+  const entries = Object.entries(letters).map(([relativePath, [x, y]]): GitChangeEntry => ({
+    relativePath,
+    indexStatus: x!,
+    workTreeStatus: y!,
+    status: 'Modified',
+    staged: x !== ' ' && x !== '?',
+    unstaged: y !== ' ',
+    stagedStats: { additions: 0, deletions: 0 },
+    unstagedStats: { additions: 0, deletions: 0 },
+  }));
+  return { isRepository: true, repositoryRoot: '/p', branches: [], entries };
+}
+
+/** Every request waits for the test, which answers the oldest one of its kind. */
+function openReview(host: Partial<GitReviewHost> = {}) {
+  const waiting: { name: string; input: any; resolve(answer: any): void; reject(error: Error): void }[] = [];
+  const request = (name: string) => (input: unknown) =>
+    new Promise<any>((resolve, reject) => waiting.push({ name, input, resolve, reject }));
+  const names = ['getGitChanges', 'getGitFileDiff', 'initializeGitRepository', 'switchGitBranch'] as const;
+  const others = ['updateGitIndex', 'discardGitChanges', 'commitGitChanges', 'syncGitBranch'] as const;
+  const desktop = Object.fromEntries([...names, ...others].map(name => [name, request(name)]));
+  const review = new GitReview(
+    '/p',
+    {
+      agentRunning: false,
+      hasUnsavedEditorChanges: false,
+      onFilesDiscarded: vi.fn(),
+      onWorkingTreeChanged: vi.fn(),
+      onRepositoryInitialized: vi.fn(),
+      ...host,
+    },
+    {
+      desktop: desktop as unknown as GitReviewServices['desktop'],
+      localStorage: { getItem: () => null, setItem: () => {} },
+    },
+  );
+  const take = async (name: keyof GitReviewServices['desktop']) => {
+    await vi.waitFor(() => expect(waiting.map(each => each.name)).toContain(name));
+    return waiting.splice(
+      waiting.findIndex(each => each.name === name),
+      1,
+    )[0]!;
+  };
+  const answer = async (name: keyof GitReviewServices['desktop'], value: unknown) => {
+    const { input, resolve } = await take(name);
+    resolve(value);
+    await new Promise(resolve => setTimeout(resolve));
+    return input;
+  };
+  const fail = async (name: keyof GitReviewServices['desktop'], message: string) => {
+    (await take(name)).reject(new Error(message));
+    await new Promise(resolve => setTimeout(resolve));
+  };
+  return { review, answer, fail, waitingNames: () => waiting.map(({ name }) => name) };
+}
+
+const stagedPaths = ({ review }: ReturnType<typeof openReview>) =>
+  review.get().snapshot!.entries.flatMap(({ staged, relativePath }) => (staged ? relativePath : []));
+
+test('a reading from before an action is dropped and done again', async () => {
+  const opened = openReview();
+  const { review, answer, waitingNames } = opened;
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M', b: ' M' }));
+  void review.load();
+  review.updateIndex('stage', ['a']);
+  expect(await answer('updateGitIndex', snapshot({ a: 'M ', b: ' M' }))).toMatchObject({
+    relativePaths: ['a'],
+  });
+  await answer('getGitChanges', snapshot({ a: ' M', b: ' M' }));
+  expect(stagedPaths(opened)).toEqual(['a']);
+
+  review.setCommitMessage('One file');
+  void review.commit();
+  const committed = { ok: true, hash: '1a2b', subject: 'One file', changes: snapshot({ b: ' M' }) };
+  expect(await answer('commitGitChanges', committed)).toMatchObject({ stageAll: false, message: 'One file' });
+  expect(review.get()).toMatchObject({ commitMessage: '', commitNotice: '1a2b · One file' });
+  // The reading that was outdated by the staging, and now by the commit too.
+  await answer('getGitChanges', snapshot({ a: 'M ', b: ' M' }));
+  await answer('getGitChanges', snapshot({ b: ' M' }));
+  expect(stagedPaths(opened)).toEqual([]);
+  expect(waitingNames()).not.toContain('getGitChanges');
+});
+
+test.each([
+  ['the file that is being staged', ' M', 'stage', 'M ', false],
+  ['all files when none is staged', ' M', null, ' M', true],
+  ['no more than it said when the last file is being unstaged', 'M ', 'unstage', ' M', false],
+] as const)('a commit takes %s', async (_what, before, action, after, stageAll) => {
+  const { review, answer, waitingNames } = openReview();
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: before, b: ' M' }));
+  review.setCommitMessage('Now');
+  if (action) review.updateIndex(action, ['a']);
+  void review.commit();
+  if (action) {
+    expect(waitingNames()).not.toContain('commitGitChanges');
+    await answer('updateGitIndex', snapshot({ a: after, b: ' M' }));
+  }
+  const refused = { ok: false, error: 'hook says no', changes: snapshot({ a: after, b: ' M' }) };
+  expect(await answer('commitGitChanges', refused)).toMatchObject({ stageAll });
+  expect(review.get()).toMatchObject({ commitMessage: 'Now', commitError: 'hook says no' });
+});
+
+test('what failed stays to be read while the files are read again', async () => {
+  const { review, answer, fail } = openReview();
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M' }));
+  void review.sync('push');
+  await answer('syncGitBranch', { ok: false, error: 'rejected', changes: snapshot({ a: ' M' }) });
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M', b: ' M' }));
+  expect(review.get().error).toBe('rejected');
+
+  review.select('b');
+  expect(review.get().error).toBe('');
+  void review.load();
+  await fail('getGitChanges', 'index file corrupt');
+  expect(review.get()).toMatchObject({ error: 'index file corrupt', snapshot: { isRepository: true } });
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M' }));
+  expect(review.get()).toMatchObject({ error: '', selectedPath: 'a' });
+});
+
+test('shows the changes of the file chosen last, and keeps them while they are read again', async () => {
+  const { review, answer } = openReview();
+  const diff = (relativePath: string) => ({ relativePath, diff: 'x', kind: 'diff', scope: 'uncommitted' });
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M', b: ' M', c: ' M' }));
+  review.select('b');
+  await answer('getGitFileDiff', diff('a'));
+  expect(review.get().fileDiff).toBeNull();
+  await answer('getGitFileDiff', diff('b'));
+  const { fileDiff } = review.get();
+  expect(fileDiff).toEqual(diff('b'));
+
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M', b: ' M' }));
+  await answer('getGitFileDiff', diff('b'));
+  expect(review.get().fileDiff).toBe(fileDiff);
+  // A file that the user has closed doesn't open by itself.
+  review.select(null);
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M', b: ' M' }));
+  expect(review.get()).toMatchObject({ selectedPath: null, fileDiff: null });
+  review.setScope('staged');
+  review.setScope('unstaged');
+  expect(review.get().selectedPath).toBe('a');
+});
+
+test('a discard tells of both paths of a renamed file, and a failed one can be tried again', async () => {
+  const onFilesDiscarded = vi.fn();
+  const { review, answer, fail } = openReview({ onFilesDiscarded });
+  const entries = snapshot({ new: 'R ', other: ' M' }).entries;
+  review.askToDiscard([{ ...entries[0]!, previousPath: 'old' }, entries[1]!]);
+  void review.discard();
+  await fail('discardGitChanges', '');
+  expect(review.get()).toMatchObject({ error: 'Failed to discard the selected changes.' });
+  expect(review.get().discarding).toHaveLength(2);
+  void review.discard();
+  await answer('discardGitChanges', snapshot({}));
+  expect(onFilesDiscarded).toHaveBeenCalledExactlyOnceWith(['new', 'other', 'old']);
+  expect(review.get()).toMatchObject({ discarding: null, error: '' });
+});
+
+test('branch and files stay as they are while the agent works', async () => {
+  const { review, waitingNames } = openReview({ agentRunning: true });
+  await review.switchBranch('other');
+  await review.sync('pull');
+  expect(waitingNames()).toEqual([]);
+});

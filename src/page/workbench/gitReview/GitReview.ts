@@ -1,0 +1,417 @@
+import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
+import type {
+  GitChangeEntry,
+  GitChangesSnapshot,
+  GitDiffScope,
+  GitFileDiff,
+  GitIndexAction,
+  GitSyncAction,
+} from '../../../protocol/git.ts';
+import type { Off } from '../../../protocol/off.ts';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { shareUnchanged } from '../../state/shareUnchanged.ts';
+import { readRecentBranches, rememberRecentBranch } from './branches.ts';
+import { isInScope } from './reviewedFiles.ts';
+
+export type Activity =
+  'loading' | 'initializing' | 'switching' | 'indexing' | 'discarding' | 'committing' | 'syncing';
+
+export interface GitReviewState {
+  /** Null until the repository has been read. */
+  snapshot: GitChangesSnapshot | null;
+  scope: GitDiffScope;
+  /** The file whose changes are shown. */
+  selectedPath: string | null;
+  /** Its changes, null while they are read. */
+  fileDiff: GitFileDiff | null;
+  recentBranches: readonly string[];
+  /** What is going on. */
+  busy: ReadonlySet<Activity>;
+  /** What went wrong last, except with a commit. */
+  error: string;
+  commitMessage: string;
+  commitError: string;
+  commitNotice: string;
+  /** Those that the user is asked about before their changes are thrown away. */
+  discarding: GitChangeEntry[] | null;
+}
+
+/** Whoever shows the review. */
+export interface GitReviewHost {
+  agentRunning: boolean;
+  hasUnsavedEditorChanges: boolean;
+  /** Told of all paths whose files may be other ones now. */
+  onFilesDiscarded(relativePaths: string[]): void;
+  /** The review waits for it after each switch of the branch and each pull. */
+  onWorkingTreeChanged(): Promise<void> | void;
+  onRepositoryInitialized(): void;
+}
+
+export interface GitReviewServices {
+  desktop: Pick<
+    OrvanteelDesktop,
+    | 'getGitChanges'
+    | 'getGitFileDiff'
+    | 'initializeGitRepository'
+    | 'switchGitBranch'
+    | 'updateGitIndex'
+    | 'discardGitChanges'
+    | 'commitGitChanges'
+    | 'syncGitBranch'
+  >;
+  localStorage: Pick<Storage, 'getItem' | 'setItem'>;
+}
+
+const NOTICE_MS = 6000;
+/** The main process takes no more of them at once. */
+const MOST_PATHS = 10_000;
+
+/** Why neither the branch nor the files may change below the user's hands now; empty when they may. */
+export function blockReason({
+  agentRunning,
+  hasUnsavedEditorChanges,
+}: Pick<GitReviewHost, 'agentRunning' | 'hasUnsavedEditorChanges'>): string {
+  if (agentRunning) return 'Wait for the agent to finish before pulling or changing branches.';
+  if (hasUnsavedEditorChanges) {
+    return 'Save or discard open editor changes before pulling or changing branches.';
+  }
+  return '';
+}
+
+/**
+ * The uncommitted work in a workspace, and what the user does with it. Readings and actions run side by side: a snapshot
+ * counts only if nothing has changed the repository since it was asked for.
+ */
+export class GitReview {
+  readonly #workspaceRoot: string;
+  readonly #services: GitReviewServices;
+  readonly #listeners = new Set<() => void>();
+  #state: GitReviewState = {
+    snapshot: null,
+    scope: 'uncommitted',
+    selectedPath: null,
+    fileDiff: null,
+    recentBranches: [],
+    busy: new Set(),
+    error: '',
+    commitMessage: '',
+    commitError: '',
+    commitNotice: '',
+    discarding: null,
+  };
+  #host: GitReviewHost;
+  #isLoading = false;
+  #isLoadWanted = false;
+  /** Actions that have ended so far, well or not. */
+  #actionCount = 0;
+  /** Resolves with whether it went well. */
+  #indexAction: Promise<boolean> = Promise.resolve(true);
+  #isClosedByHand = false;
+  /** The error is about a reading, so the next one may take it away. */
+  #isReadingError = false;
+  readonly #diffRequests = new LatestRequest();
+  /** Scope and path that the shown diff was asked for with. */
+  #diffKey = '';
+  #noticeTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(workspaceRoot: string, host: GitReviewHost, services: GitReviewServices) {
+    this.#workspaceRoot = workspaceRoot;
+    this.#host = host;
+    this.#services = services;
+  }
+
+  /** The same object until something changes. */
+  readonly get = (): GitReviewState => this.#state;
+
+  readonly subscribe = (listener: () => void): Off => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+
+  setHost(host: GitReviewHost) {
+    this.#host = host;
+  }
+
+  /** Something would be lost if it were forgotten now. */
+  get isNeeded(): boolean {
+    const { busy, commitMessage, error, commitError } = this.#state;
+    const isActing = [...busy].some(activity => activity !== 'loading');
+    return isActing || commitMessage !== '' || commitError !== '' || (error !== '' && !this.#isReadingError);
+  }
+
+  // ------------------------------------------------------------ reading
+
+  /** One at a time. Whoever asks meanwhile, or changes the repository, gets another one afterwards. */
+  async load({ isForced = false } = {}) {
+    if (isForced) this.#clearError();
+    if (isForced || !this.#state.snapshot) this.#setBusy('loading', true);
+    this.#isLoadWanted = true;
+    if (this.#isLoading) return;
+    this.#isLoading = true;
+    while (this.#isLoadWanted) {
+      this.#isLoadWanted = false;
+      await this.#loadOnce();
+    }
+    this.#isLoading = false;
+    this.#setBusy('loading', false);
+  }
+
+  async #loadOnce() {
+    const actionCount = this.#actionCount;
+    const isOutdated = () => actionCount !== this.#actionCount;
+    if (this.#isReadingError) this.#clearError();
+    try {
+      const snapshot = await this.#services.desktop.getGitChanges({ workspaceRoot: this.#workspaceRoot });
+      // It may be from before the action: what was just staged would look as if it weren't.
+      if (isOutdated()) this.#isLoadWanted = true;
+      else this.#apply(snapshot);
+    } catch (error) {
+      if (isOutdated()) this.#isLoadWanted = true;
+      else this.#failReading(error, 'Failed to read Git changes.');
+    }
+  }
+
+  #apply(snapshot: GitChangesSnapshot) {
+    const before = this.#state.snapshot;
+    const root = this.#repositoryRootOf(snapshot);
+    const isOther = !before || root !== this.#repositoryRootOf(before);
+    this.#set({
+      snapshot,
+      ...(isOther && { recentBranches: readRecentBranches(this.#services.localStorage, root) }),
+    });
+    this.#keepSelection();
+    void this.#loadDiff();
+  }
+
+  #repositoryRootOf(snapshot: GitChangesSnapshot | null) {
+    return snapshot?.repositoryRoot ?? this.#workspaceRoot;
+  }
+
+  #keepSelection() {
+    const { snapshot, scope, selectedPath } = this.#state;
+    if (selectedPath === null && this.#isClosedByHand) return;
+    const listed = snapshot?.entries.filter(entry => isInScope(entry, scope)) ?? [];
+    if (listed.some(({ relativePath }) => relativePath === selectedPath)) return;
+    this.#set({ selectedPath: listed[0]?.relativePath ?? null });
+  }
+
+  async #loadDiff() {
+    const { snapshot, scope, selectedPath } = this.#state;
+    if (!snapshot?.isRepository || selectedPath === null) {
+      this.#diffRequests.cancel();
+      this.#diffKey = '';
+      this.#set({ fileDiff: null });
+      return;
+    }
+    const isLatest = this.#diffRequests.begin();
+    // While the agent works, files change all the time. What somebody is reading stays until there is something newer.
+    const key = `${scope}:${selectedPath}`;
+    if (key !== this.#diffKey) this.#set({ fileDiff: null });
+    this.#diffKey = key;
+    if (this.#isReadingError) this.#clearError();
+    try {
+      const diff = await this.#services.desktop.getGitFileDiff({
+        workspaceRoot: this.#workspaceRoot,
+        relativePath: selectedPath,
+        scope,
+      });
+      if (isLatest()) this.#set({ fileDiff: shareUnchanged(this.#state.fileDiff, diff) });
+    } catch (error) {
+      if (!isLatest()) return;
+      this.#set({ fileDiff: null });
+      this.#failReading(error, 'Failed to read the file diff.');
+    }
+  }
+
+  // ------------------------------------------------------------ looking around
+
+  readonly setScope = (scope: GitDiffScope) => {
+    if (scope === this.#state.scope) return;
+    this.#isClosedByHand = false;
+    this.#set({ scope, selectedPath: null });
+    this.#keepSelection();
+    this.#clearError();
+    void this.#loadDiff();
+  };
+
+  /** Null closes the file that is shown. */
+  readonly select = (selectedPath: string | null) => {
+    this.#isClosedByHand = selectedPath === null;
+    if (selectedPath === this.#state.selectedPath) return;
+    this.#set({ selectedPath });
+    if (selectedPath !== null) this.#clearError();
+    void this.#loadDiff();
+  };
+
+  // ------------------------------------------------------------ actions
+
+  readonly initialize = () =>
+    this.#act('initializing', 'Failed to initialize Git repository.', async () => {
+      await this.#change(desktop => desktop.initializeGitRepository({ workspaceRoot: this.#workspaceRoot }));
+      this.#host.onRepositoryInitialized();
+    });
+
+  readonly switchBranch = async (branch: string) => {
+    if (branch === this.#state.snapshot?.currentBranch || blockReason(this.#host)) return;
+    await this.#act('switching', `Failed to switch to ${branch}.`, async () => {
+      await this.#change(desktop => desktop.switchGitBranch({ workspaceRoot: this.#workspaceRoot, branch }));
+      await this.#host.onWorkingTreeChanged();
+      const root = this.#repositoryRootOf(this.#state.snapshot);
+      this.#set({ recentBranches: rememberRecentBranch(this.#services.localStorage, root, branch) });
+    });
+  };
+
+  readonly updateIndex = (action: GitIndexAction, paths: string[]) => {
+    if (paths.length === 0 || this.#state.busy.has('indexing')) return;
+    this.#indexAction = this.#act('indexing', `Failed to ${action} files.`, () =>
+      this.#changeFiles(paths, (desktop, relativePaths) =>
+        desktop.updateGitIndex({ workspaceRoot: this.#workspaceRoot, action, relativePaths }),
+      ),
+    );
+  };
+
+  readonly askToDiscard = (entries: GitChangeEntry[]) => this.#set({ discarding: entries });
+  readonly cancelDiscard = () => this.#set({ discarding: null });
+
+  readonly discard = async () => {
+    const entries = this.#state.discarding;
+    if (!entries?.length) return;
+    const paths = entries.map(({ relativePath }) => relativePath);
+    const failure =
+      paths.length === 1
+        ? `Failed to discard changes to ${paths[0]}.`
+        : 'Failed to discard the selected changes.';
+    await this.#act('discarding', failure, async () => {
+      await this.#changeFiles(paths, (desktop, relativePaths) =>
+        desktop.discardGitChanges({ workspaceRoot: this.#workspaceRoot, relativePaths }),
+      );
+      this.#host.onFilesDiscarded([...paths, ...entries.flatMap(({ previousPath }) => previousPath ?? [])]);
+      this.#set({ discarding: null });
+    });
+  };
+
+  readonly setCommitMessage = (commitMessage: string) => this.#set({ commitMessage });
+
+  readonly commit = async () => {
+    const { commitMessage: message, busy } = this.#state;
+    if (!message.trim() || busy.has('committing')) return;
+    this.#setBusy('committing', true);
+    this.#set({ commitError: '' });
+    this.#showNotice('');
+    try {
+      const offeredAll = !this.#hasStagedEntry();
+      // What is being staged belongs to the commit, and makes it one of these files only.
+      if (!(await this.#indexAction)) return;
+      const stageAll = offeredAll && !this.#hasStagedEntry();
+      const result = await this.#change(
+        desktop => desktop.commitGitChanges({ workspaceRoot: this.#workspaceRoot, message, stageAll }),
+        answer => answer.changes,
+      );
+      if (result.ok) {
+        this.#set({ commitMessage: '' });
+        this.#showNotice(result.subject ? `${result.hash} · ${result.subject}` : 'Committed.');
+      } else {
+        this.#set({ commitError: result.error || 'Failed to commit.' });
+      }
+    } catch (error) {
+      this.#set({ commitError: invokeErrorMessage(error, 'Failed to commit.') });
+    } finally {
+      this.#setBusy('committing', false);
+    }
+  };
+
+  readonly sync = async (action: GitSyncAction) => {
+    if (action === 'pull' && blockReason(this.#host)) return;
+    const failure = `Failed to ${action}.`;
+    await this.#act('syncing', failure, async () => {
+      const result = await this.#change(
+        desktop => desktop.syncGitBranch({ workspaceRoot: this.#workspaceRoot, action }),
+        answer => answer.changes,
+      );
+      if (!result.ok) throw new Error(result.error || failure);
+      if (action === 'pull') await this.#host.onWorkingTreeChanged();
+    });
+  };
+
+  /** Resolves with whether it went well; false also when the same is going on already. */
+  async #act(activity: Activity, failure: string, work: () => Promise<void>): Promise<boolean> {
+    if (this.#state.busy.has(activity)) return false;
+    this.#setBusy(activity, true);
+    this.#clearError();
+    try {
+      await work();
+      return true;
+    } catch (error) {
+      this.#isReadingError = false;
+      this.#set({ error: invokeErrorMessage(error, failure) });
+      return false;
+    } finally {
+      this.#setBusy(activity, false);
+    }
+  }
+
+  /** Sends a request that changes the repository, and shows the state that it answers. */
+  async #change<Answer>(
+    request: (desktop: GitReviewServices['desktop']) => Promise<Answer>,
+    snapshotOf = (answer: Answer) => answer as GitChangesSnapshot,
+  ): Promise<Answer> {
+    const actionCount = this.#actionCount;
+    let answer: Answer;
+    try {
+      answer = await request(this.#services.desktop);
+    } finally {
+      this.#actionCount++;
+    }
+    if (this.#actionCount === actionCount + 1) this.#apply(snapshotOf(answer));
+    // Another action has ended meanwhile, and this one may not know of it.
+    else void this.load();
+    return answer;
+  }
+
+  async #changeFiles(
+    paths: string[],
+    request: (desktop: GitReviewServices['desktop'], paths: string[]) => Promise<GitChangesSnapshot>,
+  ) {
+    for (let start = 0; start < paths.length; start += MOST_PATHS) {
+      await this.#change(desktop => request(desktop, paths.slice(start, start + MOST_PATHS)));
+    }
+  }
+
+  #hasStagedEntry() {
+    return this.#state.snapshot?.entries.some(({ staged }) => staged) === true;
+  }
+
+  // ------------------------------------------------------------ telling
+
+  #failReading(error: unknown, fallback: string) {
+    this.#isReadingError = true;
+    this.#set({ error: invokeErrorMessage(error, fallback) });
+  }
+
+  #clearError() {
+    this.#isReadingError = false;
+    this.#set({ error: '' });
+  }
+
+  #showNotice(commitNotice: string) {
+    clearTimeout(this.#noticeTimer);
+    this.#set({ commitNotice });
+    if (commitNotice) this.#noticeTimer = setTimeout(() => this.#set({ commitNotice: '' }), NOTICE_MS);
+  }
+
+  #setBusy(activity: Activity, isBusy: boolean) {
+    if (this.#state.busy.has(activity) === isBusy) return;
+    const busy = new Set(this.#state.busy);
+    if (isBusy) busy.add(activity);
+    else busy.delete(activity);
+    this.#set({ busy });
+  }
+
+  #set(change: Partial<GitReviewState>) {
+    const names = Object.keys(change) as (keyof GitReviewState)[];
+    if (names.every(name => this.#state[name] === change[name])) return;
+    this.#state = { ...this.#state, ...change };
+    for (const listener of this.#listeners) listener();
+  }
+}

@@ -1,0 +1,306 @@
+import {
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
+import { GitBranch, Search } from 'lucide-react';
+import type { GitChangeEntry } from '../../../protocol/git.ts';
+import { Button } from '../../kit/Button.tsx';
+import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { TextField } from '../../kit/TextField.tsx';
+import { useLatest } from '../../kit/useLatest.ts';
+import { WindowedRows } from '../../kit/WindowedRows.tsx';
+import { ChangeTree } from './ChangeTree.tsx';
+import { CommitBox } from './CommitBox.tsx';
+import { GitReview, type GitReviewHost, type GitReviewState } from './GitReview.ts';
+import { isUntracked, reviewedFiles, type ReviewedFile } from './reviewedFiles.ts';
+import { ReviewFile, type FileActions } from './ReviewFile.tsx';
+import { ReviewToolbar } from './ReviewToolbar.tsx';
+import './GitReviewPanel.css';
+
+const FILES_VISIBLE_KEY = 'orvanteel.changesFilesVisible';
+const HEADER_HEIGHT = 37;
+
+export interface GitReviewPanelProps extends GitReviewHost {
+  /** Absolute; empty when there is no workspace. */
+  workspaceRoot: string;
+  workspaceName: string;
+  /** Another number whenever the workspace may have changed. */
+  refreshToken: number;
+  /** Opens the file, a path within the workspace, in an editor. */
+  onOpenFile(relativePath: string): void;
+}
+
+/** The uncommitted work of a workspace: to read it, to commit it, or to throw it away. */
+export function GitReviewPanel(props: GitReviewPanelProps) {
+  if (!props.workspaceRoot) return <p className="review-empty">Select a repository to view changes.</p>;
+  // What is known of one workspace must never be acted upon in another.
+  return <WorkspaceReview key={props.workspaceRoot} {...props} />;
+}
+
+/** Reviews that were left while something was still running, written or unread. */
+const leftReviews = new Map<string, GitReview>();
+
+function WorkspaceReview(props: GitReviewPanelProps) {
+  const { workspaceRoot, workspaceName, refreshToken } = props;
+  const [review] = useState(
+    () =>
+      leftReviews.get(workspaceRoot) ??
+      new GitReview(workspaceRoot, props, { desktop: orvanteelDesktop, localStorage }),
+  );
+  const state = useSyncExternalStore(review.subscribe, review.get);
+  const { snapshot, busy } = state;
+  useLayoutEffect(() => review.setHost(props));
+  useEffect(() => void review.load(), [review, refreshToken]);
+  useEffect(
+    () => () => {
+      if (review.isNeeded) leftReviews.set(workspaceRoot, review);
+      else leftReviews.delete(workspaceRoot);
+    },
+    [review, workspaceRoot],
+  );
+
+  if (!snapshot && (busy.has('loading') || !state.error)) {
+    return (
+      <div className="review-empty">
+        <Spinner label="Loading changes" />
+      </div>
+    );
+  }
+  if (snapshot && !snapshot.isRepository) {
+    return (
+      <div className="review-empty">
+        <Icon of={GitBranch} size={24} />
+        <h2>Track changes with Git</h2>
+        <p>{snapshot.error ?? `${workspaceName || 'This workspace'} is not a Git repository.`}</p>
+        {!snapshot.error && (
+          <Button primary pending={busy.has('initializing')} onClick={() => void review.initialize()}>
+            Initialize repository
+          </Button>
+        )}
+        <ErrorLine text={state.error} />
+      </div>
+    );
+  }
+  return <Review {...props} review={review} state={state} />;
+}
+
+function Review(props: GitReviewPanelProps & { review: GitReview; state: GitReviewState }) {
+  const { review, state, onOpenFile } = props;
+  const { snapshot, scope, selectedPath, fileDiff, busy, discarding } = state;
+  const [filter, setFilter] = useState('');
+  const [areFilesVisible, setFilesVisible] = useState(
+    () => localStorage.getItem(FILES_VISIBLE_KEY) !== 'false',
+  );
+  const files = useMemo(() => reviewedFiles(snapshot?.entries ?? [], scope), [snapshot, scope]);
+  const wanted = filter.trim().toLowerCase();
+  const found = useMemo(
+    () => (wanted ? files.filter(({ path }) => path.toLowerCase().includes(wanted)) : files),
+    [files, wanted],
+  );
+  const emptyText =
+    files.length === 0 ? `No ${scope} changes.` : found.length === 0 ? 'No matching files.' : '';
+  const selected = found.find(({ path }) => path === selectedPath);
+  const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
+  const { columnRef, reveal } = useReveal(fileDiff);
+
+  const openFile = useLatest(onOpenFile);
+  const select = useCallback(
+    (path: string | null) => {
+      review.select(path);
+      if (path !== null) reveal(path);
+    },
+    [review, reveal],
+  );
+  const actions = useMemo<FileActions>(
+    () => ({
+      onSelect: select,
+      onOpen: path => openFile.current(path),
+      onDiscard: ({ entry }) => review.askToDiscard([entry]),
+      onUpdateIndex: ({ path, indexAction }) => review.updateIndex(indexAction, [path]),
+    }),
+    [review, select, openFile],
+  );
+
+  const toggleFiles = () => {
+    setFilesVisible(!areFilesVisible);
+    localStorage.setItem(FILES_VISIBLE_KEY, String(!areFilesVisible));
+  };
+
+  return (
+    <div className="git-review">
+      <ReviewToolbar
+        review={review}
+        state={state}
+        host={props}
+        files={files}
+        areFilesVisible={areFilesVisible}
+        onToggleFiles={toggleFiles}
+      />
+      <div className="review-panes">
+        <div className="review-changes">
+          <div className="review-column" ref={columnRef}>
+            {emptyText && <p className="review-empty">{emptyText}</p>}
+            <WindowedRows
+              rows={found}
+              keyOf={({ path }) => path}
+              heightOf={() => HEADER_HEIGHT}
+              kept={selected}
+            >
+              {file => (
+                <ReviewFile
+                  file={file}
+                  isSelected={file === selected}
+                  diff={file === selected ? fileDiff : null}
+                  disabled={isBusyWithFiles}
+                  actions={actions}
+                />
+              )}
+            </WindowedRows>
+          </div>
+          <ErrorLine text={state.error} />
+        </div>
+        {areFilesVisible && (
+          <aside className="review-files" aria-label="Changed files">
+            {files.length > 0 && <CommitBox review={review} state={state} fileCount={files.length} />}
+            {state.commitNotice && (
+              <p role="status" className="review-notice">
+                {state.commitNotice}
+              </p>
+            )}
+            <FilesSummary
+              review={review}
+              files={files}
+              isStaged={scope === 'staged'}
+              disabled={isBusyWithFiles}
+            />
+            <TextField
+              icon={<Icon of={Search} size={14} />}
+              placeholder="Filter files…"
+              aria-label="Filter files"
+              value={filter}
+              onChange={event => setFilter(event.target.value)}
+            />
+            {emptyText ? (
+              <p className="review-empty">{emptyText}</p>
+            ) : (
+              <ChangeTree
+                files={found}
+                selectedPath={selectedPath}
+                disabled={isBusyWithFiles}
+                actions={actions}
+              />
+            )}
+          </aside>
+        )}
+      </div>
+      {discarding && (
+        <ConfirmDialog
+          danger
+          title={
+            discarding.length === 1 ? 'Discard changes?' : `Discard changes to ${discarding.length} files?`
+          }
+          description={`${discardText(discarding)} This cannot be undone.`}
+          confirmLabel="Discard"
+          pending={busy.has('discarding')}
+          onCancel={review.cancelDiscard}
+          onConfirm={() => void review.discard()}
+        />
+      )}
+    </div>
+  );
+}
+
+interface FilesSummaryProps {
+  review: GitReview;
+  files: readonly ReviewedFile[];
+  isStaged: boolean;
+  disabled: boolean;
+}
+
+function FilesSummary({ review, files, isStaged, disabled }: FilesSummaryProps) {
+  const changing = files.filter(({ entry }) => (isStaged ? entry.staged : entry.unstaged));
+  return (
+    <div className="review-summary">
+      <span>
+        {files.length} {files.length === 1 ? 'file' : 'files'} changed
+      </span>
+      {changing.length > 0 && (
+        <button
+          type="button"
+          disabled={disabled}
+          onClick={() =>
+            review.updateIndex(
+              isStaged ? 'unstage' : 'stage',
+              changing.map(({ path }) => path),
+            )
+          }
+        >
+          {isStaged ? 'Unstage all files' : 'Stage all files'}
+        </button>
+      )}
+    </div>
+  );
+}
+
+function ErrorLine({ text }: { text: string }) {
+  return (
+    text && (
+      <p role="alert" className="review-error">
+        {text}
+      </p>
+    )
+  );
+}
+
+/** Brings the file that the user has chosen to the top of the column. */
+function useReveal(fileDiff: GitReviewState['fileDiff']) {
+  const columnRef = useRef<HTMLDivElement>(null);
+  /** Until its changes are there, the column may be too short to have it at the top. */
+  const waiting = useRef<string | null>(null);
+  const scrollTo = useCallback((path: string) => {
+    const section = columnRef.current?.querySelector(`[data-path="${CSS.escape(path)}"]`);
+    section?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  }, []);
+  const reveal = useCallback(
+    (path: string) => {
+      waiting.current = path;
+      requestAnimationFrame(() => scrollTo(path));
+    },
+    [scrollTo],
+  );
+  useEffect(() => {
+    if (!fileDiff || !waiting.current) return;
+    scrollTo(waiting.current);
+    waiting.current = null;
+  }, [fileDiff, scrollTo]);
+  useEffect(() => {
+    const column = columnRef.current!;
+    const stopWaiting = () => {
+      waiting.current = null;
+    };
+    column.addEventListener('wheel', stopWaiting, { passive: true });
+    return () => column.removeEventListener('wheel', stopWaiting);
+  }, []);
+  return { columnRef, reveal };
+}
+
+function discardText(entries: GitChangeEntry[]): string {
+  const untrackedCount = entries.filter(isUntracked).length;
+  const [first] = entries;
+  if (entries.length === 1) {
+    return untrackedCount
+      ? `“${first!.relativePath}” is untracked and will be permanently deleted.`
+      : `All uncommitted changes to “${first!.relativePath}” will be permanently discarded.`;
+  }
+  const untracked = untrackedCount
+    ? `, including ${untrackedCount} untracked ${untrackedCount === 1 ? 'file' : 'files'} that will be deleted`
+    : '';
+  return `All uncommitted changes to ${entries.length} files will be permanently discarded${untracked}.`;
+}

@@ -1,0 +1,98 @@
+import { memo } from 'react';
+import { Check, ChevronDown, ChevronRight, FileText, Minus, Plus, Undo2 } from 'lucide-react';
+import type { GitFileDiff } from '../../../protocol/git.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { DiffStats } from '../../kit/DiffStats.tsx';
+import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { fileNameOf } from './buildChangeTree.ts';
+import { GitDiffBody } from './GitDiffBody.tsx';
+import type { ReviewedFile } from './reviewedFiles.ts';
+import './ReviewFile.css';
+
+/** What can be done with a file wherever it is listed. */
+export interface FileActions {
+  onSelect(path: string | null): void;
+  onOpen(path: string): void;
+  onDiscard(file: ReviewedFile): void;
+  onUpdateIndex(file: ReviewedFile): void;
+}
+
+interface ReviewFileProps {
+  file: ReviewedFile;
+  isSelected: boolean;
+  /** Its changes, once it is selected and they have been read. */
+  diff: GitFileDiff | null;
+  /** Something else is changing the files. */
+  disabled: boolean;
+  actions: FileActions;
+}
+
+/** A changed file, which opens to its changes. */
+export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
+  const { file, isSelected, diff, disabled, actions } = props;
+  const { path } = file;
+  return (
+    <section className="review-file" aria-label={path} data-path={path}>
+      <header>
+        <button
+          type="button"
+          className="review-file-toggle"
+          title={path}
+          aria-expanded={isSelected}
+          onClick={() => actions.onSelect(isSelected ? null : path)}
+        >
+          <Icon of={isSelected ? ChevronDown : ChevronRight} size={14} />
+          <FileTypeIcon name={fileNameOf(path)} />
+          <strong>{path}</strong>
+        </button>
+        <FileMarks file={file} />
+        <IconButton name="Open file" onClick={() => actions.onOpen(path)}>
+          <Icon of={FileText} />
+        </IconButton>
+        <FileButtons file={file} disabled={disabled} actions={actions} />
+      </header>
+      {isSelected && <GitDiffBody result={diff} relativePath={path} />}
+    </section>
+  );
+});
+
+/** How much has changed, or what there is to know otherwise. */
+export function FileMarks({ file, compact }: { file: ReviewedFile; compact?: boolean }) {
+  const { isConflict, isNew, stats } = file;
+  return (
+    <>
+      {isConflict && (
+        <span className="review-badge" data-tone="warn">
+          Conflict
+        </span>
+      )}
+      {isNew && <span className="review-badge">New</span>}
+      {!isNew && !(isConflict && compact) && <DiffStats stats={stats} compact={compact} />}
+    </>
+  );
+}
+
+interface FileButtonsProps {
+  file: ReviewedFile;
+  disabled: boolean;
+  actions: FileActions;
+}
+
+export function FileButtons({ file, disabled, actions }: FileButtonsProps) {
+  const indexIcon = file.indexAction === 'unstage' ? Minus : file.isConflict ? Check : Plus;
+  return (
+    <>
+      <IconButton
+        name={`Discard all changes to ${file.path}`}
+        disabled={disabled}
+        onClick={() => actions.onDiscard(file)}
+      >
+        <Icon of={Undo2} />
+      </IconButton>
+      <IconButton name={file.indexLabel} disabled={disabled} onClick={() => actions.onUpdateIndex(file)}>
+        <Icon of={indexIcon} />
+      </IconButton>
+    </>
+  );
+}

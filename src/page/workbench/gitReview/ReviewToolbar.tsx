@@ -1,0 +1,203 @@
+import {
+  ArrowDown,
+  ArrowUp,
+  ArrowUpDown,
+  CloudUpload,
+  Ellipsis,
+  GitBranch,
+  PanelRight,
+  RefreshCw,
+  Undo2,
+} from 'lucide-react';
+import type { GitSyncAction } from '../../../protocol/git.ts';
+import { BranchSearch } from '../../kit/BranchSearch.tsx';
+import { IconButton } from '../../kit/Button.tsx';
+import { DiffStats } from '../../kit/DiffStats.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { PickerButton } from '../../kit/PickerButton.tsx';
+import { MenuItem, MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { branchDetail, orderedBranches, syncLabel } from './branches.ts';
+import { blockReason, type GitReview, type GitReviewHost, type GitReviewState } from './GitReview.ts';
+import { reviewedFiles, SCOPE_LABELS, SCOPES, totalStats, type ReviewedFile } from './reviewedFiles.ts';
+import './ReviewToolbar.css';
+
+const BRANCHES_SHOWN = 50;
+
+interface ReviewToolbarProps {
+  review: GitReview;
+  state: GitReviewState;
+  host: Pick<GitReviewHost, 'agentRunning' | 'hasUnsavedEditorChanges'>;
+  /** Those of the scope. */
+  files: readonly ReviewedFile[];
+  areFilesVisible: boolean;
+  onToggleFiles(): void;
+}
+
+export function ReviewToolbar(props: ReviewToolbarProps) {
+  const { review, state, host, files, areFilesVisible, onToggleFiles } = props;
+  const { snapshot, scope, recentBranches, busy } = state;
+  const menu = useContextMenu<'scope' | 'branch' | 'sync' | 'more'>();
+  const opened = menu.state?.target;
+  const blocked = blockReason(host);
+  const upstream = snapshot?.upstreamBranch;
+  const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
+  /** For what a menu's entry does: the menu is gone then. */
+  const choose = (action: () => unknown) => () => {
+    menu.close();
+    void action();
+  };
+
+  return (
+    <div className="review-toolbar">
+      <PickerButton
+        title="Which changes to review"
+        aria-expanded={opened === 'scope'}
+        onClick={event => menu.open(event, 'scope', 'element')}
+      >
+        <span className="picker-label">{SCOPE_LABELS[scope]}</span>
+      </PickerButton>
+      <DiffStats stats={totalStats(files)} />
+      <PickerButton
+        className="review-branch"
+        title={blocked || (upstream ? `Current branch · tracking ${upstream}` : 'Current branch')}
+        aria-expanded={opened === 'branch'}
+        disabled={blocked !== '' || busy.has('switching')}
+        onClick={event => menu.open(event, 'branch', 'element')}
+      >
+        {busy.has('switching') ? <Spinner /> : <Icon of={GitBranch} size={14} />}
+        <span className="picker-label">{snapshot?.currentBranch ?? 'Detached HEAD'}</span>
+      </PickerButton>
+      {snapshot?.isRepository && (
+        <PickerButton
+          title={
+            upstream
+              ? `Push, pull or fetch · tracking ${upstream}`
+              : 'Publish this branch · it has no upstream yet'
+          }
+          aria-expanded={opened === 'sync'}
+          disabled={busy.has('syncing')}
+          onClick={event => menu.open(event, 'sync', 'element')}
+        >
+          {busy.has('syncing') ? <Spinner /> : <Icon of={upstream ? ArrowUpDown : CloudUpload} size={14} />}
+          <span className="picker-label">{syncLabel(snapshot)}</span>
+        </PickerButton>
+      )}
+      <div className="review-toolbar-end">
+        <IconButton
+          name={areFilesVisible ? 'Hide changed files' : 'Show changed files'}
+          aria-pressed={areFilesVisible}
+          onClick={onToggleFiles}
+        >
+          <Icon of={PanelRight} />
+        </IconButton>
+        <IconButton
+          name="Refresh changes"
+          disabled={busy.has('loading')}
+          data-turning={busy.has('loading') || undefined}
+          onClick={() => void review.load({ isForced: true })}
+        >
+          <Icon of={RefreshCw} />
+        </IconButton>
+        <IconButton
+          name="More actions"
+          aria-haspopup="menu"
+          aria-expanded={opened === 'more'}
+          disabled={files.length === 0 || isBusyWithFiles}
+          onClick={event => menu.open(event, 'more', 'element')}
+        >
+          <Icon of={Ellipsis} />
+        </IconButton>
+      </div>
+
+      {menu.state && snapshot && opened === 'branch' && (
+        <PopupMenu
+          {...menu.state}
+          role="dialog"
+          width={320}
+          estimatedHeight={408}
+          label="Switch branch"
+          onDismiss={menu.close}
+        >
+          <div className="branch-menu">
+            <BranchSearch
+              key={snapshot.repositoryRoot}
+              branches={orderedBranches(snapshot, recentBranches)}
+              currentBranch={snapshot.currentBranch}
+              pageSize={BRANCHES_SHOWN}
+              detailOf={branch => branchDetail(branch, snapshot.defaultBranch, recentBranches)}
+              onSelect={branch => choose(() => review.switchBranch(branch))()}
+            />
+          </div>
+        </PopupMenu>
+      )}
+      {menu.state && opened === 'scope' && (
+        <PopupMenu {...menu.state} estimatedHeight={128} label="Review scope" onDismiss={menu.close}>
+          {SCOPES.map(each => (
+            <MenuRadioItem
+              key={each}
+              selected={each === scope}
+              label={
+                <span className="review-scope">
+                  {SCOPE_LABELS[each]}
+                  <DiffStats stats={totalStats(reviewedFiles(snapshot?.entries ?? [], each))} compact />
+                </span>
+              }
+              onClick={choose(() => review.setScope(each))}
+            />
+          ))}
+        </PopupMenu>
+      )}
+      {menu.state && snapshot && opened === 'sync' && (
+        <PopupMenu {...menu.state} estimatedHeight={128} label="Branch actions" onDismiss={menu.close}>
+          {syncItems(snapshot.ahead, snapshot.behind, upstream, host).map(
+            ({ action, icon, label, disabled }) => (
+              <MenuItem
+                key={action}
+                icon={<Icon of={icon} />}
+                label={label}
+                disabled={disabled || busy.has('syncing')}
+                onClick={choose(() => review.sync(action))}
+              />
+            ),
+          )}
+        </PopupMenu>
+      )}
+      {menu.state && opened === 'more' && (
+        <PopupMenu {...menu.state} estimatedHeight={70} label="Changes actions" onDismiss={menu.close}>
+          <MenuItem
+            danger
+            icon={<Icon of={Undo2} />}
+            label={`Discard all changes${files.length > 0 ? ` (${files.length})` : ''}`}
+            onClick={choose(() => review.askToDiscard(files.map(({ entry }) => entry)))}
+          />
+        </PopupMenu>
+      )}
+    </div>
+  );
+}
+
+function syncItems(
+  ahead = 0,
+  behind = 0,
+  upstream: string | undefined,
+  host: ReviewToolbarProps['host'],
+): { action: GitSyncAction; icon: typeof ArrowUp; label: string; disabled?: boolean }[] {
+  const withCommits = (verb: string, count: number) =>
+    count > 0 ? `${verb} ${count} ${count === 1 ? 'commit' : 'commits'}` : verb;
+  const pullLabel = !upstream
+    ? 'Pull'
+    : host.agentRunning
+      ? 'Pull (agent is running)'
+      : host.hasUnsavedEditorChanges
+        ? 'Pull (save open files first)'
+        : withCommits('Pull', behind);
+  return [
+    upstream
+      ? { action: 'push', icon: ArrowUp, label: withCommits('Push', ahead) }
+      : { action: 'publish', icon: CloudUpload, label: 'Publish branch' },
+    { action: 'pull', icon: ArrowDown, label: pullLabel, disabled: !upstream || blockReason(host) !== '' },
+    { action: 'fetch', icon: RefreshCw, label: 'Fetch' },
+  ];
+}

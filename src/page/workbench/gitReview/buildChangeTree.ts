@@ -1,0 +1,65 @@
+import type { ReviewedFile } from './reviewedFiles.ts';
+
+export interface ChangeTreeNode {
+  /** Empty for the root, as is its path. */
+  name: string;
+  path: string;
+  directories: ChangeTreeNode[];
+  files: ReviewedFile[];
+}
+
+/** A row of the tree as it is shown. */
+export type ChangeTreeRow =
+  | { kind: 'folder'; depth: number; name: string; path: string; isOpen: boolean }
+  | { kind: 'file'; depth: number; name: string; path: string; file: ReviewedFile };
+
+const { compare } = new Intl.Collator();
+
+export function buildChangeTree(files: readonly ReviewedFile[]): ChangeTreeNode {
+  const root: ChangeTreeNode = { name: '', path: '', directories: [], files: [] };
+  const nodeByPath = new Map([['', root]]);
+  const folderAt = (path: string): ChangeTreeNode => {
+    const known = nodeByPath.get(path);
+    if (known) return known;
+    const slash = path.lastIndexOf('/');
+    const folder = { name: path.slice(slash + 1), path, directories: [], files: [] };
+    folderAt(path.slice(0, Math.max(slash, 0))).directories.push(folder);
+    nodeByPath.set(path, folder);
+    return folder;
+  };
+  for (const file of files)
+    folderAt(file.path.slice(0, Math.max(fileNameStart(file.path) - 1, 0))).files.push(file);
+  for (const { directories, files } of nodeByPath.values()) {
+    directories.sort((left, right) => compare(left.name, right.name));
+    files.sort((left, right) => compare(left.path, right.path));
+  }
+  return root;
+}
+
+/** The rows of all folders that are open. */
+export function changeTreeRows(
+  { directories, files }: ChangeTreeNode,
+  closedFolders: ReadonlySet<string>,
+  depth = 0,
+): ChangeTreeRow[] {
+  return [
+    ...directories.flatMap(folder => {
+      const { name, path } = folder;
+      const isOpen = !closedFolders.has(path);
+      const row: ChangeTreeRow = { kind: 'folder', depth, name, path, isOpen };
+      return isOpen ? [row, ...changeTreeRows(folder, closedFolders, depth + 1)] : [row];
+    }),
+    ...files.map((file): ChangeTreeRow => {
+      return { kind: 'file', depth, name: fileNameOf(file.path), path: file.path, file };
+    }),
+  ];
+}
+
+/** With the "/" at the end that a repository inside this one has. */
+export function fileNameOf(path: string): string {
+  return path.slice(fileNameStart(path));
+}
+
+function fileNameStart(path: string) {
+  return path.lastIndexOf('/', path.length - 2) + 1;
+}

@@ -1,0 +1,72 @@
+import type { GitChangeEntry, GitDiffScope, GitIndexAction, GitLineStats } from '../../../protocol/git.ts';
+
+export const SCOPES: readonly GitDiffScope[] = ['uncommitted', 'staged', 'unstaged'];
+
+export const SCOPE_LABELS: Record<GitDiffScope, string> = {
+  uncommitted: 'Uncommitted',
+  staged: 'Staged',
+  unstaged: 'Unstaged',
+};
+
+/** A changed file as the review of one scope shows it. */
+export interface ReviewedFile {
+  path: string;
+  stats: GitLineStats;
+  isConflict: boolean;
+  /** Untracked and without any content that could be counted. */
+  isNew: boolean;
+  indexAction: GitIndexAction;
+  /** What the index action does to it. */
+  indexLabel: string;
+  entry: GitChangeEntry;
+}
+
+export function reviewedFiles(entries: readonly GitChangeEntry[], scope: GitDiffScope): ReviewedFile[] {
+  return entries.filter(entry => isInScope(entry, scope)).map(entry => reviewedFile(entry, scope));
+}
+
+export function isInScope({ staged, unstaged }: GitChangeEntry, scope: GitDiffScope): boolean {
+  return scope === 'staged' ? staged : scope === 'unstaged' ? unstaged : staged || unstaged;
+}
+
+export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {
+  return indexStatus === '?' && workTreeStatus === '?';
+}
+
+export function totalStats(files: readonly { stats: GitLineStats }[]): GitLineStats {
+  return sumOf(files.map(({ stats }) => stats));
+}
+
+function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile {
+  const { relativePath: path, stagedStats, unstagedStats } = entry;
+  const stats = {
+    staged: stagedStats,
+    unstaged: unstagedStats,
+    uncommitted: sumOf([stagedStats, unstagedStats]),
+  }[scope];
+  const isEmpty = !stats.additions && !stats.deletions && !stats.binary;
+  const isConflict = entry.status === 'Conflict';
+  const indexAction = scope === 'staged' || !entry.unstaged ? 'unstage' : 'stage';
+  return {
+    path,
+    stats,
+    isConflict,
+    isNew: isUntracked(entry) && isEmpty,
+    indexAction,
+    indexLabel:
+      indexAction === 'unstage'
+        ? `Unstage ${path}`
+        : isConflict
+          ? `Mark ${path} as resolved`
+          : `Stage ${path}`,
+    entry,
+  };
+}
+
+function sumOf(all: readonly GitLineStats[]): GitLineStats {
+  return {
+    additions: all.reduce((sum, { additions }) => sum + additions, 0),
+    deletions: all.reduce((sum, { deletions }) => sum + deletions, 0),
+    ...(all.some(({ binary }) => binary) && { binary: true as const }),
+  };
+}

@@ -1,0 +1,31 @@
+// The git requests of folders that exist, answered by the application's own code.
+import {
+  commitGitChanges,
+  initializeGitRepository,
+  syncGitBranch,
+  updateGitIndex,
+} from '../../src/core/workspace/gitActions.ts';
+import { discardGitChanges } from '../../src/core/workspace/discardGitChanges.ts';
+import { getGitFileDiff } from '../../src/core/workspace/gitFileDiff.ts';
+import type { Platform } from '../../src/platform/platform.ts';
+
+export function answerForRepositories(channels: Platform['channels']) {
+  channels.handle('desktop:get-git-file-diff', (_from, { workspaceRoot, relativePath, scope }) =>
+    getGitFileDiff(workspaceRoot, relativePath, scope),
+  );
+  channels.handle('desktop:initialize-git-repository', (_from, { workspaceRoot }) =>
+    initializeGitRepository(workspaceRoot),
+  );
+  channels.handle('desktop:update-git-index', (_from, { workspaceRoot, action, relativePaths }) =>
+    updateGitIndex(workspaceRoot, action, relativePaths),
+  );
+  channels.handle('desktop:discard-git-changes', (_from, { workspaceRoot, relativePaths }) =>
+    discardGitChanges(workspaceRoot, relativePaths),
+  );
+  channels.handle('desktop:commit-git-changes', (_from, { workspaceRoot, ...commit }) =>
+    commitGitChanges(workspaceRoot, commit),
+  );
+  channels.handle('desktop:sync-git-branch', (_from, { workspaceRoot, action }) =>
+    syncGitBranch(workspaceRoot, action),
+  );
+}

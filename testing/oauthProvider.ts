@@ -103,13 +103,22 @@ export class OAuthProvider {
     return { body: { ...tokens, token_type: 'Bearer', expires_in: 3600, ...this.tokens } };
   }
 
-  #serve({ headers }: ReceivedRequest): Answer {
+  #serve({ method, headers, body }: ReceivedRequest): Answer {
     const token = headers.authorization?.replace('Bearer ', '');
     this.tokensSeen.push(token);
     const { nextServerAnswer } = this;
     this.nextServerAnswer = undefined;
     if (nextServerAnswer) return nextServerAnswer;
-    return token === `access-${this.#issued}` ? { body: { served: true } } : failure(401, 'invalid_token');
+    if (token !== `access-${this.#issued}`) return failure(401, 'invalid_token');
+    if (method === 'GET') return { status: 405 };
+    if (body.id === undefined) return { status: 202 };
+    const hello = {
+      protocolVersion: body.params?.protocolVersion,
+      capabilities: { tools: {} },
+      serverInfo: { name: 'test', version: '1' },
+    };
+    const result = body.method === 'initialize' ? hello : { tools: [], content: [] };
+    return { body: { jsonrpc: '2.0', id: body.id, result } };
   }
 }
 

@@ -47,8 +47,9 @@ test('signs in with the client of the user, whose secret goes to the token endpo
     expires: expect.any(Number),
     refresh: 'refresh-1',
   });
-  const response = await fetchWith(credential)(provider.resource, { method: 'POST', body: '{}' });
-  expect(await response.json()).toEqual({ served: true });
+  const call = { method: 'POST', body: '{"id":1}' };
+  const response = await fetchWith(credential)(provider.resource, call);
+  expect(await response.json()).toMatchObject({ id: 1, result: {} });
 });
 
 test('requests side by side share one renewal, and older copies of the grant keep working', async () => {
@@ -71,7 +72,7 @@ test('a refused renewal asks for a new sign-in; the next request tries again', a
   const send = fetchWith(await signIn());
   provider.nextTokenAnswer = { status: 400, body: { error: 'invalid_grant' } };
   await expect(send(provider.resource)).rejects.toThrow('Sign in again to reconnect.');
-  expect((await send(provider.resource)).ok).toBe(true);
+  expect((await send(provider.resource, { method: 'POST' })).ok).toBe(true);
 });
 
 test('a renewal that cannot be saved fails the request, but its tokens are not lost', async () => {
@@ -82,7 +83,7 @@ test('a renewal that cannot be saved fails the request, but its tokens are not l
   await expect(send(provider.resource)).rejects.toThrow(
     'The refreshed sign-in could not be saved. Reconnect this plugin.',
   );
-  expect((await send(provider.resource)).ok).toBe(true);
+  expect((await send(provider.resource, { method: 'POST' })).ok).toBe(true);
 });
 
 test('the grant goes nowhere else, and belongs to the client that it was made for', async () => {

@@ -1,6 +1,6 @@
 // Loading the MCP packages takes a tenth of a second, so this file is loaded when the first server is connected.
 
-import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { Client, type ClientOptions } from '@modelcontextprotocol/sdk/client/index.js';
 import {
   StreamableHTTPClientTransport,
   StreamableHTTPError,
@@ -13,16 +13,15 @@ import { StdioTransport } from './stdioTransport.ts';
 
 export { StdioTransport };
 
+/** The usual validator takes milliseconds to make, for checks that we don't ask for. */
+export const withoutSchemaChecks: ClientOptions = {
+  jsonSchemaValidator: {
+    getValidator: () => data => ({ valid: true, data: data as never, errorMessage: undefined }),
+  },
+};
+
 export function createMcpClient(): Client {
-  return new Client(
-    { name: 'orvanteel-cli', version: CLI_VERSION },
-    // The usual one takes milliseconds to make, for checks that we don't ask for.
-    {
-      jsonSchemaValidator: {
-        getValidator: () => data => ({ valid: true, data: data as never, errorMessage: undefined }),
-      },
-    },
-  );
+  return new Client({ name: 'orvanteel-cli', version: CLI_VERSION }, withoutSchemaChecks);
 }
 
 export function createServerTransport(config: ServerConfig): Transport {

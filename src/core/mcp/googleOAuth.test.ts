@@ -78,7 +78,7 @@ test('a refresh token that Google refuses asks for a new sign-in', async () => {
   await expect(send(provider.resource)).rejects.toThrow(
     'Google token exchange failed (500). Reconnect Google Sheets.',
   );
-  expect((await send(provider.resource)).ok).toBe(true);
+  expect((await send(provider.resource, { method: 'POST' })).ok).toBe(true);
 });
 
 test('a grant fits one endpoint and one permission', async () => {

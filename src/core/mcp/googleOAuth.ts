@@ -1,6 +1,6 @@
 import { createPkcePair } from '../accounts/pkce.ts';
 import { isFilledText, isObject } from '../../protocol/values.ts';
-import { readJson } from '../service/requests.ts';
+import { discardBody, readJson } from '../service/requests.ts';
 import {
   apiDomain,
   authorizationUrl,
@@ -236,7 +236,7 @@ async function exchange(form: Record<string, string>, signal: AbortSignal, resou
   });
   checkRefreshResponse(response, isRenewal);
   if (!response.ok) {
-    await response.body?.cancel();
+    discardBody(response);
     const product = googleProductLabel(resource);
     throw new Error(`Google token exchange failed (${response.status}). Reconnect ${product}.`);
   }

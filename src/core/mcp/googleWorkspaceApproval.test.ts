@@ -79,12 +79,12 @@ test.each<[string, object, string]>([
     'Google Workspace returned an empty approval form.',
   ],
   [
-    'label too many',
+    'a label too many',
     challenge('a', { enumNames: ['1', '2', '3'] }),
     'Invalid Google Workspace approval choices.',
   ],
-  ['form of another kind', challenge('a', { type: 'number' }), 'approval_choice'],
-])('a challenge with an %s fails without a question', async (_case, answer, message) => {
+  ['a form of another kind', challenge('a', { type: 'number' }), 'approval_choice'],
+])('a challenge with %s fails without a question', async (_case, answer, message) => {
   const { client, choose } = await connect([answer]);
   await expect(callTool(client)).rejects.toThrow(message);
   expect(choose).not.toHaveBeenCalled();

@@ -12,6 +12,7 @@ import {
   type Result,
 } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
+import { withoutSchemaChecks } from './connections.ts';
 import type { RunMcpManagerOptions } from './mcpManager.ts';
 
 // Google's Workspace servers speak a newer MCP without sessions: each request says who asks, and a tool call may come
@@ -56,7 +57,7 @@ export class GoogleWorkspaceApprovalClient extends Client {
 
   /** `onContent` is told before anything is handed back that may hold the user's Google content. */
   constructor(ui: ApprovalUi, runSignal: AbortSignal, product: string, onContent = () => {}) {
-    super({ name: clientName, version: ui.version }, { capabilities });
+    super({ name: clientName, version: ui.version }, { ...withoutSchemaChecks, capabilities });
     this.#ui = ui;
     this.#product = product;
     this.#onContent = onContent;

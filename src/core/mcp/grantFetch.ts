@@ -1,3 +1,4 @@
+import { discardBody } from '../service/requests.ts';
 import { isDue, refreshOnce, RefreshRefused } from './grantRenewal.ts';
 import { httpsUrl, isRedirect, METADATA_REJECTED } from './oauthServer.ts';
 
@@ -67,7 +68,7 @@ export function grantFetch<AGrant extends Grant>(
     const copy = canRetry ? request.clone() : undefined;
     const response = await send(request, grant.access);
     if (response.status !== 401 || !copy) return response;
-    await response.body?.cancel();
+    discardBody(response);
     // Of many refused requests, only the first finds the token that was refused.
     await renew(({ access }) => access === grant.access);
     return send(copy, readLatest().access);

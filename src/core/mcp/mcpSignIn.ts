@@ -1,7 +1,7 @@
 import { auth, type OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
-import { openMcpOAuthCallback, McpAuthCancelled } from './oauthCallback.ts';
-
-const SIGN_IN_LIMIT_MS = 180_000;
+import { siteUrl } from '../service/baseUrl.ts';
+import { McpAuthCancelled, openMcpOAuthCallback, SIGN_IN_LIMIT_MS } from './oauthCallback.ts';
+import { httpsUrl, readWhole } from './oauthServer.ts';
 
 /** What a sign-in to a server is given. */
 export interface McpSignInInput {
@@ -58,7 +58,7 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
       refusal = error;
       throw error;
     }
-    return (input.fetch ?? fetch)(target, { ...init, redirect: 'error', signal });
+    return readWhole(await (input.fetch ?? fetch)(target, { ...init, redirect: 'error', signal }));
   };
 
   let discovery: DiscoveryState | undefined;
@@ -154,15 +154,8 @@ function grantFields(
   };
 }
 
-export function requireHttps(address: string | URL): URL {
-  const url = URL.canParse(String(address)) ? new URL(address) : undefined;
-  if (url?.protocol !== 'https:' || url.username || url.password || url.hash) {
-    throw new Error('MCP OAuth requires HTTPS endpoints.');
-  }
+function requireHttps(address: string | URL): URL {
+  const url = httpsUrl(String(address));
+  if (!url) throw new Error('MCP OAuth requires HTTPS endpoints.');
   return url;
-}
-
-/** Shown on the page where the user agrees. */
-function siteUrl() {
-  return process.env.ORVANTEEL_SITE_URL?.trim() || 'https://orvanteel.example';
 }

@@ -1,6 +1,6 @@
 import { checkResourceAllowed } from '@modelcontextprotocol/sdk/shared/auth-utils.js';
 import { isObject } from '../../protocol/values.ts';
-import { readJson, readText } from '../service/requests.ts';
+import { discardBody, readJson, readText } from '../service/requests.ts';
 import { checkRefreshResponse, expiryAfter } from './grantRenewal.ts';
 
 // What is said with the authorization server of a reviewed MCP server: its metadata, and its tokens. None of it leaves
@@ -53,8 +53,7 @@ export async function discoverPins(
       await import('@modelcontextprotocol/sdk/client/auth.js');
     const send = async (address: string | URL, init?: RequestInit) => {
       const url = requireHttps(String(address));
-      const response = await fetch(url, { ...init, redirect: 'error', signal });
-      return new Response(await readText(response), response);
+      return readWhole(await fetch(url, { ...init, redirect: 'error', signal }));
     };
 
     const server = requireHttps(resource);
@@ -87,6 +86,11 @@ export async function discoverPins(
     if (signal.aborted && !hasTimedOut) throw signal.reason;
     throw new Error(METADATA_REJECTED, { cause: error });
   }
+}
+
+/** The same answer, unless it has no end: the MCP client would read that for ever. */
+export async function readWhole(response: Response): Promise<Response> {
+  return response.body ? new Response(await readText(response), response) : response;
 }
 
 /** The answer of the token endpoint as it came. Its tokens are read by `readTokens`. */
@@ -130,7 +134,7 @@ export function isToken(value: unknown): value is string {
 /** Lets go of the answer if it is one. */
 export function isRedirect(response: Response): boolean {
   const sendsElsewhere = response.status >= 300 && response.status < 400;
-  if (sendsElsewhere) void response.body?.cancel();
+  if (sendsElsewhere) discardBody(response);
   return sendsElsewhere;
 }
 

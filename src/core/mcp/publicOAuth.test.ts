@@ -7,6 +7,7 @@ import {
   publicGrantId,
   publicGrantPrefix,
 } from './grants.ts';
+import { signInToMcp } from './mcpSignIn.ts';
 import {
   authorizePublic,
   dcrFetch,
@@ -47,7 +48,7 @@ test('asks for scopes and names the server as the provider wants it', async () =
   expect([provider.authorizations[0], provider.tokenRequests[0]]).not.toContainEqual(
     expect.objectContaining({ resource: expect.anything() }),
   );
-  expect((await fetchWith(credential)(provider.resource)).ok).toBe(true);
+  expect((await fetchWith(credential)(provider.resource, { method: 'POST' })).ok).toBe(true);
   policy = { ...policy, scopes: ['read'] };
   await expect(fetchWith(credential)(provider.resource)).rejects.toThrow(
     'This sign-in does not match the reviewed server.',
@@ -89,7 +90,7 @@ test('a grant of the oldest form is renewed into one of today', async () => {
   const old =
     legacyPublicGrantPrefix + JSON.stringify({ id: oldId, clientId, resource, access, expires, refresh });
   const save = vi.fn();
-  expect((await fetchWith(old, save)(provider.resource)).ok).toBe(true);
+  expect((await fetchWith(old, save)(provider.resource, { method: 'POST' })).ok).toBe(true);
   const renewed = latestPublicCredential(oldId)!;
   expect(save).toHaveBeenCalledExactlyOnceWith(renewed);
   expect(renewed.startsWith(publicGrantPrefix)).toBe(true);
@@ -101,7 +102,7 @@ test('a registered grant without an end is renewed once its token is refused', a
   provider.revokeAccessTokens();
   const save = vi.fn();
   const send = dcrFetch(provider.resource, credential, save);
-  const post = { method: 'POST', body: '{"a":1}' };
+  const post = { method: 'POST', body: '{"id":1}' };
   const answers = await Promise.all([send(provider.resource, post), send(provider.resource, post)]);
   expect(answers.map(({ status }) => status)).toEqual([200, 200]);
   expect(provider.tokenRequests).toHaveLength(2);
@@ -133,7 +134,11 @@ function fetchWith(credential: string, onUpdate?: (credential: string) => unknow
   return publicFetch(provider.resource, credential, async () => policy, onUpdate);
 }
 
-async function registeredGrant(change: object = {}) {
-  const { id, expires, ...fields } = JSON.parse((await signIn()).slice(publicGrantPrefix.length));
-  return encodeDcrGrant({ ...fields, ...change });
+function registeredGrant(change: object = {}) {
+  return signInToMcp({
+    resource: new URL(provider.resource),
+    signal: new AbortController().signal,
+    openBrowser: provider.openBrowser,
+    encodeGrant: fields => encodeDcrGrant({ ...fields, expires: undefined, ...change }),
+  });
 }

@@ -1,4 +1,5 @@
 import { isObject } from '../../protocol/values.ts';
+import { siteUrl } from '../service/baseUrl.ts';
 import { grantFetch } from './grantFetch.ts';
 import { RENEWAL_LIMIT_MS } from './grantRenewal.ts';
 import {
@@ -279,8 +280,4 @@ function requirePolicy(policy: unknown): asserts policy is PublicOAuthPolicy {
   if (!validPublicOAuthPolicy(policy)) {
     throw new Error('No reviewed OAuth profile for this installed server.');
   }
-}
-
-function siteUrl() {
-  return process.env.ORVANTEEL_SITE_URL?.trim() || 'https://orvanteel.example';
 }

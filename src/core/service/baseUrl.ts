@@ -10,3 +10,8 @@ export function dashboardUrlOf(bootstrap: { auth?: { dashboardUrl?: unknown } } 
   if (!['http:', 'https:'].includes(new URL(dashboardUrl).protocol)) return undefined;
   return normalizeBaseUrl(dashboardUrl);
 }
+
+/** The service's web site. Providers show it where the user agrees to a sign-in. */
+export function siteUrl(): string {
+  return normalizeBaseUrl(process.env.ORVANTEEL_SITE_URL || 'https://orvanteel.example');
+}

@@ -67,6 +67,6 @@ export const readFailure = (response: Answer): Promise<string> =>
   });
 
 /** Lets go of an answer whose body nobody needs, so that its connection is free again. */
-export function discardBody(response: Response) {
+export function discardBody(response: { body: { cancel(): Promise<void> } | null }) {
   response.body?.cancel().catch(() => {});
 }

@@ -1,0 +1,42 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import { expect, onTestFinished, test } from 'vitest';
+import { OAuthProvider } from '../../../testing/oauthProvider.ts';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import { CliMcpManager, type McpServerEntry } from './cliMcpManager.ts';
+import { dcrGrantPrefix } from './grants.ts';
+import type { McpSignInInput } from './mcpSignIn.ts';
+import { dcrFetch, encodeDcrGrant } from './publicOAuth.ts';
+
+/** Keeps what is needed to renew a sign-in. */
+class RenewingManager extends CliMcpManager {
+  protected override authorize(entry: McpServerEntry, input: McpSignInInput) {
+    return super.authorize(entry, { ...input, encodeGrant: encodeDcrGrant });
+  }
+
+  protected override async signedInTransport(url: string, credential: string) {
+    return new StreamableHTTPClientTransport(new URL(url), { fetch: dcrFetch(url, credential, () => {}) });
+  }
+}
+
+test.each([
+  ['with a token', CliMcpManager, /^access-1$/],
+  ['with a grant', RenewingManager, new RegExp(`^${dcrGrantPrefix}`)],
+])('a server is signed in to over HTTPS and then used %s', async (_case, Manager, credential) => {
+  const provider = await OAuthProvider.start();
+  const home = await scratchHome();
+  await mkdir(join(home, '.orvanteel'));
+  const servers = { remote: { url: provider.resource } };
+  await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: servers }));
+  const sessionTokens = new Map<string, string>();
+  const manager = new Manager({ sessionTokens });
+  onTestFinished(() => manager.dispose());
+
+  expect(await manager.getStatus(home)).toMatchObject([{ status: 'error', needsAuthentication: true }]);
+  const { signal } = new AbortController();
+  await manager.signInForSession(home, 'remote', provider.resource, signal, provider.openBrowser);
+  expect([...sessionTokens.values()]).toEqual([expect.stringMatching(credential)]);
+  expect(await manager.getStatus(home)).toMatchObject([{ status: 'connected', signedInForSession: true }]);
+  expect(await manager.callTool(home, 'remote', 'any', {})).toMatchObject({ content: [] });
+});

@@ -77,17 +77,12 @@ export interface AppShellState {
   queueSendNowPendingId: string;
 
   // ------------------------------------------------------------ panels and dialogs
-  /** Moves when the files of the workspace may all have changed. */
-  refreshToken: number;
-  /** Moves when the agent has edited a file. */
-  editRefreshToken: number;
   rightMaximized: boolean;
   overviewWanted: boolean;
   bottomPanelMounted: boolean;
   pluginsOpen: boolean;
   pluginsRequest: PluginPageRequest | null;
   settingsOpen: boolean;
-  settingsMounted: boolean;
   settingsTabRequest: { nonce: number; tab: string } | null;
   quickOpenOpen: boolean;
   sideChatToDelete: { parent: string; id: string; title: string; pending?: boolean } | null;
@@ -129,15 +124,12 @@ export const initialState: AppShellState = {
   composerRestoreRequest: null,
   composerInsertRequest: null,
   queueSendNowPendingId: '',
-  refreshToken: 0,
-  editRefreshToken: 0,
   rightMaximized: false,
   overviewWanted: false,
   bottomPanelMounted: false,
   pluginsOpen: false,
   pluginsRequest: null,
   settingsOpen: false,
-  settingsMounted: false,
   settingsTabRequest: null,
   quickOpenOpen: false,
   sideChatToDelete: null,

@@ -34,7 +34,7 @@ export interface ConversationError {
   retry?: { kind: 'submission'; payload: RestorablePayload } | { kind: 'turn' };
 }
 
-export type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
+type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
 
 /** A turn that this page begins, as long as the main process hasn't taken it. */
 export interface PendingStart {
@@ -92,7 +92,7 @@ export interface RunChanges extends RunFacts {
 export type Run = { kind: 'idle' } | ActiveRun;
 
 /** What a submission has changed in the sidebar, for the case that it fails. */
-export type SubmissionRecord = Pick<
+type SubmissionRecord = Pick<
   DesktopSessionSummary,
   'title' | 'lastSubmittedAt' | 'messageCount' | 'draft' | 'draftPreview'
 > & {

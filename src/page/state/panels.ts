@@ -41,7 +41,6 @@ export class Panels {
   readonly openSettings = (tab?: string) => {
     const { settingsTabRequest } = this.#app.get();
     this.#app.set({
-      settingsMounted: true,
       settingsOpen: true,
       ...(tab && { settingsTabRequest: { tab, nonce: (settingsTabRequest?.nonce ?? 0) + 1 } }),
     });

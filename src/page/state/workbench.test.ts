@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openPage, settled } from '../../../testing/pageStore.ts';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
 import { hasUnsavedFiles, selectedRepository } from './selectors.ts';
 import { changeTab } from './workbenchTabs.ts';
@@ -62,6 +63,17 @@ test('two clicks on a link read the file once; an answer that comes too late ope
   answers.shift()!(file('late.ts'));
   await settled();
   expect([titles('a'), titles('b')]).toEqual([['x.ts'], ['Open file']]);
+});
+
+test('an open file follows what the agent does to it', async () => {
+  let content = 'old';
+  const { app, desktop } = await openPage([{ id: 'a' }], { readWorkspaceFile: () => file('a.ts', content) });
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  content = 'new';
+  desktop.push({ sessionId: 'a', type: 'file_edit' } as ChatEvent);
+  await settled();
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'new' }]);
 });
 
 test('what was typed into a file and not saved is there when its conversation opens again', async () => {

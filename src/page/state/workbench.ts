@@ -1,7 +1,6 @@
 import type { BackgroundTaskSummary } from '../../protocol/backgroundTasks.ts';
 import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
 import type { SideChatListEntry, SideChatUpdate } from '../../protocol/sideChats.ts';
-import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
 import type { PageState } from './pageState.ts';
 import type { References } from './references.ts';
@@ -24,6 +23,7 @@ import {
   restoredWorkbench,
   sideChatTab,
   storedWorkbench,
+  takeFileRead,
   tabsToRestore,
   type FileTab,
   type WorkbenchTabs,
@@ -41,6 +41,10 @@ type ReferenceSourceName = OpenReferenceSourceInput extends infer Input
 
 interface Page extends PageState {
   readonly references: References;
+}
+
+interface FilePlace extends Pick<FileTab, 'workspaceRoot' | 'externalPath'> {
+  relativePath: string;
 }
 
 /** The panel beside the chat, and what the rest of the window asks it to show. */
@@ -67,6 +71,26 @@ export class Workbench {
     const id = workbenchId(this.#app.get());
     const { workbench } = this.#app.recordOf(id);
     if (workbench) this.#set(id, change(workbench));
+  };
+
+  /** Git, the agent or somebody else may have written to the files of the workspace. */
+  readonly reloadFiles = async ({ skipsImages = false } = {}) => {
+    const id = workbenchId(this.#app.get());
+    const { workspaceRoot } = this.#workspace();
+    const files = (this.#app.recordOf(id).workbench?.tabs ?? []).filter(
+      tab =>
+        tab.kind === 'file' &&
+        !tab.externalPath &&
+        tab.workspaceRoot === workspaceRoot &&
+        !(skipsImages && tab.preview.image),
+    ) as FileTab[];
+    const previews = await Promise.all(
+      files.map(file => this.#read(id, { ...file, relativePath: file.preview.relativePath })),
+    );
+    if (files.length === 0 || id !== workbenchId(this.#app.get())) return;
+    this.change(workbench =>
+      files.reduce((changed, file, index) => takeFileRead(changed, file, previews[index]), workbench),
+    );
   };
 
   readonly setRightPaneVisible = (visible: boolean) => {
@@ -232,13 +256,14 @@ export class Workbench {
       tabs.map(async tab => {
         const terminal =
           tab.kind === 'terminal' ? terminals.find(({ id }) => id === tab.terminalId) : undefined;
-        const preview = tab.kind === 'file' ? await this.#readStored(id, tab) : undefined;
+        const preview = tab.kind === 'file' ? await this.#read(id, tab) : undefined;
         return restoredTab(tab, { preview, terminal });
       }),
     );
     if (!isLatest()) return;
-    const unsaved = this.#app.recordOf(id).workbench?.tabs.filter(hasUnsavedChanges);
+    const unsaved = this.#app.recordOf(id).workbench?.tabs.filter(hasUnsavedChanges) ?? [];
     this.#set(id, restoredWorkbench(stored, restored, unsaved));
+    if (unsaved.length > 0) await this.reloadFiles();
   }
 
   async #listTerminals(sessionId: string) {
@@ -251,8 +276,7 @@ export class Workbench {
   }
 
   /** Undefined when it has gone, or isn't to be read any more. */
-  #readStored(sessionId: string, tab: Extract<StoredWorkbenchTab, { kind: 'file' }>) {
-    const { externalPath: path, workspaceRoot, relativePath } = tab;
+  #read(sessionId: string, { externalPath: path, workspaceRoot, relativePath }: FilePlace) {
     const { desktop } = this.#app;
     const preview = path
       ? desktop.readReferenceFile({ sessionId, path })

@@ -18,8 +18,10 @@ import {
   restoredWorkbench,
   sideChatTab,
   storedWorkbench,
+  takeFileRead,
   tabsToRestore,
   terminalTab,
+  type FileTab,
   type WorkbenchTab,
   type WorkbenchTabs,
 } from './workbenchTabs.ts';
@@ -102,6 +104,33 @@ test('tabs are named after what they show', () => {
     'Isolated browser',
     'files:none',
   ]);
+});
+
+const ofGit = (change: string) =>
+  `Git ${change} this file on disk while you were editing. Your unsaved content was kept.`;
+
+test.each<[string, Partial<FileTab>, string | undefined, object | null]>([
+  ['is shown', {}, 'new', { content: 'new', savedContent: 'new' }],
+  ['that has gone closes', {}, undefined, null],
+  [
+    'with unsaved changes keeps them',
+    edited,
+    'new',
+    { ...edited, savedContent: '', error: ofGit('updated') },
+  ],
+  ['with unsaved changes outlives its file', edited, undefined, { ...edited, error: ofGit('removed') }],
+  [
+    'that is as it was leaves unsaved changes in peace',
+    edited,
+    '',
+    expect.not.objectContaining({ error: expect.anything() }),
+  ],
+  ['that was saved meanwhile keeps that', { content: 'x', savedContent: 'x' }, 'old', { content: 'x' }],
+])('a file that was read anew %s', (_, changes, content, expected) => {
+  const before = file('a.ts');
+  const workbench = changeTab(withTabs(before), 'file', before.id, changes);
+  const read = content === undefined ? undefined : preview('a.ts', content);
+  expect(takeFileRead(workbench, before, read).tabs).toMatchObject(expected ? [expected] : []);
 });
 
 test('a conversation has room for twelve browser tabs', () => {

@@ -1,6 +1,7 @@
 import type { TerminalRecord } from '../../protocol/terminals.ts';
 import { lastPathSegment, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
 import type { FilePreview } from '../../protocol/workspaceFiles.ts';
+import { shareUnchanged } from './shareUnchanged.ts';
 
 // The tabs of the panel beside the chat, without anything that draws or loads them. Every change makes a new record, in
 // which the tabs that didn't change are the same objects.
@@ -228,6 +229,29 @@ export function changeTab<Kind extends WorkbenchTab['kind']>(
     ...workbench,
     tabs: workbench.tabs.with(index, { ...workbench.tabs[index], ...changes } as WorkbenchTab),
   };
+}
+
+/**
+ * A file was read anew, because it may have changed on the disk; without a preview it has gone. `before` is its tab as the
+ * reading began. What the user has typed stays in any case.
+ */
+export function takeFileRead(
+  workbench: WorkbenchTabs,
+  before: FileTab,
+  preview: FilePreview | undefined,
+): WorkbenchTabs {
+  const tab = workbench.tabs.find(({ id }) => id === before.id) as FileTab | undefined;
+  // A save meanwhile is newer than what was read.
+  if (!tab || tab.savedContent !== before.savedContent) return workbench;
+  if (hasUnsavedChanges(tab)) {
+    if (preview?.content === tab.savedContent) return workbench;
+    const change = preview ? 'updated' : 'removed';
+    const error = `Git ${change} this file on disk while you were editing. Your unsaved content was kept.`;
+    return changeTab(workbench, 'file', tab.id, { error });
+  }
+  if (!preview) return closeTab(workbench, tab.id);
+  if (!tab.error && shareUnchanged(tab.preview, preview) === tab.preview) return workbench;
+  return changeTab(workbench, 'file', tab.id, { ...unchanged(preview), error: undefined });
 }
 
 export const activeTab = ({ tabs, activeTabId }: WorkbenchTabs) => tabs.find(({ id }) => id === activeTabId);

@@ -25,9 +25,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
     [allApprovals, runId],
   );
   const slashCatalog = useApp(state => state.slashCatalog);
-  const [onWorkspaceEdit] = useState(
-    () => () => app.set({ editRefreshToken: app.get().editRefreshToken + 1 }),
-  );
+  const [onWorkspaceEdit] = useState(() => () => void app.workbench.reloadFiles({ skipsImages: true }));
   return (
     <MemoSideChatView
       sessionId={sessionId}

@@ -5,7 +5,7 @@ import { useAppStore } from '../../state/useApp.ts';
 export function useWorkspaceActions() {
   const app = useAppStore();
   const [actions] = useState(() => ({
-    onBranchChanged: () => app.set({ refreshToken: app.get().refreshToken + 1 }),
+    onBranchChanged: () => void app.workbench.reloadFiles(),
     onOpenChanges: app.workbench.openChanges,
     onOpenWorktree: app.actions.openWorktreeConversation,
     onSelectNewWorktree: app.selection.selectNewWorktree,

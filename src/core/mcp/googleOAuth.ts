@@ -134,7 +134,7 @@ export async function authorizeGoogle(
       code_challenge_method: 'S256',
       code_challenge: codeChallenge,
     });
-    await input.openBrowser(`${authorizationUrl}?${query}`);
+    await Promise.race([input.openBrowser(`${authorizationUrl}?${query}`), callback.code]);
     const form = {
       ...client,
       grant_type: 'authorization_code',

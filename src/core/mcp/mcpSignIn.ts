@@ -91,7 +91,7 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
     saveCodeVerifier: verifier => void (codeVerifier = verifier),
     async redirectToAuthorization(url) {
       signal.throwIfAborted();
-      await input.openBrowser(requireHttps(url).href);
+      await Promise.race([input.openBrowser(requireHttps(url).href), callback.code]);
     },
   };
 

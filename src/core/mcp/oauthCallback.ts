@@ -19,7 +19,8 @@ export interface LoopbackCallback {
   redirectUrl: URL;
   /** To send as `state`. */
   state: string;
-  /** The authorization code; rejects with `McpAuthCancelled` when the user refused. */
+  /** The authorization code; rejects with `McpAuthCancelled` when the user refused. It may come before opening the
+   *  authorization page has ended: a browser that starts with it may keep its opener waiting. */
   code: Promise<string>;
   /** Call it when the sign-in is over, whatever its outcome. */
   cancel(): void;

@@ -40,6 +40,15 @@ test('signs in as the client that the policy names, and renews what is due once'
   ]);
 });
 
+test('a browser that keeps its opener waiting holds up no sign-in', async () => {
+  const openBrowser = async (url: string) => {
+    await provider.openBrowser(url);
+    await new Promise(() => {});
+  };
+  expect(await signIn(openBrowser)).toContain('access-1');
+  expect(await registeredGrant({}, openBrowser)).toContain('access-2');
+});
+
 test('asks for scopes and names the server as the provider wants it', async () => {
   policy = { ...policy, scopes: ['read', 'write'], scopeDelimiter: ',', sendResource: false };
   provider.tokens = { scope: 'write read', token_type: 'user', ok: true };
@@ -134,11 +143,11 @@ function fetchWith(credential: string, onUpdate?: (credential: string) => unknow
   return publicFetch(provider.resource, credential, async () => policy, onUpdate);
 }
 
-function registeredGrant(change: object = {}) {
+function registeredGrant(change: object = {}, openBrowser = provider.openBrowser) {
   return signInToMcp({
     resource: new URL(provider.resource),
     signal: new AbortController().signal,
-    openBrowser: provider.openBrowser,
+    openBrowser,
     encodeGrant: fields => encodeDcrGrant({ ...fields, expires: undefined, ...change }),
   });
 }

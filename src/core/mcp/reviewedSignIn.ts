@@ -36,7 +36,7 @@ export async function signInInBrowser<Result>(
     const { codeVerifier, codeChallenge } = createPkcePair(32);
     const url = authorizationUrl(authorization, codeChallenge, callback.state);
     signal.throwIfAborted();
-    await openBrowser(url);
+    await Promise.race([openBrowser(url), callback.code]);
     return await exchange({
       grant_type: 'authorization_code',
       code: await callback.code,

@@ -180,6 +180,8 @@ test('chooses a model by its name, and its options, and goes on where the caret 
 
 test('a sent message is changed and sent again with all that it had', async () => {
   await show('Chips');
+  // The buttons of the message appear below it.
+  await app.hover('button', 'Command /gone');
   await app.click('button', 'Edit message');
   await app.click('button', 'Remove src/');
   await app.click('button', 'Remove /gone');
@@ -194,6 +196,7 @@ test('a sent message is changed and sent again with all that it had', async () =
     },
   ]);
 
+  await app.hover('button', 'Command /gone');
   await app.click('button', 'Edit message');
   await app.waitFor('textbox', /^Edit message…/);
   await app.press('Escape');

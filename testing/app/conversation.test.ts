@@ -232,6 +232,8 @@ test('a half-written change of a sent message waits while another conversation i
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
+  // Its buttons appear below it.
+  await app.within('log').hover('StaticText', 'Where is the tide?');
   await app.click('button', 'Edit message');
   const edited = async () => (await app.text('textbox', /^Edit message/)).trim();
   await expect.poll(edited).toBe('Where is the tide?');

@@ -1,8 +1,11 @@
 import { useContext } from 'react';
-import { ChevronDown, Folder } from 'lucide-react';
+import { Folder } from 'lucide-react';
 import { ChatComposer } from '../../chat/composer/ChatComposer.tsx';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { PickerButton } from '../../kit/PickerButton.tsx';
+import { MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { Logo } from '../Logo.tsx';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
 import {
@@ -71,25 +74,42 @@ function ProjectSelector() {
   const app = useAppStore();
   const repositories = useApp(repositoriesOf);
   const selected = useApp(selectedRepository)!;
-  const choose = (id: string) =>
-    void app.actions.createConversation(repositories.find(repository => repository.id === id));
+  const menu = useContextMenu();
   return (
-    <label className="project-selector picker">
-      <Icon of={Folder} size={14} />
-      <span className="picker-label">{selected.name}</span>
-      <Icon of={ChevronDown} size={14} />
-      <select
-        aria-label="Project"
-        value={selected.id}
+    <>
+      <PickerButton
+        aria-label={`Project: ${selected.name}`}
+        aria-expanded={menu.state !== null}
         disabled={useApp(isBusy)}
-        onChange={({ target }) => choose(target.value)}
+        onClick={event => menu.open(event, undefined, 'element')}
       >
-        {repositories.map(({ id, name }) => (
-          <option key={id} value={id}>
-            {name}
-          </option>
-        ))}
-      </select>
-    </label>
+        <Icon of={Folder} size={14} />
+        <span className="picker-label">{selected.name}</span>
+      </PickerButton>
+      {menu.state && (
+        <PopupMenu
+          label="Project"
+          position={menu.state.position}
+          trigger={menu.state.trigger}
+          width={300}
+          estimatedHeight={Math.min(repositories.length * 32 + 12, 400)}
+          onDismiss={menu.close}
+        >
+          {repositories.map(repository => (
+            <MenuRadioItem
+              key={repository.id}
+              icon={<Icon of={Folder} />}
+              label={repository.name}
+              title={repository.workspaceRoot}
+              selected={repository.id === selected.id}
+              onClick={() => {
+                menu.close();
+                if (repository.id !== selected.id) void app.actions.createConversation(repository);
+              }}
+            />
+          ))}
+        </PopupMenu>
+      )}
+    </>
   );
 }

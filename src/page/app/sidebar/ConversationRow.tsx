@@ -52,6 +52,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
     >
       <button
         type="button"
+        tabIndex={-1}
         className="sidebar-row-main"
         aria-label={title}
         aria-description={state.join(', ')}
@@ -69,6 +70,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
       </button>
       <span className="sidebar-row-actions">
         <IconButton
+          tabIndex={-1}
           name={pinned ? 'Unpin conversation' : 'Pin conversation'}
           tooltip={pinned ? 'Unpin' : 'Pin'}
           onClick={() => actions.setPinned(target, !pinned)}
@@ -77,6 +79,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
         </IconButton>
         {canArchive && (
           <IconButton
+            tabIndex={-1}
             name={archived ? 'Restore conversation' : 'Archive conversation'}
             tooltip={archived ? 'Restore' : 'Archive'}
             disabled={running}
@@ -86,6 +89,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
           </IconButton>
         )}
         <IconButton
+          tabIndex={-1}
           name="Conversation actions"
           aria-haspopup="menu"
           aria-expanded={menuOpen}

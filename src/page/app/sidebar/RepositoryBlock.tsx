@@ -72,6 +72,7 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
         }}
       >
         <IconButton
+          tabIndex={-1}
           className="project-toggle"
           name={`${expanded ? 'Collapse' : 'Expand'} ${name}`}
           onClick={() => actions.toggleRepository(repository)}
@@ -81,6 +82,7 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
         </IconButton>
         <button
           type="button"
+          tabIndex={-1}
           className="sidebar-row-main"
           aria-current={selected || undefined}
           title={`${name} · Drag to reorder`}
@@ -104,6 +106,7 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
         <span className="sidebar-row-actions">
           {view === 'active' && (
             <IconButton
+              tabIndex={-1}
               name={`New conversation in ${name}`}
               tooltip="New conversation"
               onClick={() => actions.createSession(repository)}
@@ -112,6 +115,7 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
             </IconButton>
           )}
           <IconButton
+            tabIndex={-1}
             name={`Actions for ${name}`}
             tooltip="Repository actions"
             aria-haspopup="menu"
@@ -127,7 +131,12 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
           {children}
           {more > 0 && (
             <li>
-              <button type="button" className="sidebar-more" onClick={() => actions.showMore(repository)}>
+              <button
+                type="button"
+                tabIndex={-1}
+                className="sidebar-more"
+                onClick={() => actions.showMore(repository)}
+              >
                 {`Show ${more} more`}
               </button>
             </li>

@@ -35,6 +35,7 @@ import {
   type SidebarView,
 } from './sidebarRows.ts';
 import { useProjectOrder } from './useProjectOrder.ts';
+import { useRowKeys } from './useRowKeys.ts';
 import './Sidebar.css';
 
 /** Whatever they answer is left alone, but for the three promises. */
@@ -96,6 +97,7 @@ export function Sidebar(props: SidebarProps) {
   const [organizeTrigger, setOrganizeTrigger] = useState<HTMLElement | null>(null);
   const [dialog, setDialog] = useState<SidebarDialogState | null>(null);
   const searchButtonRef = useRef<HTMLButtonElement>(null);
+  const rowKeys = useRowKeys();
   const now = useNow(MINUTE_MS);
   const { projects, moveProject } = useProjectOrder(repositories);
 
@@ -190,15 +192,16 @@ export function Sidebar(props: SidebarProps) {
   const menuId =
     menu && (menu.target.kind === 'session' ? menu.target.session.id : menu.target.repository.id);
   return (
-    <nav className="sidebar-content" aria-label="Projects and conversations">
+    <nav className="sidebar-content" aria-label="Projects and conversations" {...rowKeys}>
       <div className="sidebar-actions">
-        <button type="button" className="sidebar-action" onClick={createAgent}>
+        <button type="button" tabIndex={-1} className="sidebar-action" onClick={createAgent}>
           <Icon of={SquarePen} />
           New Agent
         </button>
         <button
           ref={searchButtonRef}
           type="button"
+          tabIndex={-1}
           className="sidebar-action"
           aria-expanded={searchOpen}
           onClick={() => (searchOpen ? closeSearch() : setSearchOpen(true))}
@@ -206,12 +209,18 @@ export function Sidebar(props: SidebarProps) {
           <Icon of={Search} />
           Search
         </button>
-        <button type="button" className="sidebar-action" onClick={() => props.onAddRepository()}>
+        <button
+          type="button"
+          tabIndex={-1}
+          className="sidebar-action"
+          onClick={() => props.onAddRepository()}
+        >
           <Icon of={FolderPlus} />
           Open Folder
         </button>
         <button
           type="button"
+          tabIndex={-1}
           className="sidebar-action"
           aria-current={pluginsOpen ? 'page' : undefined}
           onClick={() => {
@@ -271,6 +280,7 @@ export function Sidebar(props: SidebarProps) {
         <div className="sidebar-heading">
           <h2>Projects</h2>
           <IconButton
+            tabIndex={-1}
             name="Organize sidebar"
             aria-haspopup="menu"
             aria-expanded={organizeTrigger !== null}
@@ -278,7 +288,7 @@ export function Sidebar(props: SidebarProps) {
           >
             <Icon of={SlidersHorizontal} size={14} />
           </IconButton>
-          <IconButton name="Add repository" onClick={() => props.onAddRepository()}>
+          <IconButton tabIndex={-1} name="Add repository" onClick={() => props.onAddRepository()}>
             <Icon of={Plus} size={14} />
           </IconButton>
         </div>

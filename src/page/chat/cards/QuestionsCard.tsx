@@ -1,5 +1,6 @@
-import { useEffect, useMemo, useState } from 'react';
-import { ChevronDown, ChevronRight } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
+import { ChevronDown, ChevronRight, Circle, CircleDot, Square, SquareCheck } from 'lucide-react';
 import type { Question } from '../../../protocol/prompts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -27,6 +28,9 @@ interface UnfinishedAnswers {
   typedTexts: Record<string, string>;
   index: number;
 }
+
+const FIRST_OPTION = '.options button';
+const CONTINUE = '.chat-card-actions > [data-primary]';
 
 interface QuestionsCardProps {
   /** Keeps unfinished answers apart from those of other cards. */
@@ -64,8 +68,16 @@ export function QuestionsCard(props: QuestionsCardProps) {
     else unfinishedAnswers.set(id, { selections, typedTexts, index });
   }, [id, submitted, selections, typedTexts, index]);
 
+  const cardRef = useRef<HTMLDivElement>(null);
+  /** So that the keyboard leads through all questions. */
+  const focusAfter = (change: () => void, next: string) => {
+    flushSync(change);
+    cardRef.current?.querySelector<HTMLElement>(next)?.focus();
+  };
+  const showNext = () => focusAfter(() => setIndex(index + 1), FIRST_OPTION);
+
   const goOn = () => {
-    if (!isLast) return setIndex(index + 1);
+    if (!isLast) return showNext();
     if (submitted || !questions.every(each => selectedIn(each).length > 0)) return;
     setSubmitted(true);
     setOpen(true);
@@ -79,9 +91,13 @@ export function QuestionsCard(props: QuestionsCardProps) {
       onSubmit({ [question.id]: { selected_option_ids: [], selected_labels: ['Canceled'] } });
       return;
     }
-    select(question.id, [SKIPPED]);
-    setTypedTexts({ ...typedTexts, [question.id]: '' });
-    if (!isLast) setIndex(index + 1);
+    const markSkipped = () => {
+      select(question.id, [SKIPPED]);
+      setTypedTexts({ ...typedTexts, [question.id]: '' });
+    };
+    if (isLast) return focusAfter(markSkipped, CONTINUE);
+    markSkipped();
+    showNext();
   };
   const summaryOf = (each: Question) =>
     fixedChoices
@@ -89,7 +105,7 @@ export function QuestionsCard(props: QuestionsCardProps) {
       : answerSummary(each, selectedIn(each), typedTexts[each.id]);
 
   return (
-    <div className="chat-card questions-card">
+    <div ref={cardRef} className="chat-card questions-card" onKeyDownCapture={ignoreHeldEnter}>
       <div className="chat-card-head">
         <span className="chat-card-title">{title || (submitted ? 'Answers' : 'Questions')}</span>
         {!submitted && !fixedChoices && question && (
@@ -124,6 +140,7 @@ export function QuestionsCard(props: QuestionsCardProps) {
               selected={selectedIn(question)}
               otherValue={typedTexts[question.id] ?? ''}
               onSelect={selected => select(question.id, selected)}
+              onChosen={selected => focusAfter(() => select(question.id, selected), CONTINUE)}
               onOtherChange={text => setTypedTexts({ ...typedTexts, [question.id]: text })}
               onContinue={goOn}
             />
@@ -140,18 +157,28 @@ export function QuestionsCard(props: QuestionsCardProps) {
   );
 }
 
+/** Each step moves the focus, so a key held down would answer everything. */
+function ignoreHeldEnter(event: KeyboardEvent) {
+  if (event.key !== 'Enter' || !event.repeat) return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
 interface QuestionOptionsProps {
   fixedChoices: boolean;
   question: Question;
   selected: string[];
   otherValue: string;
   onSelect: (selected: string[]) => void;
+  /** The question is answered. */
+  onChosen: (selected: string[]) => void;
   onOtherChange: (text: string) => void;
   onContinue: () => void;
 }
 
 function QuestionOptions(props: QuestionOptionsProps) {
-  const { fixedChoices, question, selected, otherValue, onSelect, onOtherChange, onContinue } = props;
+  const { fixedChoices, question, selected, otherValue, onSelect, onChosen, onOtherChange, onContinue } =
+    props;
   const options = fixedChoices ? question.options : withOtherOption(question.options);
   const other = fixedChoices ? undefined : findOtherOption(options);
   const multiple = question.allow_multiple === true;
@@ -160,7 +187,8 @@ function QuestionOptions(props: QuestionOptionsProps) {
 
   const choose = (id: string) => {
     setHasChosen(true);
-    if (!multiple) return onSelect([id]);
+    // The other answer is written first.
+    if (!multiple) return id === other?.id ? onSelect([id]) : onChosen([id]);
     const others = selected.filter(each => each !== id && each !== SKIPPED);
     onSelect(selected.includes(id) ? others : [...others, id]);
   };
@@ -175,7 +203,8 @@ function QuestionOptions(props: QuestionOptionsProps) {
         {options.map((option, position) => {
           const isSelected = selected.includes(option.id);
           const badge = (
-            <span className="option-letter" aria-hidden>
+            <span className="option-badge" aria-hidden>
+              <Icon of={multiple ? (isSelected ? SquareCheck : Square) : isSelected ? CircleDot : Circle} />
               {position < 26 ? String.fromCharCode(65 + position) : position + 1}
             </span>
           );

@@ -109,6 +109,12 @@ function ModelMenu(props: ModelMenuProps) {
               spellCheck={false}
               value={search}
               onChange={event => setSearch(event.target.value)}
+              onKeyDown={event => {
+                if (event.key !== 'Enter' || event.nativeEvent.isComposing || !search.trim()) return;
+                event.preventDefault();
+                const menu = event.currentTarget.closest('.model-menu')!;
+                menu.querySelector<HTMLElement>('.model-choice')?.click();
+              }}
             />
             <IconButton
               name="Manage models"

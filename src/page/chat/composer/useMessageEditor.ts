@@ -134,6 +134,8 @@ export function useMessageEditor(options: MessageEditorOptions) {
 
   const addImages = async (files: File[]) => {
     if (!options.onAddImage || files.length === 0) return;
+    // Who attaches a picture writes on, wherever it came from.
+    editor.element.focus();
     const chosen = chooseImages(files, { count: imageCount, imageSupport, maxImages });
     setError(chosen.error);
     if (chosen.error) return;

@@ -173,7 +173,10 @@ class FolderPicker {
       this.#filter.focus();
     } else if (key === 'Enter' && focused === this.#name) void this.#createFolder();
     else if (key === 'Enter' && inList) {
-      if (!event.repeat) this.#enter();
+      if (event.repeat) return event.preventDefault();
+      if (this.#selectedFolder()) this.#enter();
+      // Nothing is marked: what is meant is the folder that the dialog shows.
+      else if (!this.#filter.value) void this.#finish();
     } else if (key === 'ArrowUp' && event.altKey) this.#goUp();
     else if (key.toLowerCase() === 'h' && event.ctrlKey) this.#hidden.click();
     else if (inList) taken = this.#onListKey(event);

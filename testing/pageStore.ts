@@ -206,7 +206,6 @@ class FakeWindow implements PageWindow {
   onBlur = (fn: () => void) => this.#listen('blur', fn);
   onPageHide = (fn: () => void) => this.#listen('pageHide', fn);
   nextFrame = (draw: () => void) => draw();
-  animate = (draw: () => void) => draw();
   copyText = async (text: string) => void this.copied.push(text);
 
   #listen(name: string, fn: (value?: any) => void) {

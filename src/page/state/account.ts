@@ -14,7 +14,6 @@ interface Page extends PageState {
 /** Signing in and out, and the service's own pages, which open in the system's browser. */
 export class Account {
   readonly #app: Page;
-  #isSigningIn = false;
 
   constructor(app: Page) {
     this.#app = app;
@@ -22,16 +21,15 @@ export class Account {
 
   /** Takes as long as the user needs in the browser. */
   readonly signInFromPage = async () => {
-    if (this.#isSigningIn) return;
-    this.#isSigningIn = true;
-    this.#app.set({ errorText: '' });
+    if (this.#app.get().signingIn) return;
+    this.#app.set({ signingIn: true, errorText: '' });
     try {
       this.#app.takeBootstrap(await this.#app.desktop.login());
       this.#app.runs.dropAuthCards();
     } catch (error) {
       this.#app.showError(error, 'Sign in was not completed.');
     } finally {
-      this.#isSigningIn = false;
+      this.#app.set({ signingIn: false });
     }
   };
 

@@ -44,6 +44,8 @@ export interface AppShellState {
   /** The selected conversation, once it is loaded. */
   currentConversation: Conversation | null;
   addingRepository: boolean;
+  /** The browser has the turn. */
+  signingIn: boolean;
   creatingWorktree: boolean;
   /** Another is about to take the place of the shown one. */
   creatingConversation: boolean;
@@ -109,6 +111,7 @@ export const initialState: AppShellState = {
   loadingSessionId: '',
   currentConversation: null,
   addingRepository: false,
+  signingIn: false,
   creatingWorktree: false,
   creatingConversation: false,
   newWorktreeChoice: null,

@@ -201,6 +201,7 @@ export class ChatEvents {
         isComplete: false,
       },
       error: undefined,
+      errorText: undefined,
       ...(isOwn && { contextUsage: undefined }),
     });
     this.#app.submissions.confirmSubmission(id);

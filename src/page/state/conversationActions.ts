@@ -152,7 +152,7 @@ export class ConversationActions {
       await this.#app.saver.flushUiState(true);
       await this.#fork(repository.id, conversation.id, index);
     } catch (error) {
-      this.#app.showError(error, 'Failed to fork conversation.');
+      this.#app.showError(error, 'Failed to fork conversation.', conversation.id);
     }
   };
 

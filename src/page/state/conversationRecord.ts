@@ -112,6 +112,8 @@ export interface ConversationRecord {
   contextUsage?: ContextUsage;
   /** Why its last run failed. */
   error?: ConversationError;
+  /** What else has failed in it. */
+  errorText?: string;
   /** A message has been sent since the page began, even if it was refused. */
   hasStarted: boolean;
   /** In a new fork: the message before which the fork is pointed out; null for the end. */

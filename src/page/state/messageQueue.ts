@@ -85,7 +85,7 @@ export class MessageQueue {
     const { currentConversation: conversation, composerImages, queueSendNowPendingId } = this.#app.get();
     if (!conversation) return false;
     if (conversation.composerDraftText.trim() || composerImages.length > 0) {
-      this.#app.set({ errorText: 'Finish or clear the current draft first.' });
+      this.#app.changeRecord(conversation.id, { errorText: 'Finish or clear the current draft first.' });
       return false;
     }
     const { id } = conversation;
@@ -103,7 +103,7 @@ export class MessageQueue {
       this.#app.preferences.forgetContextUsage(id);
       this.#app.saver
         .saveUiState({ sessionId: id, patch: { model, mode, contextUsage: null } })
-        .catch(error => this.#app.showError(error, 'Failed to restore the queued model.'));
+        .catch(error => this.#app.showError(error, 'Failed to restore the queued model.', id));
     }
     this.#unpause(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({

@@ -69,8 +69,11 @@ export abstract class PageState extends Store<AppShellState> {
     };
   }
 
-  showError(error: unknown, fallback: string) {
-    this.set({ errorText: invokeErrorMessage(error, fallback) });
+  /** With an id it stands only in that conversation, and goes with the next success there. */
+  showError(error: unknown, fallback: string, conversationId?: string) {
+    const errorText = invokeErrorMessage(error, fallback);
+    if (conversationId) this.changeRecord(conversationId, { errorText });
+    else this.set({ errorText });
   }
 
   signOut() {

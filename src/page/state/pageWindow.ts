@@ -1,4 +1,3 @@
-import { flushSync } from 'react-dom';
 import type { Off } from '../../protocol/off.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
@@ -19,9 +18,6 @@ export interface PageWindow extends Drawer {
   copyText(text: string): Promise<void>;
 }
 
-/** Long enough for the browser to take its picture of the page; then drawing goes on without an animation. */
-const ANIMATION_START_LIMIT = 250;
-
 export const browserWindow: PageWindow = {
   get storage() {
     return localStorage;
@@ -36,24 +32,6 @@ export const browserWindow: PageWindow = {
   onBlur: fn => listen(window, 'blur', fn),
   onPageHide: fn => listen(window, 'pagehide', fn),
   nextFrame: draw => requestAnimationFrame(draw),
-  animate(draw) {
-    if (!document.startViewTransition || matchMedia('(prefers-reduced-motion: reduce)').matches) {
-      draw();
-      return;
-    }
-    let isDrawn = false;
-    const drawOnce = () => {
-      if (isDrawn) return;
-      isDrawn = true;
-      clearTimeout(limit);
-      flushSync(draw);
-    };
-    const limit = setTimeout(drawOnce, ANIMATION_START_LIMIT);
-    const transition = document.startViewTransition(drawOnce);
-    // It is skipped when the page is hidden or another one begins; the change is drawn all the same.
-    transition.ready.catch(() => {});
-    transition.finished.catch(() => {});
-  },
   showTheme(theme) {
     if (theme === 'slate') delete document.body.dataset.chatTheme;
     else document.body.dataset.chatTheme = theme;

@@ -75,11 +75,12 @@ export class Panels {
 
   /** Shows the link when remote control is on, and asks whether to turn it on when it isn't. */
   readonly openRemoteControl = async ({ id, title }: Pick<Conversation, 'id' | 'title'>) => {
+    this.#app.changeRecord(id, { errorText: undefined });
     try {
       if (await this.#app.desktop.remoteControl(id, 'state')) this.#showOverview();
       else this.#app.set({ remoteControlPrompt: { id, title } });
     } catch (error) {
-      this.#app.showError(error, 'Could not open remote control.');
+      this.#app.showError(error, 'Could not open remote control.', id);
     }
   };
 
@@ -91,7 +92,7 @@ export class Panels {
       await this.#app.desktop.remoteControl(prompt.id, 'enable');
       this.#showOverview();
     } catch (error) {
-      this.#app.showError(error, 'Could not enable remote control.');
+      this.#app.showError(error, 'Could not enable remote control.', prompt.id);
     }
     this.#app.set({ remoteControlPrompt: null });
   };

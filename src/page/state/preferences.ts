@@ -151,7 +151,7 @@ export class Preferences {
     try {
       await this.#app.saver.saveUiState({ sessionId: id, patch });
     } catch (error) {
-      this.#app.showError(error, failure);
+      this.#app.showError(error, failure, id);
     }
   }
 }

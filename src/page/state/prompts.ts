@@ -60,7 +60,7 @@ export class Prompts {
       await this.#app.desktop.answerApproval({ approvalId, approved, approvedForSession });
     } catch (failure) {
       const error = invokeErrorMessage(failure, String(failure));
-      this.#app.set({ errorText: error });
+      this.#app.changeRecord(sessionId, { errorText: error });
       this.#app.changeLiveRows(sessionId, rows =>
         applyApprovalDecision(rows, approvalId, { status: 'rejected', error }),
       );
@@ -92,7 +92,7 @@ export class Prompts {
       this.#app.changeLiveRows(sessionId, rows => recordQuestionAnswers(rows, rowId, answers));
       await this.#app.desktop.answerQuestion({ approvalId, answers });
     } catch (error) {
-      this.#app.showError(error, String(error));
+      this.#app.showError(error, String(error), sessionId);
     }
   };
 

@@ -4,7 +4,7 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
 import type { MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
-import { runningConversations, selectedRepository } from './selectors.ts';
+import { runningConversations, selectedRepository, shownError } from './selectors.ts';
 import { shownRows } from './shownRows.ts';
 
 beforeEach(
@@ -479,6 +479,35 @@ test('a stop shows until the run has ended, or until it is known to have failed'
   expect(isStopping()).toBe(false);
 });
 
+test('what fails in one conversation stands only there, and goes with the next success', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', ...earlier }]);
+  const open = async (id: string) => {
+    const repository = selectedRepository(app.get())!;
+    app.selection.selectSession(
+      repository,
+      repository.sessions.find(session => session.id === id)!,
+    );
+    await settled();
+  };
+  desktop.requests.remoteControl = () => refusal('No answer.');
+  await app.panels.openRemoteControl({ id: 'a', title: '' });
+  expect(shownError(app.get())).toBe('No answer.');
+  await open('b');
+  expect(shownError(app.get())).toBe('');
+  await open('a');
+  expect(shownError(app.get())).toBe('No answer.');
+  app.runs.sendFromComposer('go');
+  expect(shownError(app.get())).toBe('');
+
+  const { loadSession } = desktop.requests;
+  desktop.requests.loadSession = () => refusal('Cannot read it.');
+  await open('b');
+  expect(shownError(app.get())).toBe('Cannot read it.');
+  desktop.requests.loadSession = loadSession!;
+  await open('b');
+  expect(shownError(app.get())).toBe('');
+});
+
 test('a question that a stopped turn had asked takes no answer any more', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   app.runs.sendFromComposer('go');
@@ -576,6 +605,7 @@ test('a changed message replaces all that followed it, unless it is refused', as
 
   desktop.requests.startChat = () => ({ ok: true });
   app.runs.editAndResend('desktop-msg:a:0:user', { text: 'uno' });
+  expect(shown(app)).toEqual([['ask', 'uno']]);
   await settled();
   expect(desktop.sent('startChat').at(-1)).toMatchObject({
     text: 'uno',
@@ -627,7 +657,7 @@ test('a running reply keeps the conversation from being summarized, and the comm
   expect(app.panels.runComposerAction('summarize', '', 'a')).toBe(false);
   await settled();
   expect(desktop.sent('summarizeSession')).toEqual([]);
-  expect(app.get().errorText).toBe('Stop the active run before summarizing.');
+  expect(shownError(app.get())).toBe('Stop the active run before summarizing.');
 });
 
 test('a summary shows while it is made, and its notice stands there once', async () => {

@@ -42,6 +42,7 @@ import {
   modelCatalog,
   newWorktreeBaseBranch,
   selectedRepository,
+  shownConversation,
 } from './selectors.ts';
 import { recoverRows, shownRows } from './shownRows.ts';
 import { timeOf } from './submissions.ts';
@@ -148,35 +149,21 @@ export class Runs {
     };
     const messageId = payload.id ?? crypto.randomUUID();
     let submittedAt = new Date(timeOf(payload.submittedAt) || Date.now()).toISOString();
-    const prepare = () => {
-      if (recordSubmission) submittedAt = this.#app.submissions.recordSubmission(conversation, payload);
-      const { forkBanner } = this.#app.recordOf(id);
-      const optimisticAsk: AskRow = {
-        id: turn.canonicalAskId,
-        type: 'ask',
-        turnId: turn.turnId,
-        text: text.trim(),
-        images,
-        mentions: tabs,
-        ...(references.length > 0 && { references }),
-      };
-      this.#app.changeRecord(id, {
-        forkBanner: forkBanner === null ? turn.canonicalAskId : forkBanner,
-        hasStarted: true,
-      });
-      this.#app.set({ queueSendNowPendingId: '' });
-      const sent = { id: messageId, text, images, tabs, references, model, mode };
-      this.#beginTurn(id, { turn, payload: sent, optimisticAsk });
-      if (clearComposer) this.#app.composer.clear(id);
-      this.#app.changeConversation(id, ({ messageQueue }) => ({
-        messageQueue: messageQueue.some(queued => queued.id === messageId)
-          ? messageQueue.filter(queued => queued.id !== messageId)
-          : messageQueue,
-      }));
-    };
-    const isFirst = messages.length === 0 && !this.#app.recordOf(id).hasStarted;
-    if (isFirst) this.#app.animated(prepare);
-    else prepare();
+    if (recordSubmission) submittedAt = this.#app.submissions.recordSubmission(conversation, payload);
+    const { forkBanner } = this.#app.recordOf(id);
+    this.#app.changeRecord(id, {
+      forkBanner: forkBanner === null ? turn.canonicalAskId : forkBanner,
+      hasStarted: true,
+    });
+    this.#app.set({ queueSendNowPendingId: '' });
+    const sent = { id: messageId, text, images, tabs, references, model, mode };
+    this.#beginTurn(id, { turn, payload: sent, optimisticAsk: askRowOf(turn, sent) });
+    if (clearComposer) this.#app.composer.clear(id);
+    this.#app.changeConversation(id, ({ messageQueue }) => ({
+      messageQueue: messageQueue.some(queued => queued.id === messageId)
+        ? messageQueue.filter(queued => queued.id !== messageId)
+        : messageQueue,
+    }));
 
     const input = { text, images, tabs, references, model, mode, submittedAt };
     void this.#requestStart(id, turn, input, 'Failed to start request.');
@@ -195,7 +182,7 @@ export class Runs {
     this.#app.changeRun(id, { kind: 'stopping' });
     this.#app.desktop.cancelRun(id).catch(error => {
       this.#app.changeRun(id, { kind: this.#app.runOf(id)?.begun ? 'running' : 'starting' });
-      this.#app.showError(error, 'Failed to stop the response.');
+      this.#app.showError(error, 'Failed to stop the response.', id);
     });
   };
 
@@ -220,9 +207,12 @@ export class Runs {
   };
 
   readonly dismissError = () => {
-    const id = this.#app.get().currentConversation?.id;
-    if (!id || !this.#app.recordOf(id).error) {
+    const id = shownConversation(this.#app.get())?.id;
+    const { error, errorText } = this.#app.recordOf(id ?? '');
+    if (!id || (!error && !errorText)) {
       this.#app.set({ errorText: '' });
+    } else if (!error) {
+      this.#app.changeRecord(id, { errorText: undefined });
     } else {
       this.setError(id, undefined);
       this.#forgetStoredFailure(id);
@@ -234,7 +224,7 @@ export class Runs {
 
   setError(id: string, failure: ConversationError | undefined) {
     const error = failure && { ...failure, message: plainErrorText(failure.message) };
-    this.#app.changeRecord(id, { error });
+    this.#app.changeRecord(id, error ? { error } : { error, errorText: undefined });
   }
 
   /** The last turn failed before this page was there, or before the user had signed in again. */
@@ -369,7 +359,7 @@ export class Runs {
           .length === 1
       : !messages.some(isSummaryMessage);
     if (position === -1 || !isKnown) {
-      this.#app.set({
+      this.#app.changeRecord(id, {
         errorText: 'Could not match this message to the conversation. The edit was not sent.',
       });
       return;
@@ -383,6 +373,7 @@ export class Runs {
     this.#beginTurn(id, {
       turn,
       payload: { id: crypto.randomUUID(), ...message },
+      optimisticAsk: askRowOf(turn, message),
       rowsBeforeEdit: rows,
     });
     this.#app.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
@@ -402,11 +393,11 @@ export class Runs {
   readonly summarizeConversation = async () => {
     const conversation = this.#app.get().currentConversation;
     if (!conversation) return;
+    const { id } = conversation;
     if (isCurrentRunning(this.#app.get())) {
-      this.#app.set({ errorText: 'Stop the active run before summarizing.' });
+      this.#app.changeRecord(id, { errorText: 'Stop the active run before summarizing.' });
       return;
     }
-    const { id } = conversation;
     const askToSignIn = () =>
       this.showSignInCard(id, 'Sign in to summarize', 'Sign in to summarize this chat with Orvanteel.');
     if (!this.#app.get().appState?.auth.signedIn) {
@@ -416,7 +407,7 @@ export class Runs {
     this.#app.changeLiveRows(id, rows =>
       applyStatusText(rows, 'Summarizing chat context...', this.#app.workspaceNameOf(id), { id: 'summary' }),
     );
-    this.#app.set({ errorText: '' });
+    this.#app.changeRecord(id, { errorText: undefined });
     try {
       await this.#app.saver.flushUiState();
       const session = await this.#app.desktop.summarizeSession(id);
@@ -437,7 +428,7 @@ export class Runs {
         this.#app.signOut();
         askToSignIn();
       } else {
-        this.#app.set({ errorText: message });
+        this.#app.changeRecord(id, { errorText: message });
       }
     } finally {
       this.#app.changeLiveRows(id, rows => rows.filter(row => row.type !== 'status' || row.id !== 'summary'));
@@ -452,6 +443,7 @@ export class Runs {
     text = 'Sign in to your Orvanteel account to keep chatting.',
   ) {
     this.#app.set({ errorText: '' });
+    this.#app.changeRecord(id, { errorText: undefined });
     this.#dropCards(id, isAuthCard);
     this.#app.changeLiveRows(id, rows => [
       ...dropLoadingStatusRows(rows),
@@ -529,6 +521,7 @@ export class Runs {
     this.#app.changeRecord(id, {
       run: { kind: 'starting', ...this.#app.runOf(id), ...facts, checkpoint: [] } as ActiveRun,
       error: undefined,
+      errorText: undefined,
     });
     this.#app.changeLiveRows(id, () => []);
   }
@@ -686,6 +679,22 @@ export class Runs {
       return false;
     }
   }
+}
+
+/** The message as it stands in the transcript until the main process has taken it. */
+function askRowOf(
+  { turnId, canonicalAskId }: ActiveTurn,
+  { text, images, tabs, references }: Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references'>,
+): AskRow {
+  return {
+    id: canonicalAskId,
+    type: 'ask',
+    turnId,
+    text: text.trim(),
+    images,
+    mentions: tabs,
+    ...(references.length > 0 && { references }),
+  };
 }
 
 const isAuthCard = (row: TranscriptRow) => row.type === 'auth_card';

@@ -28,6 +28,8 @@ export class Selection {
   readonly #app: Page;
   readonly #stopListening: Off;
   #hasExpandedFirst = false;
+  /** The conversations that say so. */
+  readonly #failedToLoad = new Set<string>();
   // Each stands for the latest request of its kind; answers to earlier ones are dropped.
   #loading: symbol | undefined;
   #listingEntries: symbol | undefined;
@@ -230,6 +232,7 @@ export class Selection {
       this.#app.set({ loadingSessionId: '' });
       return;
     }
+    if (this.#failedToLoad.delete(id)) this.#app.changeRecord(id, { errorText: undefined });
     this.keepReadingPosition();
     const flushed = this.#app.saver.flushUiState();
     this.#app.set({ loadingSessionId: id });
@@ -243,7 +246,8 @@ export class Selection {
       if (session) conversation = this.#adopt(session);
     } catch (error) {
       if (this.#loading !== loading) return;
-      this.#app.showError(error, 'Failed to load thread.');
+      this.#failedToLoad.add(id);
+      this.#app.showError(error, 'Failed to load thread.', id);
     }
     this.#app.showConversation(conversation);
     this.#app.set({ loadingSessionId: '' });

@@ -101,6 +101,12 @@ export const fileList = derive(
 export const currentRecord = (state: AppShellState) =>
   state.conversations.get(state.currentConversation?.id ?? '') ?? EMPTY_RECORD;
 
+/** What failed last in the shown conversation, or else in something that belongs to none. */
+export const shownError = (state: AppShellState) =>
+  currentRecord(state).error?.message ||
+  state.conversations.get(shownConversation(state)?.id ?? '')?.errorText ||
+  state.errorText;
+
 export const isCurrentRunning = (state: AppShellState) => currentRecord(state).run.kind !== 'idle';
 
 let lastRunning: ReadonlySet<string> = new Set();

@@ -159,8 +159,18 @@ const committedRows = derive(
 
 const currentRun = (state: AppShellState) => activeRun(currentRecord(state));
 
-const withOptimisticAsk = derive([committedRows, state => currentRun(state)?.optimisticAsk], (rows, ask) =>
-  ask && !rows.some(({ id }) => id === ask.id) ? [...rows, ask] : rows,
+const withOptimisticAsk = derive(
+  [
+    committedRows,
+    state => currentRun(state)?.optimisticAsk,
+    state => currentRun(state)?.rowsBeforeEdit !== undefined,
+  ],
+  (rows, ask, isEdit) => {
+    const index = ask ? rows.findLastIndex(({ id }) => id === ask.id) : -1;
+    if (!ask || (index !== -1 && !isEdit)) return rows;
+    // It stands in the place of the earlier message, and what followed that one has gone.
+    return [...(index === -1 ? rows : rows.slice(0, index)), ask];
+  },
 );
 
 const liveRows = (state: AppShellState) => currentRecord(state).liveRows;

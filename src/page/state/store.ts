@@ -5,8 +5,6 @@ export type Drawing = 'now' | 'nextFrame';
 
 export interface Drawer {
   nextFrame(draw: () => void): void;
-  /** Draws within an animation where the page can, and in any case soon. */
-  animate(draw: () => void): void;
 }
 
 /** A state record, whoever shows it, and what has to follow from its changes. */
@@ -16,7 +14,6 @@ export class Store<State extends object> {
   readonly #reactions: { read: (state: State) => unknown[]; react: () => void; last?: unknown[] }[] = [];
   #state: State;
   #waitsForFrame = false;
-  #waitsForAnimation = false;
   #willReact = false;
 
   constructor(state: State, drawer: Drawer) {
@@ -49,25 +46,13 @@ export class Store<State extends object> {
     this.#reactSoon();
   }
 
-  /** Has the page show all that `change` does as one animated step. */
-  animated(change: () => void) {
-    this.#waitsForAnimation = true;
-    change();
-    this.#drawer.animate(() => {
-      this.#waitsForAnimation = false;
-      this.#tellListeners();
-    });
-  }
-
   #draw(drawing: Drawing) {
-    // The animation begins with a picture of the page as it was, so nothing may be drawn before it.
-    if (this.#waitsForAnimation) return;
     if (drawing === 'now') {
       this.#tellListeners();
     } else if (!this.#waitsForFrame) {
       this.#waitsForFrame = true;
       this.#drawer.nextFrame(() => {
-        if (this.#waitsForFrame && !this.#waitsForAnimation) this.#tellListeners();
+        if (this.#waitsForFrame) this.#tellListeners();
       });
     }
   }

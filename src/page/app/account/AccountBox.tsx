@@ -13,6 +13,8 @@ import './AccountBox.css';
 interface AccountBoxProps {
   /** Null until it is known. */
   signedIn: boolean | null;
+  /** The browser has the turn. */
+  signingIn: boolean;
   user?: BackendUser;
   onOpenSettings(): unknown;
   onOpenBilling(): unknown;
@@ -24,7 +26,7 @@ interface AccountBoxProps {
 
 /** Who is signed in, with the way to the settings and to a downloaded update. */
 export function AccountBox(props: AccountBoxProps) {
-  const { signedIn, user } = props;
+  const { signedIn, signingIn, user } = props;
   const { displayName, initials, avatarUrl } = accountIdentity(user);
   const [failedAvatarUrl, setFailedAvatarUrl] = useState<string>();
   const [confirmsSignOut, setConfirmsSignOut] = useState(false);
@@ -60,7 +62,9 @@ export function AccountBox(props: AccountBoxProps) {
             initials
           )}
         </span>
-        <span className="account-name">{signedIn ? displayName : signedIn === false && 'Sign in'}</span>
+        <span className="account-name">
+          {signedIn ? displayName : signingIn ? 'Finish in your browser' : signedIn === false && 'Sign in'}
+        </span>
       </button>
       <UpdateButton />
       <IconButton name="Settings" onClick={() => props.onOpenSettings()}>
@@ -103,7 +107,12 @@ export function AccountBox(props: AccountBoxProps) {
               onClick={closing(() => setConfirmsSignOut(true))}
             />
           ) : (
-            <MenuItem icon={<Icon of={LogIn} />} label="Sign in" onClick={closing(props.onSignIn)} />
+            <MenuItem
+              icon={<Icon of={LogIn} />}
+              label="Sign in"
+              disabled={signingIn}
+              onClick={closing(props.onSignIn)}
+            />
           )}
         </PopupMenu>
       )}

@@ -9,11 +9,17 @@ import { isSummaryMessage } from '../../../protocol/messages.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
 import type { Conversation } from '../../state/appState.ts';
 import type { AppStore } from '../../state/appStore.ts';
-import { currentRecord, fileList, isCurrentRunning, maxImages, takesImages } from '../../state/selectors.ts';
+import {
+  currentRecord,
+  fileList,
+  isCurrentRunning,
+  maxImages,
+  shownError,
+  takesImages,
+} from '../../state/selectors.ts';
 import { runningRows, settledRows } from '../../state/shownRows.ts';
 import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
-import { shownError } from './centreContent.ts';
 import { useComposerProps } from './useComposerProps.ts';
 import { useShellView } from './useShellView.ts';
 import { focusComposer } from './useKeyboard.ts';
@@ -54,6 +60,7 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
         ...handlers,
         messages,
         sessionLoading: isRunning,
+        signingIn: useApp(state => state.signingIn),
         sessionSummarized: summarized,
         editingMessageId: useApp(({ editingMessage }) =>
           editingMessage?.sessionId === id ? editingMessage.messageId : null,

@@ -2,15 +2,15 @@ import { X } from 'lucide-react';
 import { returnToComposer } from '../../chat/composer/returnToComposer.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { currentRecord, shownError } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
-import { conversationError, shownError } from './centreContent.ts';
 import './ErrorBanner.css';
 
 /** What went wrong last, as long as nobody has taken it away. */
 export function ErrorBanner({ onRetried }: { onRetried?: () => void }) {
   const app = useAppStore();
   const message = useApp(shownError);
-  const isRetryable = useApp(state => conversationError(state)?.retryable ?? false);
+  const isRetryable = useApp(state => currentRecord(state).error?.retryable ?? false);
   if (!message) return null;
   return (
     <div ref={returnToComposer} className="error-banner" role="alert">

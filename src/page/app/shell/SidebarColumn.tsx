@@ -44,6 +44,7 @@ export function SidebarColumn({ shown, dismissOverlay }: SidebarColumnProps) {
       />
       <AccountBox
         signedIn={useApp(state => centreContent(state) !== 'starting') ? (auth?.signedIn ?? false) : null}
+        signingIn={useApp(state => state.signingIn)}
         user={auth?.user}
         onOpenSettings={panels.openSettings}
         onOpenBilling={() => void account.openDashboardPage('/billing')}

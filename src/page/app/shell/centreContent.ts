@@ -22,7 +22,3 @@ export function centreContent(state: AppShellState): CentreContent {
 /** A switch of the branch, or another conversation, would disturb what goes on. */
 export const isBusy = (state: AppShellState) =>
   state.addingRepository || state.creatingWorktree || runningConversations(state).size > 0;
-
-export const shownError = (state: AppShellState) => conversationError(state)?.message || state.errorText;
-
-export const conversationError = (state: AppShellState) => currentRecord(state).error;

@@ -7,10 +7,13 @@ import './UsageLimitCard.css';
 
 interface SignInCardProps {
   message: AuthCardRow;
+  /** The browser has the turn. */
+  signingIn?: boolean;
   onDismissAuthCard?: (id: string) => void;
 }
 
-export function SignInCard({ message: { id = '', title, text }, onDismissAuthCard }: SignInCardProps) {
+export function SignInCard({ message, signingIn, onDismissAuthCard }: SignInCardProps) {
+  const { id = '', title, text } = message;
   const dismiss = () => onDismissAuthCard?.(id);
   return (
     <div className="chat-card notice-card auth-card">
@@ -20,10 +23,11 @@ export function SignInCard({ message: { id = '', title, text }, onDismissAuthCar
           <Icon of={X} />
         </IconButton>
       </div>
-      {text && <p>{text}</p>}
+      {(text || signingIn) && <p role="status">{signingIn ? 'Finish in your browser.' : text}</p>}
       <div className="notice-card-actions">
         <Button
           primary
+          pending={signingIn}
           className="auth-card-primary"
           onClick={() => orvanteelHost.postMessage({ type: 'signIn' })}
         >

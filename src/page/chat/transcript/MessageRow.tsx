@@ -44,6 +44,8 @@ export interface SharedRowProps {
   editDraft?: Omit<EditedMessage, 'mentions'>;
   /** A response is running. */
   sessionLoading?: boolean;
+  /** The user has been sent to the browser to sign in. */
+  signingIn?: boolean;
   /** What the model takes. */
   imageSupport?: boolean;
   maxImages?: number;
@@ -170,7 +172,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         />
       );
     case 'auth_card':
-      return <SignInCard message={row} onDismissAuthCard={props.onDismissAuthCard} />;
+      return (
+        <SignInCard message={row} signingIn={props.signingIn} onDismissAuthCard={props.onDismissAuthCard} />
+      );
     default:
       return null;
   }
@@ -187,6 +191,7 @@ const fieldsByType: Partial<Record<TranscriptRow['type'], (keyof MessageRowProps
     'imageSupport',
     'maxImages',
   ],
+  auth_card: ['signingIn'],
   plan_question: ['onPlanQuestionAnswered'],
   plan_created: ['onPlanApprovalDecision'],
 };

@@ -53,7 +53,7 @@ export class ScrollFollow {
   constructor(container: () => HTMLElement | null, onAwayChange: (away: boolean) => void) {
     this.#container = container;
     this.#onAwayChange = onAwayChange;
-    this.#held.className = 'held-end';
+    Object.assign(this.#held.style, { position: 'absolute', width: '1px', height: '1px' });
   }
 
   /** Another conversation is about to be drawn. */
@@ -92,6 +92,8 @@ export class ScrollFollow {
     };
     observer.observe(container);
     this.#observeRows();
+    // The end that is held counts from its top.
+    container.style.position = 'relative';
     container.addEventListener('scroll', check, { passive: true });
     for (const type of INTENT_EVENTS) container.addEventListener(type, onIntent, { passive: true });
     addEventListener('pointerup', onRelease, true);
@@ -252,19 +254,17 @@ export class ScrollFollow {
       if (this.#following && !this.#restore) {
         // A smooth scroll under way goes on, to the new end.
         if (this.#smoothTo === null) this.#toBottom(container, 'instant');
-        else if (this.#smoothTo !== endOfRows(container)) this.#toBottom(container, 'smooth');
+        else if (this.#smoothTo !== container.scrollHeight) this.#toBottom(container, 'smooth');
       }
       this.#check();
     });
   }
 
   #toBottom(container: HTMLElement, behavior: 'instant' | 'smooth') {
-    const { scrollTop, clientHeight } = container;
-    const end = endOfRows(container);
-    const isInView =
-      !this.#firstPaint && end <= scrollTop + clientHeight && end >= scrollTop + clientHeight * LEAST_SHOWN;
-    this.#smoothTo = behavior === 'smooth' && !isInView ? end : null;
-    if (!isInView) container.scrollTo({ top: end - clientHeight, behavior });
+    if (this.#firstPaint || leavesTooMuchRoom(container)) this.#held.remove();
+    else this.#holdEnd(container);
+    this.#smoothTo = behavior === 'smooth' ? container.scrollHeight : null;
+    container.scrollTo({ top: container.scrollHeight, behavior });
     this.#lastTop = container.scrollTop;
     this.#holdEnd(container);
   }
@@ -337,13 +337,11 @@ function distanceFromBottom({ scrollHeight, scrollTop, clientHeight }: HTMLEleme
   return scrollHeight - scrollTop - clientHeight;
 }
 
-/** Where the last row ends, in the container's content. */
-function endOfRows(container: HTMLElement) {
+/** Many rows have gone, as when an earlier message was changed. */
+function leavesTooMuchRoom(container: HTMLElement) {
   const rows = container.firstElementChild;
-  if (!rows) return 0;
-  return Math.round(
-    rows.getBoundingClientRect().bottom - container.getBoundingClientRect().top + container.scrollTop,
-  );
+  const { top, height } = container.getBoundingClientRect();
+  return rows !== null && rows.getBoundingClientRect().bottom < top + height * LEAST_SHOWN;
 }
 
 /** One step towards the place. Rows out of view may not be in the page yet, so it can take several. */

@@ -14,7 +14,7 @@ interface AccountBoxProps {
   /** Null until it is known. */
   signedIn: boolean | null;
   /** The browser has the turn. */
-  signingIn: boolean;
+  signingIn?: boolean;
   user?: BackendUser;
   onOpenSettings(): unknown;
   onOpenBilling(): unknown;

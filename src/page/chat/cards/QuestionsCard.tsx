@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
-import { ChevronDown, ChevronRight, Circle, CircleDot, Square, SquareCheck } from 'lucide-react';
+import { ChevronDown, ChevronRight, Circle, CircleCheck, Square, SquareCheck } from 'lucide-react';
 import type { Question } from '../../../protocol/prompts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -204,7 +204,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
           const isSelected = selected.includes(option.id);
           const badge = (
             <span className="option-badge" aria-hidden>
-              <Icon of={multiple ? (isSelected ? SquareCheck : Square) : isSelected ? CircleDot : Circle} />
+              <Icon of={multiple ? (isSelected ? SquareCheck : Square) : isSelected ? CircleCheck : Circle} />
               {position < 26 ? String.fromCharCode(65 + position) : position + 1}
             </span>
           );

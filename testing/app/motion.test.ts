@@ -1,0 +1,153 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import type { Turn } from '../service/turn.ts';
+import { serviceForTest } from '../service/forTests.ts';
+
+declare const watched: { moved: string[]; emptyFrames: number; isOver: boolean };
+
+async function launch() {
+  const service = await serviceForTest({ pace: 10 });
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await app.resize(1200, 700);
+  await openProject(app, 'harbour', { 'a.ts': 'const a = 1;\n', 'b.ts': 'b\n', 'c.ts': 'c\n' });
+  return { app, service };
+}
+
+const longReply = (word: string) => async (turn: Turn) => {
+  turn.reply(Array.from({ length: 20 }, (_, index) => `${word} paragraph ${index}.`).join('\n\n'));
+};
+
+/** Looks at every frame from now on: which texts of the transcript move, other than up as the end is followed, and
+ *  whether there is nothing to see. */
+function watchTexts(app: RunningApp) {
+  return app.evaluate(() => {
+    const result = { moved: [] as string[], emptyFrames: 0, isOver: false };
+    Object.assign(globalThis, { watched: result });
+    let before = new Map<Node, { top: number; left: number }>();
+    let scrolledBefore = 0;
+    const look = () => {
+      const transcript = document.querySelector('.transcript');
+      const now: typeof before = new Map();
+      const texts = document.createTreeWalker(
+        transcript ?? document.createElement('p'),
+        NodeFilter.SHOW_TEXT,
+      );
+      const range = document.createRange();
+      const scrolled = transcript?.scrollTop ?? 0;
+      for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+        // These scroll in themselves.
+        if (text.parentElement!.closest('.tool-activity-stream, .reasoning-text')) continue;
+        range.selectNodeContents(text);
+        const place = range.getClientRects()[0];
+        if (!place) continue;
+        now.set(text, place);
+        const last = before.get(text);
+        if (!last) continue;
+        const down = place.top - last.top;
+        const moves = Math.abs(down + scrolled - scrolledBefore) > 1 || down > 1;
+        if (moves || Math.abs(place.left - last.left) > 1) result.moved.push(`${text.nodeValue} by ${down}`);
+      }
+      if (now.size === 0) result.emptyFrames++;
+      before = now;
+      scrolledBefore = scrolled;
+      if (!result.isOver) requestAnimationFrame(look);
+    };
+    look();
+  });
+}
+
+const whatMoved = (app: RunningApp) =>
+  app.evaluate(() => {
+    watched.isOver = true;
+    return watched;
+  });
+
+test('no text moves while the agent thinks, searches, runs commands and writes', async () => {
+  const { app, service } = await launch();
+  service.turn(longReply('First'));
+  await sendMessage(app, 'Begin');
+  await app.waitFor('button', 'Copy reply');
+  service.turn(async turn => {
+    await turn.think('Let me look around first.');
+    await turn.say('I look at the files.');
+    await turn.tools(['a.ts', 'b.ts', 'c.ts'].map(file => ['read_file', { target_file: file }]));
+    await turn.say('Now the tests.');
+    await turn.tool('run_terminal_cmd', { command: 'seq 9; sleep 0.2' });
+    await turn.pause(300);
+    await turn.say('They pass.');
+    turn.reply();
+  });
+  await watchTexts(app);
+  await sendMessage(app, 'Go on');
+  await app.click('button', 'Run');
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Explored 3 files[^]*They pass\./);
+  await app.waitFor('button', 'Send message');
+  expect(await whatMoved(app)).toMatchObject({ moved: [], emptyFrames: 0 });
+});
+
+test('sending shows the message and what follows; another conversation replaces this one without a gap', async () => {
+  const { app, service } = await launch();
+  service.turn(longReply('First'));
+  await sendMessage(app, 'Begin');
+  await app.waitFor('button', 'Copy reply');
+  const isShown = (text: string) =>
+    app.waitUntil(text => {
+      const row = [...document.querySelectorAll('.transcript-row')].find(each =>
+        each.textContent!.includes(text),
+      );
+      const view = document.querySelector('.transcript')!.getBoundingClientRect();
+      return row !== undefined && row.getBoundingClientRect().bottom <= view.bottom;
+    }, text);
+  await app.wheel('log', 'Conversation', -2000);
+  await app.waitFor('button', 'Jump to latest');
+  service.turn(longReply('Second'));
+  await sendMessage(app, 'Go on');
+  await isShown('Second paragraph 19.');
+
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  service.turn(longReply('Third'));
+  await sendMessage(app, 'Elsewhere');
+  await app.waitFor('button', 'Copy reply');
+  await watchTexts(app);
+  await app.click('button', /^Begin/);
+  await isShown('Second paragraph 19.');
+  expect((await whatMoved(app)).emptyFrames).toBe(0);
+});
+
+test('questions and the sidebar are worked by keyboard alone', async () => {
+  const { app, service } = await launch();
+  const focused = () => app.evaluate(() => document.activeElement!.textContent);
+  service.turn(async turn => {
+    const options = ['Pier', 'Quay'].map(label => ({ id: label, label }));
+    const { answers } = await turn.tool('AskQuestions', {
+      questions: [
+        { id: 'one', prompt: 'Which?', options },
+        { id: 'two', prompt: 'And then?', options },
+      ],
+    });
+    turn.reply(`${answers.one.selected_labels} and ${answers.two.selected_labels}`);
+  });
+  await sendMessage(app, 'Ask me');
+  await app.click('button', 'Quay');
+  expect(await focused()).toBe('Continue');
+  await app.press('Enter');
+  expect(await focused()).toMatch(/Pier/);
+  await app.press('Enter');
+  expect(await focused()).toBe('Continue ↩');
+  await app.press('Enter');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Quay and Pier');
+
+  await app.evaluate("document.querySelector('.account-button').focus()");
+  await app.press('Shift+Tab');
+  await app.press('End');
+  expect(await focused()).toMatch(/^Ask me/);
+  await app.press('ArrowRight');
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Pin conversation');
+  await app.press('ArrowUp');
+  expect(await focused()).toBe('harbour');
+  await app.press('Tab');
+  expect(await app.evaluate(() => document.activeElement!.className)).toBe('account-button');
+});

@@ -80,8 +80,9 @@ async function read(path: string): Promise<McpConfigFile> {
     if (!(error instanceof SyntaxError)) throw error;
     throw new Error(`Cannot read the MCP servers in ${path}: ${error.message}`, { cause: error });
   }
-  const mcpServers = [file.mcpServers, file.servers].find(isObject) ?? {};
-  return { ...file, mcpServers };
+  // A list counts, too: its servers are called by their places.
+  const mcpServers = [file.mcpServers, file.servers].find(servers => typeof servers === 'object' && servers);
+  return { ...file, mcpServers: { ...mcpServers } };
 }
 
 async function writeMcpConfig(path: string, file: McpConfigFile) {

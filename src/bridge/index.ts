@@ -112,6 +112,7 @@ expose('orvanteelDesktop', {
   resizeTerminal: input => invoke('desktop:resize-terminal', input),
   killTerminal: input => invoke('desktop:kill-terminal', input),
   getTerminalBuffer: input => invoke('desktop:get-terminal-buffer', input),
+  reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
   onChatEvent: fn => subscribe('desktop:chat-event', fn),
   onApprovalRequest: fn => subscribe('desktop:approval-request', fn),
   onQuestionRequest: fn => subscribe('desktop:question-request', fn),

@@ -37,7 +37,7 @@ export class MainWindow {
   }
 
   /** Resolves when the page has loaded. When that fails, the window stays open. */
-  async open({ terminals, workspaceWatcher }: Services): Promise<void> {
+  async open({ terminals, terminalViews, workspaceWatcher }: Services): Promise<void> {
     const { app } = this.#platform;
     const window = this.#platform.openWindow({
       width: 1440,
@@ -57,12 +57,16 @@ export class MainWindow {
     logConsole(window.page);
     new GuestPages(window.page);
     // A program that prints faster than the page can show it has to wait.
-    const stopTerminalEvents = terminals.subscribe(event =>
-      window.page.deliver('desktop:terminal-event', event),
-    );
+    const stopTerminalEvents = terminals.subscribe(event => {
+      const delivered = window.page.deliver('desktop:terminal-event', event);
+      const drawn = event.type === 'data' && terminalViews.drawn(event.id, event.data.length);
+      return drawn || delivered;
+    });
+    window.page.onEnded(() => terminalViews.forgetAll());
     window.onClosed(() => {
       if (this.#current === window) this.#current = null;
       stopTerminalEvents();
+      terminalViews.forgetAll();
       workspaceWatcher.closeAll();
     });
 

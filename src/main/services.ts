@@ -38,6 +38,7 @@ import { WorkspaceFileSearch } from '../core/workspace/workspaceFileSearch.ts';
 import { WorkspaceWatcher } from '../core/workspace/workspaceWatcher.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { MainWindow } from './mainWindow.ts';
+import { TerminalViews } from './terminalViews.ts';
 
 export type Services = ReturnType<typeof createServices>;
 
@@ -138,6 +139,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     authNotices,
     signIn,
     terminals,
+    terminalViews: new TerminalViews(),
     settings,
     fileSearch,
     workspaceWatcher,

@@ -76,6 +76,9 @@ export class AppPageView implements AppPage {
   readonly onConsole = this.#console.on;
   readonly onProcessGone = this.#processGone.on;
 
+  onEnded(fn: () => void) {
+    return this.#host.pageEnded.on(fn);
+  }
   onGuestAttaching(fn: (event: { url: string; partition: string; cancel(): void }) => void) {
     return this.#host.guestAttaching.on(fn);
   }

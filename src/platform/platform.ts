@@ -91,6 +91,8 @@ export interface AppPage {
     }) => void,
   ): Off;
   onProcessGone(fn: (e: { reason: string; exitCode: number }) => void): Off;
+  /** The document is gone with everything in it: a reload, a crash, or the window has closed. */
+  onEnded(fn: () => void): Off;
   /** Before a guest exists. cancel(): never created, page told nothing. Guests always run
    *  sandboxed, without bridge or Node access; the partition comes from the page. */
   onGuestAttaching(fn: (e: { url: string; partition: string; cancel(): void }) => void): Off;

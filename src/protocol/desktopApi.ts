@@ -333,6 +333,9 @@ export interface OrvanteelDesktop {
   killTerminal(input: { id: string }): Promise<{ ok: true }>;
   /** All output that is kept. */
   getTerminalBuffer(input: { id: string }): Promise<string>;
+  /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
+   *  faster than its terminal draws has to wait. */
+  reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
 
   // ------------------------------------------------------------ what the main process tells
   onChatEvent(fn: (event: ChatEvent) => void): Off;

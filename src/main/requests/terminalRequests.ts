@@ -11,7 +11,7 @@ import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
 
 /** The user's terminals, and the commands that the agent runs in the background. */
-export function answerTerminalRequests(requests: Requests, { chat, terminals }: Services) {
+export function answerTerminalRequests(requests: Requests, { chat, terminals, terminalViews }: Services) {
   requests.answerRecords({
     'desktop:list-terminals': ({ sessionId, placement }) => {
       const owner = trimmedText(sessionId);
@@ -47,6 +47,9 @@ export function answerTerminalRequests(requests: Requests, { chat, terminals }: 
       return { ok: true };
     },
     'desktop:get-terminal-buffer': ({ id }) => terminals.getBuffer(id),
+    'desktop:report-terminal-drawn': ({ id, length }) => {
+      if (typeof id === 'string') terminalViews.report(id, typeof length === 'number' ? length : null);
+    },
 
     'desktop:list-background-tasks': ({ sessionId }) => listSessionBackgroundTasks(trimmedText(sessionId)),
     'desktop:stop-background-task': ({ sessionId, taskId }) => ({

@@ -4,7 +4,7 @@ import { taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backg
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useNow } from '../../kit/useNow.ts';
-import { formatTaskElapsed } from './taskElapsed.ts';
+import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
 import { FINISHED_TASKS_SHOWN, finishedTasks, runningTasks, taskLabel } from './taskLists.ts';
 
 interface BackgroundTasksProps {

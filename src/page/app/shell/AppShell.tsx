@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef, type CSSProperties } from 'react';
 import { flushSync } from 'react-dom';
-import { Files, PanelRightClose, Settings, SquareTerminal, X } from 'lucide-react';
+import { Files, PanelRightClose, Settings } from 'lucide-react';
 import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
@@ -12,8 +12,14 @@ import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import type { AppShellState } from '../../state/appState.ts';
-import { currentSideChats, currentWorkbench, selectedConversation } from '../../state/selectors.ts';
+import {
+  currentSideChats,
+  currentWorkbench,
+  selectedConversation,
+  workspaceName,
+} from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
+import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
 import { CentrePane } from './CentrePane.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
 import { NotYetHere } from './NotYetHere.tsx';
@@ -177,6 +183,9 @@ function shownSideChat(state: AppShellState) {
 
 function BottomPanel({ layout }: { layout: PaneLayout }) {
   const isMounted = useApp(state => state.bottomPanelMounted);
+  const sessionId = useApp(state => state.currentConversation?.id) ?? '';
+  const isCurrent = useApp(state => (selectedConversation(state)?.id ?? '') === sessionId);
+  const name = useApp(workspaceName);
   const { bottomVisible: shown, setBottomVisible } = layout;
   const panelRef = useFocusOfHidden(shown, "[data-pane-toggle='bottom']");
   if (!isMounted) return null;
@@ -197,12 +206,15 @@ function BottomPanel({ layout }: { layout: PaneLayout }) {
         inert={!shown}
         aria-hidden={!shown || undefined}
       >
-        <IconButton name="Hide terminal panel" onClick={() => setBottomVisible(false)}>
-          <Icon of={X} />
-        </IconButton>
-        <NotYetHere icon={<Icon of={SquareTerminal} size={24} />}>
-          Terminals can't be opened here yet.
-        </NotYetHere>
+        {isCurrent && (
+          <TerminalDock
+            key={sessionId}
+            sessionId={sessionId}
+            visible={shown}
+            workspaceName={name}
+            onHide={() => setBottomVisible(false)}
+          />
+        )}
       </section>
     </>
   );

@@ -1,0 +1,278 @@
+import { useEffect, useReducer, type KeyboardEvent, type MouseEventHandler } from 'react';
+import { ChevronDown, Plus, SquareTerminal, X } from 'lucide-react';
+import type { TerminalRecord } from '../../../protocol/terminals.ts';
+import { lastPathSegment } from '../../../protocol/workbench.ts';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { MenuItem, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { isLightTheme } from './terminalTheme.ts';
+import { TerminalView } from './TerminalView.tsx';
+import './TerminalDock.css';
+
+interface TerminalDockProps {
+  /** Empty when there is no conversation. */
+  sessionId: string;
+  /** The panel is open. */
+  visible: boolean;
+  workspaceName: string;
+  onHide: () => void;
+}
+
+interface DockState {
+  terminals: TerminalRecord[];
+  activeId: string;
+  /** What it is busy with. */
+  busy: 'restoring' | 'creating' | null;
+  error: string;
+  /** Since the panel was last opened, it has started a terminal by itself or has shown some. */
+  hasStarted: boolean;
+  /** Since the panel was last opened, it has shown terminals. */
+  hadTerminals: boolean;
+}
+
+const SHELL_NAMES = /^(zsh|bash|sh|fish|pwsh)$/i;
+const LONGEST_SHOWN_TITLE = 22;
+
+/** The terminals at the bottom of the window, as tabs. Each conversation has a dock of its own: give it the id as key. */
+export function TerminalDock({ sessionId, visible, workspaceName, onHide }: TerminalDockProps) {
+  const { terminals, activeId, busy, error, create, choose, close } = useDockTerminals({
+    sessionId,
+    visible,
+    onHide,
+  });
+  const menu = useContextMenu<string>();
+  const closeFromMenu = (ids: (chosen: string) => string[]) => () => {
+    close(ids(menu.state!.target));
+    menu.close();
+  };
+
+  return (
+    <div className="terminal-dock">
+      <div className="terminal-dock-bar">
+        <div className="terminal-dock-tabs" role="tablist" aria-label="Terminals">
+          {terminals.map(terminal => (
+            <DockTab
+              key={terminal.id}
+              terminal={terminal}
+              label={terminalDockTabTitle(terminal, workspaceName)}
+              selected={terminal.id === activeId}
+              onChoose={() => choose(terminal.id)}
+              onClose={() => close([terminal.id])}
+              onContextMenu={event => menu.open(event, terminal.id)}
+            />
+          ))}
+        </div>
+        <IconButton name="New terminal" disabled={busy === 'creating' || !sessionId} onClick={create}>
+          <Icon of={Plus} />
+        </IconButton>
+        {error && (
+          <p className="terminal-dock-error" role="alert">
+            {error}
+          </p>
+        )}
+        <IconButton name="Hide terminal panel" className="terminal-dock-hide" onClick={onHide}>
+          <Icon of={ChevronDown} />
+        </IconButton>
+      </div>
+      <div className="terminal-dock-body">
+        {terminals.length === 0 && <p className="terminal-dock-note">{emptyText(sessionId, error)}</p>}
+        {terminals.map(terminal => (
+          <div
+            key={terminal.id}
+            className="terminal-dock-surface"
+            role="tabpanel"
+            aria-label={terminalDockTabTitle(terminal, workspaceName)}
+            data-active={terminal.id === activeId || undefined}
+          >
+            <TerminalView terminal={terminal} active={visible && terminal.id === activeId} />
+          </div>
+        ))}
+      </div>
+      {menu.state && (
+        <PopupMenu
+          label="Terminal tab actions"
+          position={menu.state.position}
+          trigger={menu.state.trigger}
+          width={196}
+          estimatedHeight={92}
+          onDismiss={menu.close}
+        >
+          <MenuItem label="Close" onClick={closeFromMenu(id => [id])} />
+          <MenuItem
+            label="Close others"
+            disabled={terminals.length < 2}
+            onClick={closeFromMenu(chosen => terminals.map(({ id }) => id).filter(id => id !== chosen))}
+          />
+        </PopupMenu>
+      )}
+    </div>
+  );
+}
+
+function emptyText(sessionId: string, error: string) {
+  if (!sessionId) return 'Open a conversation to start a terminal.';
+  return error ? 'No terminal is running.' : 'Starting a terminal…';
+}
+
+interface DockTabProps {
+  terminal: TerminalRecord;
+  label: string;
+  selected: boolean;
+  onChoose: () => void;
+  onClose: () => void;
+  onContextMenu: MouseEventHandler<HTMLElement>;
+}
+
+function DockTab({ terminal, label, selected, onChoose, onClose, onContextMenu }: DockTabProps) {
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
+    event.preventDefault();
+    onChoose();
+  };
+  return (
+    <div
+      className="terminal-dock-tab"
+      role="tab"
+      tabIndex={0}
+      aria-selected={selected}
+      aria-label={label}
+      title={tooltip(terminal, label)}
+      onClick={onChoose}
+      onKeyDown={onKeyDown}
+      // The browser would begin to scroll.
+      onMouseDown={event => event.button === 1 && event.preventDefault()}
+      onAuxClick={event => event.button === 1 && onClose()}
+      onContextMenu={onContextMenu}
+    >
+      <Icon of={SquareTerminal} size={14} />
+      <span className="terminal-dock-label">{label}</span>
+      <IconButton
+        name={`Close ${label}`}
+        tooltip="Close"
+        onClick={event => {
+          event.stopPropagation();
+          onClose();
+        }}
+      >
+        <Icon of={X} size={14} />
+      </IconButton>
+    </div>
+  );
+}
+
+/** A shell's bare name says less than where it runs. */
+export function terminalDockTabTitle(
+  { title }: Pick<TerminalRecord, 'title'>,
+  workspaceName: string,
+): string {
+  const own = title.trim();
+  const saysLittle = !own || own === 'Terminal' || SHELL_NAMES.test(own);
+  return (saysLittle && workspaceName) || own || 'Terminal';
+}
+
+function tooltip({ shell, cwd }: TerminalRecord, label: string) {
+  if (/\.exe$/i.test(shell)) return `${cwd}\n${lastPathSegment(shell.replaceAll('\\', '/'))}`;
+  return label.length > LONGEST_SHOWN_TITLE ? label : undefined;
+}
+
+/** The dock's own terminals: it starts the first one by itself, and hides once the last one has gone. */
+function useDockTerminals({
+  sessionId,
+  visible,
+  onHide,
+}: Pick<TerminalDockProps, 'sessionId' | 'visible' | 'onHide'>) {
+  const [state, change] = useReducer(
+    (state: DockState, change: Partial<DockState> | ((state: DockState) => Partial<DockState>)) => ({
+      ...state,
+      ...(typeof change === 'function' ? change(state) : change),
+    }),
+    null,
+    () => emptyDock(sessionId),
+  );
+  const { terminals, busy, hasStarted, hadTerminals } = state;
+
+  useEffect(() => {
+    if (!sessionId) return;
+    orvanteelDesktop.listTerminals({ sessionId, placement: 'dock' }).then(
+      restored => change({ ...withTerminals(restored), busy: null }),
+      error => change({ busy: null, error: invokeErrorMessage(error, 'Failed to restore terminals.') }),
+    );
+  }, [sessionId]);
+
+  useEffect(
+    () =>
+      orvanteelDesktop.onTerminalEvent(event => {
+        if (event.type === 'exit') change(without([event.id]));
+      }),
+    [],
+  );
+
+  useEffect(() => {
+    change(({ terminals }) => {
+      const hasShown = visible && terminals.length > 0;
+      return { hasStarted: hasShown, hadTerminals: hasShown };
+    });
+  }, [visible]);
+
+  const create = async () => {
+    if (!sessionId || busy === 'creating') return;
+    change({ busy: 'creating', error: '', hasStarted: true });
+    try {
+      const colorScheme = isLightTheme() ? 'light' : 'dark';
+      const { terminal } = await orvanteelDesktop.createTerminal({
+        sessionId,
+        placement: 'dock',
+        colorScheme,
+      });
+      change(({ terminals }) => ({
+        ...withTerminals([...terminals, terminal]),
+        activeId: terminal.id,
+        busy: null,
+      }));
+    } catch (error) {
+      change({ busy: null, error: invokeErrorMessage(error, 'Failed to open a terminal.') });
+    }
+  };
+
+  const isIdleAndEmpty = visible && Boolean(sessionId) && !busy && terminals.length === 0;
+  useEffect(() => {
+    if (!isIdleAndEmpty) return;
+    if (hadTerminals) onHide();
+    else if (!hasStarted) void create();
+    // Both are to happen once, when the dock comes to be empty.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [isIdleAndEmpty, hasStarted, hadTerminals]);
+
+  const close = (ids: string[]) => {
+    change(without(ids));
+    for (const id of ids) void orvanteelDesktop.killTerminal({ id });
+  };
+  return { ...state, create: () => void create(), choose: (activeId: string) => change({ activeId }), close };
+}
+
+const emptyDock = (sessionId: string): DockState => ({
+  terminals: [],
+  activeId: '',
+  busy: sessionId ? 'restoring' : null,
+  error: '',
+  hasStarted: false,
+  hadTerminals: false,
+});
+
+function withTerminals(terminals: TerminalRecord[]): Partial<DockState> {
+  const hasShown = terminals.length > 0;
+  return {
+    terminals,
+    activeId: terminals[0]?.id ?? '',
+    ...(hasShown && { hasStarted: true, hadTerminals: true }),
+  };
+}
+
+const without =
+  (ids: string[]) =>
+  ({ terminals, activeId }: DockState): Partial<DockState> => {
+    const left = terminals.filter(({ id }) => !ids.includes(id));
+    return { terminals: left, activeId: ids.includes(activeId) ? (left[0]?.id ?? '') : activeId };
+  };

@@ -1,0 +1,234 @@
+import { FitAddon } from '@xterm/addon-fit';
+import { WebLinksAddon } from '@xterm/addon-web-links';
+import { Terminal, type ILinkHandler } from '@xterm/xterm';
+import '@xterm/xterm/css/xterm.css';
+import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
+import { copyText } from '../../kit/useCopy.ts';
+import { onThemeChange, terminalTheme } from './terminalTheme.ts';
+
+const FIT_DELAY_MS = 48;
+/** A pane that glides open passes through sizes at which a shell's text would be broken for good. */
+const FEWEST_COLUMNS = 10;
+const FEWEST_ROWS = 3;
+/** What Ctrl+V sends to a shell. */
+const CONTROL_V = '\x16';
+
+const isMac = navigator.userAgent.includes('Macintosh');
+
+/** The terminal emulator of one terminal: shows what that has printed so far and prints, and sends what is typed. */
+export class TerminalSurface {
+  readonly #id: string;
+  readonly #host: HTMLElement;
+  readonly #widget: Terminal;
+  readonly #fitAddon = new FitAddon();
+  readonly #stops: (() => void)[] = [];
+  #active = false;
+  #isReplayed = false;
+  #isGone = false;
+  /** Output that came after the kept one was read, which has to be written first. */
+  #waiting: string[] = [];
+  #frame = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  /** Drawn, and not yet told: there may be many pieces in one frame. */
+  #drawn = 0;
+
+  constructor(id: string, host: HTMLElement) {
+    this.#id = id;
+    this.#host = host;
+    const linkHandler: ILinkHandler = { activate: openLink, allowNonHttpProtocols: false };
+    this.#widget = new Terminal({
+      fontFamily: 'SFMono-Regular, "JetBrains Mono", "JetBrains Mono Variable", Consolas, monospace',
+      fontSize: 12,
+      lineHeight: 1.25,
+      cursorBlink: true,
+      allowProposedApi: true,
+      scrollback: 5000,
+      linkHandler,
+      theme: terminalTheme(),
+    });
+    this.#widget.attachCustomKeyEventHandler(event => this.#onKey(event));
+    this.#widget.loadAddon(this.#fitAddon);
+    this.#widget.loadAddon(new WebLinksAddon(openLink));
+    this.#widget.open(host);
+    this.#widget.onData(data => {
+      if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
+    });
+
+    const sizes = new ResizeObserver(() => this.#fitSoon());
+    sizes.observe(host);
+    this.#stops.push(
+      () => sizes.disconnect(),
+      onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
+    );
+    void orvanteelDesktop.reportTerminalDrawn({ id, length: 0 });
+    void this.#replay();
+  }
+
+  dispose() {
+    this.#isGone = true;
+    for (const stop of this.#stops.splice(0)) stop();
+    cancelAnimationFrame(this.#frame);
+    clearTimeout(this.#timer);
+    this.#widget.dispose();
+    void orvanteelDesktop.reportTerminalDrawn({ id: this.#id, length: null });
+  }
+
+  /** Whether the user sees it. */
+  setActive(active: boolean) {
+    if (this.#active === active) return;
+    this.#active = active;
+    if (!active) {
+      const { activeElement } = document;
+      if (activeElement instanceof HTMLElement && this.#host.contains(activeElement)) activeElement.blur();
+      return;
+    }
+    requestAnimationFrame(() => {
+      if (!this.#active || this.#isGone) return;
+      this.#fit();
+      this.#widget.focus();
+    });
+  }
+
+  get selection() {
+    return this.#widget.getSelection();
+  }
+
+  selectAll() {
+    this.#widget.selectAll();
+  }
+
+  clear() {
+    this.#widget.clear();
+  }
+
+  focus() {
+    this.#widget.focus();
+  }
+
+  /** As typed input, so that a shell can tell it from keys. With nothing to paste it gets the fallback. */
+  async paste(fallback = '') {
+    const text = await navigator.clipboard.readText().catch(error => {
+      console.warn('The clipboard could not be read:', error);
+      return '';
+    });
+    if (this.#isGone) return;
+    if (text) this.#widget.paste(text);
+    else if (fallback) this.#widget.input(fallback);
+  }
+
+  // ------------------------------------------------------------ output
+
+  async #replay() {
+    let isRead = false;
+    this.#stops.push(
+      orvanteelDesktop.onTerminalEvent(event => {
+        if (event.type !== 'data' || event.id !== this.#id) return;
+        // Answers and events arrive in the order in which they were sent, so what comes before the kept output is
+        // part of it.
+        if (!isRead) this.#noteDrawn(event.data.length);
+        else if (this.#isReplayed) this.#write(event.data);
+        else this.#waiting.push(event.data);
+      }),
+    );
+    const kept = await orvanteelDesktop.getTerminalBuffer({ id: this.#id }).catch(error => {
+      console.warn("The terminal's earlier output could not be read:", error);
+      return '';
+    });
+    isRead = true;
+    if (this.#isGone) return;
+    if (kept) await new Promise<void>(resolve => this.#widget.write(kept, resolve));
+    if (this.#isGone) return;
+    this.#isReplayed = true;
+    for (const data of this.#waiting) this.#write(data);
+    this.#waiting = [];
+    this.#fitSoon();
+  }
+
+  #write(data: string) {
+    this.#widget.write(data, () => this.#noteDrawn(data.length));
+  }
+
+  #noteDrawn(length: number) {
+    if (this.#drawn === 0) {
+      queueMicrotask(() => {
+        const drawn = this.#drawn;
+        this.#drawn = 0;
+        if (!this.#isGone) void orvanteelDesktop.reportTerminalDrawn({ id: this.#id, length: drawn });
+      });
+    }
+    this.#drawn += length;
+  }
+
+  // ------------------------------------------------------------ size
+
+  #fitSoon() {
+    clearTimeout(this.#timer);
+    if (document.body.classList.contains('splitter-dragging')) {
+      this.#frame ||= requestAnimationFrame(() => {
+        this.#frame = 0;
+        this.#fit();
+      });
+      return;
+    }
+    cancelAnimationFrame(this.#frame);
+    this.#frame = 0;
+    this.#timer = setTimeout(() => this.#fit(), FIT_DELAY_MS);
+  }
+
+  #fit() {
+    if (!this.#active || !this.#host.isConnected) return;
+    const size = this.#fitAddon.proposeDimensions();
+    if (!size || !(size.cols >= FEWEST_COLUMNS && size.rows >= FEWEST_ROWS)) return;
+    this.#fitAddon.fit();
+    const { cols, rows } = this.#widget;
+    // The next change of size tries again.
+    orvanteelDesktop.resizeTerminal({ id: this.#id, cols, rows }).catch(() => {});
+  }
+
+  // ------------------------------------------------------------ keys
+
+  /** False for keys that the terminal is to leave alone. */
+  #onKey(event: KeyboardEvent): boolean {
+    if (event.type !== 'keydown') return true;
+    if (matchPaneShortcut(event, isMac, true)) return false;
+    const { ctrlKey, shiftKey, altKey, metaKey } = event;
+    const key = event.key.toLowerCase();
+    const isWindows = orvanteelDesktop.platform === 'win32';
+    if (isWindows && ctrlKey && !shiftKey && !altKey && !metaKey && key === 'v') {
+      event.preventDefault();
+      void this.paste(CONTROL_V);
+      return false;
+    }
+    if (!metaKey && !(ctrlKey && shiftKey)) return true;
+    if (key === 'c' && this.#widget.hasSelection()) {
+      // The browser would open its developer tools, or copy nothing.
+      event.preventDefault();
+      void copyText(this.selection);
+      return false;
+    }
+    if (key === 'v' && !isMac) {
+      event.preventDefault();
+      void this.paste();
+      return false;
+    }
+    if (key === 'a') {
+      event.preventDefault();
+      this.selectAll();
+      return false;
+    }
+    return true;
+  }
+}
+
+function openLink(event: MouseEvent, text: string) {
+  const isMeant = event.button === 0 && (isMac ? event.metaKey : event.ctrlKey);
+  if (!isMeant || !/^https?:\/\//i.test(text)) return;
+  event.preventDefault();
+  const failure = 'Could not open the link.';
+  orvanteelDesktop.openExternal(text).then(
+    answer => {
+      if (!answer.ok) alert(answer.error || failure);
+    },
+    () => alert(failure),
+  );
+}

@@ -1,0 +1,61 @@
+import { useEffect, useRef } from 'react';
+import type { TerminalRecord } from '../../../protocol/terminals.ts';
+import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { copyText } from '../../kit/useCopy.ts';
+import { TerminalSurface } from './TerminalSurface.ts';
+import './TerminalView.css';
+
+interface TerminalViewProps {
+  terminal: TerminalRecord;
+  /** The user sees it. */
+  active: boolean;
+}
+
+export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
+  const hostRef = useRef<HTMLDivElement>(null);
+  const surfaceRef = useRef<TerminalSurface>(null);
+  /** With the text that was selected. */
+  const menu = useContextMenu<string>();
+
+  useEffect(() => {
+    const surface = (surfaceRef.current = new TerminalSurface(id, hostRef.current!));
+    return () => surface.dispose();
+  }, [id]);
+  useEffect(() => surfaceRef.current?.setActive(active), [id, active]);
+
+  const choose = (action: (surface: TerminalSurface) => void) => () => {
+    menu.close();
+    action(surfaceRef.current!);
+    surfaceRef.current!.focus();
+  };
+  return (
+    <>
+      <div
+        ref={hostRef}
+        className="terminal-panel terminal-view"
+        onContextMenu={event => menu.open(event, surfaceRef.current?.selection ?? '')}
+      />
+      {menu.state && (
+        <PopupMenu
+          label="Terminal actions"
+          position={menu.state.position}
+          trigger={menu.state.trigger}
+          width={208}
+          estimatedHeight={190}
+          onDismiss={menu.close}
+        >
+          <MenuItem
+            label="Copy"
+            disabled={!menu.state.target}
+            onClick={choose(() => void copyText(menu.state!.target))}
+          />
+          <MenuItem label="Paste" onClick={choose(surface => void surface.paste())} />
+          <MenuItem label="Select all" onClick={choose(surface => surface.selectAll())} />
+          <MenuSeparator />
+          <MenuItem label="Clear" onClick={choose(surface => surface.clear())} />
+        </PopupMenu>
+      )}
+    </>
+  );
+}

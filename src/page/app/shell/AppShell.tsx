@@ -17,8 +17,10 @@ import {
   currentWorkbench,
   selectedConversation,
   workspaceName,
+  workspaceRoot,
 } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
+import { QuickOpen } from '../../workbench/files/QuickOpen.tsx';
 import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
 import { CentrePane } from './CentrePane.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
@@ -110,7 +112,7 @@ export function AppShell() {
         <SideChatDialog />
         <RightPane shown={rightShown} />
         <BottomPanel layout={layout} />
-        <QuickOpen />
+        <FilesByName />
         <SettingsDialog />
         <TooltipLayer />
       </PanelErrorBoundary>
@@ -220,21 +222,16 @@ function BottomPanel({ layout }: { layout: PaneLayout }) {
   );
 }
 
-function QuickOpen() {
+function FilesByName() {
   const app = useAppStore();
-  const isOpen = useApp(state => state.quickOpenOpen);
-  const close = () => app.set({ quickOpenOpen: false });
   return (
-    isOpen && (
-      <ModalDialog title="Open file" className="quick-open-backdrop" onCancel={close}>
-        <NotYetHere icon={<Icon of={Files} size={24} />}>Files can't be looked up here yet.</NotYetHere>
-        <ModalActions>
-          <Button data-autofocus onClick={close}>
-            Close
-          </Button>
-        </ModalActions>
-      </ModalDialog>
-    )
+    <QuickOpen
+      open={useApp(state => state.quickOpenOpen)}
+      workspaceRoot={useApp(workspaceRoot)}
+      workspaceName={useApp(workspaceName)}
+      onClose={() => app.set({ quickOpenOpen: false })}
+      onOpenFile={app.workbench.openFileInWorkbench}
+    />
   );
 }
 

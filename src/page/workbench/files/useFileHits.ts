@@ -1,0 +1,71 @@
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
+import type { QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
+import { useLatest } from '../../kit/useLatest.ts';
+import { readQuickOpenRecents, rememberQuickOpenRecent } from './quickOpenRecents.ts';
+import { useSearch, type SearchOutcome } from './useSearch.ts';
+
+interface FileHitsOptions {
+  workspaceRoot: string;
+  /** Null searches nothing. */
+  query: string | null;
+  delay: number;
+  limit: number;
+  /** What to say of a failure that doesn't explain itself. */
+  failure: string;
+  onOpen(relativePath: string): void;
+}
+
+const NONE: QuickOpenHit[] = [];
+
+/** Files found by name, one of which is selected by the keys of the search field. */
+export function useFileHits({ workspaceRoot, query, delay, limit, failure, onOpen }: FileHitsOptions) {
+  const { outcome, isSearching } = useSearch({
+    question: query,
+    delay,
+    search: () =>
+      orvanteelDesktop.searchWorkspaceFiles({
+        workspaceRoot,
+        query: query!,
+        recentPaths: readQuickOpenRecents(workspaceRoot),
+        limit,
+      }),
+    failure,
+  });
+  const hits = outcome?.found ?? NONE;
+  // Each answer begins with its first hit.
+  const [selection, setSelection] = useState<{ of: SearchOutcome<QuickOpenHit[]> | null; index: number }>();
+  const selectedIndex = selection?.of === outcome ? (selection?.index ?? 0) : 0;
+  const select = (index: number) => setSelection({ of: outcome, index });
+
+  const open = (hit: QuickOpenHit | undefined) => {
+    if (!hit) return;
+    rememberQuickOpenRecent(workspaceRoot, hit.relativePath);
+    onOpen(hit.relativePath);
+  };
+  /** Enter, pressed before the answer was there, is about what will be found. */
+  const enteredQuery = useRef<string>(null);
+  const latestOpen = useLatest(open);
+  useEffect(() => {
+    if (!outcome || outcome.question !== enteredQuery.current) return;
+    enteredQuery.current = null;
+    latestOpen.current(outcome.found?.[0]);
+  }, [outcome, latestOpen]);
+  useEffect(() => {
+    enteredQuery.current = null;
+  }, [query]);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (event.key === 'Enter') {
+      if (isSearching) enteredQuery.current = query;
+      else open(hits[selectedIndex]);
+    } else if (step && hits.length > 0) {
+      select((selectedIndex + step + hits.length) % hits.length);
+    } else {
+      return;
+    }
+    event.preventDefault();
+  };
+  return { hits, selectedIndex, select, open, isSearching, error: outcome?.error, onKeyDown };
+}

@@ -1,0 +1,23 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp } from '../driver.ts';
+import { openProject } from '../openProject.ts';
+
+test('Enter, pressed before a file is found, opens what the whole name finds; opened files lead the list', async () => {
+  const app = await launchApp();
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour', { 'alpha.ts': '', 'beta.ts': '', 'gamma.ts': '' });
+  const files = async () => (await app.findAll('option')).map(({ name }) => name);
+  await app.press('Control+p');
+  await expect.poll(files).toEqual(['alpha.ts', 'beta.ts', 'gamma.ts']);
+  await Promise.all([...'gam'].map(key => app.press(key)).concat(app.press('Enter')));
+  await app.waitForGone('dialog');
+  await app.waitFor('button', 'Hide right panel');
+
+  await app.press('Control+p');
+  await expect.poll(files).toEqual(['gamma.ts', 'alpha.ts', 'beta.ts']);
+  await app.press('ArrowUp');
+  await expect.poll(() => app.findAll('option', 'beta.ts')).toMatchObject([{ selected: true }]);
+  // The same keys close it again, and nothing has been opened.
+  await app.press('Control+p');
+  await app.waitForGone('dialog');
+});

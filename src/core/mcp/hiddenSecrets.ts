@@ -30,11 +30,14 @@ export class HiddenSecrets {
     return this.#secrets.reduce((hidden, secret) => hidden.replaceAll(secret, '[hidden]'), text);
   }
 
-  /** The same error with a text that may be shown. */
+  /** The same error with a text that may be shown, and that says why a server couldn't be reached. */
   clean(error: unknown): Error {
     const cleaned = error instanceof Error ? error : new Error(String(error));
-    const { message, stack } = cleaned;
-    if (this.hide(message) !== message) cleaned.message = this.hide(message);
+    const { message, stack, cause } = cleaned;
+    const { message: reason, code } = (cause ?? {}) as NodeJS.ErrnoException;
+    const isBare = message === 'fetch failed' && (reason || code);
+    const text = this.hide(isBare ? `${message}: ${reason || code}` : message);
+    if (text !== message) cleaned.message = text;
     if (stack && this.hide(stack) !== stack) cleaned.stack = this.hide(stack);
     return cleaned;
   }

@@ -316,11 +316,11 @@ async function callMcpTool(turn: Turn, [toolName, server, given]: string[]) {
   if (!folder) return await turn.say(`There is no MCP server \`${server}\` in this chat.`);
   const file = await turn.tool('read_file', { target_file: `${folder}/tools/${toolName}.json` });
   const call = { server, toolName, arguments: toolArguments(given, textOfNumberedLines(file.content)) };
-  const { error, ...result } = await turn.tool('CallMcpTool', call);
-  if (error) return await turn.say(`\`${toolName}\` gave an error: ${error}`);
-  await turn.say(
-    `\`${toolName}\` answered:\n\n${codeBlock(JSON.stringify(result, null, 2).slice(0, 4_000), 'json')}`,
-  );
+  const result = await turn.tool('CallMcpTool', call);
+  if (typeof result === 'string') return await turn.say(result);
+  if (result.error) return await turn.say(`\`${toolName}\` gave an error: ${result.error}`);
+  const text = JSON.stringify(result, null, 2).slice(0, 4_000);
+  await turn.say(`\`${toolName}\` answered:\n\n${codeBlock(text, 'json')}`);
 }
 
 /** A text that is no JSON is meant for the first of the tool's arguments. */

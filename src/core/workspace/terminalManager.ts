@@ -15,7 +15,7 @@ import {
 const MAX_BUFFER = 1_000_000;
 const BLOCK_CHARS = 50_000;
 /** Characters that a listener may be behind before the program has to wait for it. */
-const MAX_WAITING = 1_000_000;
+const MAX_WAITING = 200_000;
 
 export interface CreateTerminalOptions {
   ownerSessionId: string;

@@ -1,0 +1,90 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { limit } from '../bench.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject } from '../openProject.ts';
+
+// What a program that prints millions of lines does to the window in which it is shown.
+
+limit({
+  name: 'frames until a letter shows in the composer while a shown terminal prints 5,000,000 lines',
+  unit: 'frames',
+  aim: 2,
+  rounds: 3,
+  ours: () =>
+    whileTerminalPrints(async app => {
+      await app.click('textbox', /^Message/);
+      const frames: number[] = [];
+      for (let letter = 0; letter < 15; letter++) {
+        await app.evaluate(countFramesAfterTyping);
+        await app.session.send('Input.insertText', { text: 'x' });
+        frames.push(await app.evaluate('framesUntilShown'));
+      }
+      return frames.sort((a, b) => a - b)[7]!;
+    }),
+});
+
+limit({
+  name: 'time from Ctrl+C to the prompt in that terminal',
+  aim: 200,
+  rounds: 3,
+  ours: () =>
+    whileTerminalPrints(async app => {
+      const start = performance.now();
+      await app.press('Control+C');
+      await app.waitUntil(() =>
+        /[$#] $|[$#]\s*$/.test(document.querySelector<HTMLElement>('.xterm-rows')!.innerText),
+      );
+      return performance.now() - start;
+    }),
+});
+
+limit({
+  name: 'growth of the page while that terminal prints for 5 s',
+  unit: 'MB',
+  aim: 50,
+  rounds: 1,
+  ours: () =>
+    whileTerminalPrints(async app => {
+      const before = await heapOf(app);
+      await sleep(5000);
+      return Math.max(0, (await heapOf(app)) - before) / 1e6;
+    }),
+});
+
+async function whileTerminalPrints(measure: (app: RunningApp) => Promise<number>) {
+  const app = await launchApp();
+  try {
+    await openProject(app, 'harbour');
+    await mkdir(join(app.home, 'empty'), { recursive: true });
+    await app.press('Control+`');
+    await app.waitUntil(() =>
+      /[$#]\s*$/.test(document.querySelector<HTMLElement>('.xterm-rows')?.innerText ?? ''),
+    );
+    await app.session.send('Input.insertText', { text: 'seq 1 5000000' });
+    await app.press('Enter');
+    await app.waitUntil(() => /\d{5}/.test(document.querySelector<HTMLElement>('.xterm-rows')!.innerText));
+    return await measure(app);
+  } finally {
+    await app.close();
+  }
+}
+
+/** In the page: from the key's event to the frame that shows the letter. */
+function countFramesAfterTyping() {
+  const shown = new Promise<number>(resolve => {
+    const onTyped = () => {
+      const typed = performance.now();
+      // When the page was busy for longer, frames are missing between the event and this one.
+      requestAnimationFrame(() => setTimeout(() => resolve(Math.ceil((performance.now() - typed) / 16.7))));
+    };
+    document.addEventListener('beforeinput', onTyped, { once: true, capture: true });
+  });
+  Object.assign(window, { framesUntilShown: shown });
+}
+
+async function heapOf({ session }: RunningApp) {
+  await session.send('HeapProfiler.collectGarbage');
+  return (await session.send('Runtime.getHeapUsage')).usedSize as number;
+}

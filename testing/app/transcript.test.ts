@@ -115,6 +115,19 @@ test('"Copied." shows only when the text has reached the clipboard', async () =>
   await app.waitUntil("document.querySelector('.copied-note').textContent === 'Copied.'");
 });
 
+test.each(['slate', 'ocean', 'light'])(
+  'every text can be read on its ground in the theme %s',
+  async theme => {
+    for (const section of ['replies', 'edits', 'commands', 'tools', 'decisions', 'accounts']) {
+      await show(`rows/${section}/${theme}`);
+      // Code gets its colours a moment later.
+      if (section === 'edits')
+        await app.waitUntil(() => document.querySelector('.diff-row-add span') !== null);
+      expect(await app.evaluate(faintTexts)).toEqual([]);
+    }
+  },
+);
+
 test('the view stays where its reader is while rows of unknown height come into it', async () => {
   await show('long');
   await app.waitUntil(() => document.querySelector('[data-message-key="id:reply"]') !== null);
@@ -145,3 +158,37 @@ test('the view stays where its reader is while rows of unknown height come into 
     expect(moved).toBeLessThan(405);
   }
 });
+
+/** The texts with less contrast than 4.5:1. Runs in the page. */
+function faintTexts() {
+  const partsOf = (colour: string) => {
+    const [red = 0, green = 0, blue = 0, alpha = 1] = colour.match(/[\d.]+/g)!.map(Number);
+    return { rgb: [red, green, blue], alpha };
+  };
+  const luminance = (rgb: number[]) => {
+    const [red, green, blue] = rgb.map(part => {
+      const share = part / 255;
+      return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+    }) as [number, number, number];
+    return 0.2126 * red + 0.7152 * green + 0.0722 * blue;
+  };
+  const groundOf = (element: Element | null): number[] => {
+    if (!element) return [255, 255, 255];
+    const { rgb, alpha } = partsOf(getComputedStyle(element).backgroundColor);
+    if (alpha === 1) return rgb;
+    return groundOf(element.parentElement).map((below, index) => rgb[index]! * alpha + below * (1 - alpha));
+  };
+  const faint = new Set<string>();
+  const texts = document.createTreeWalker(document.querySelector('.transcript-rows')!, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const element = texts.currentNode.parentElement!;
+    // What can't be pressed may be faint, and the letters of a moving text are a picture.
+    if (!texts.currentNode.textContent!.trim() || element.closest(':disabled, .loading-wave-text')) continue;
+    const [dark, light] = [partsOf(getComputedStyle(element).color).rgb, groundOf(element)]
+      .map(luminance)
+      .sort((a, b) => a - b) as [number, number];
+    const contrast = (light + 0.05) / (dark + 0.05);
+    if (contrast < 4.5) faint.add(`${contrast.toFixed(2)} ${element.className}: ${element.textContent}`);
+  }
+  return [...faint];
+}

@@ -100,6 +100,7 @@ export function PopupMenu({
       aria-label={label}
       style={{ ...place, width }}
       onKeyDown={event => moveFocus(event, frameRef.current)}
+      onPointerMove={focusPointedItem}
       onBlur={({ relatedTarget }) => {
         // Tab leads out of the menu.
         const isInside = [frameRef.current, trigger].some(element => element?.contains(relatedTarget));
@@ -226,6 +227,13 @@ function moveFocus(event: KeyboardEvent, menu: Element | null) {
   if (next === undefined || buttons.length === 0) return;
   event.preventDefault();
   buttons.at(next % buttons.length)?.focus();
+}
+
+/** So that mouse and keys mark the same item. Who types into the menu goes on typing. */
+function focusPointedItem({ target }: SyntheticEvent) {
+  if (document.activeElement instanceof HTMLInputElement) return;
+  const item = (target as Element).closest<HTMLElement>('.menu-item:enabled');
+  if (item !== document.activeElement) item?.focus({ preventScroll: true });
 }
 
 function returnFocus(...elements: (Element | null)[]) {

@@ -18,6 +18,7 @@ export function MentionMenu({ menu, className }: { menu: MentionMenuState; class
           <img src={fileIconUrl(path)} alt="" />
         )
       }
+      onMove={menu.moveTo}
       onPick={menu.pick}
       onDismiss={menu.close}
       className={className}

@@ -20,6 +20,8 @@ export interface MentionMenuState {
   update(): void;
   /** True when the key was for the menu. */
   onKeyDown(event: KeyboardEvent): boolean;
+  /** Marks another item. */
+  moveTo(index: number): void;
   pick(item: EditorMenuItem): void;
   close(): void;
 }
@@ -70,6 +72,7 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
         onPick: chosen => pick(items[chosen]!),
         onClose: close,
       }),
+    moveTo: setIndex,
     pick,
     close,
   };

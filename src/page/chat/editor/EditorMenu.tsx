@@ -17,6 +17,8 @@ interface EditorMenuProps<Item extends EditorMenuItem> {
   groups: { id: string; label: string; items: Item[] }[];
   activeKey: string | undefined;
   iconOf(item: Item): ReactNode;
+  /** The mouse moves over another item. */
+  onMove(index: number): void;
   onPick(item: Item): void;
   /** The mouse was pressed elsewhere. */
   onDismiss(): void;
@@ -29,6 +31,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
   groups,
   activeKey,
   iconOf,
+  onMove,
   onPick,
   onDismiss,
   className,
@@ -36,6 +39,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
   const list = useRef<HTMLDivElement>(null);
   const active = useRef<HTMLDivElement>(null);
   const dismiss = useLatest(onDismiss);
+  const items = groups.flatMap(group => group.items);
 
   useEffect(() => void active.current?.scrollIntoView({ block: 'nearest' }), [activeKey]);
   useEffect(() => {
@@ -66,6 +70,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
               role="option"
               aria-selected={item.key === activeKey}
               className="editor-menu-item"
+              onPointerMove={() => item.key !== activeKey && onMove(items.indexOf(item))}
               onClick={() => onPick(item)}
             >
               <span className="editor-menu-icon">{iconOf(item)}</span>

@@ -19,6 +19,7 @@ export function SlashMenu({ menu, className }: { menu: SlashMenuState; className
       groups={menu.groups}
       activeKey={menu.activeKey}
       iconOf={({ type }) => <SlashItemIcon type={type} />}
+      onMove={menu.moveTo}
       onPick={menu.pick}
       onDismiss={menu.close}
       className={className}

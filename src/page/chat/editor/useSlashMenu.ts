@@ -34,6 +34,8 @@ export interface SlashMenuState {
   update(): boolean;
   /** To be called first with every key. True when the key was for the menu. */
   onKeyDown(event: KeyboardEvent): boolean;
+  /** Marks another item. */
+  moveTo(index: number): void;
   pick(item: SlashItem): void;
   /** What Enter would choose. */
   pickActive(): void;
@@ -97,6 +99,7 @@ export function useSlashMenu({
         onPick: chosen => pick(items[chosen]!),
         onClose: close,
       }),
+    moveTo: setIndex,
     pick,
     pickActive: () => pick(items[activeIndex]!),
     close,

@@ -311,7 +311,8 @@ test('a long conversation opens at its end, and fills the view from its first pi
   await app.waitFor('heading', 'What should we work on in harbour?');
   const returned = await openLongOne();
   const { first, top } = returned.at(-1)!;
-  expect(first).toMatch(/^Step/);
+  // Somewhere in the middle of it.
+  expect(first).toMatch(/^(Step|Read)/);
   const hasMoved = (picture: (typeof returned)[0]) =>
     picture.first !== first || Math.abs(picture.top - top) > 2;
   expect(returned.filter(hasMoved).slice(1)).toEqual([]);

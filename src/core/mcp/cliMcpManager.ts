@@ -83,6 +83,8 @@ export class CliMcpManager implements McpManager {
   /** What each file held when it could last be read. */
   readonly #lastRead = new Map<string, Record<string, unknown>>();
   #loading: Promise<unknown> = Promise.resolve();
+  /** Of servers that nobody waits for. */
+  readonly #closings = new Set<Promise<void>>();
   #isDisposed = false;
 
   constructor(options: McpManagerOptions = {}) {
@@ -116,7 +118,7 @@ export class CliMcpManager implements McpManager {
     if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.delete(this);
     const entries = [...this.#servers.values()];
     this.#servers.clear();
-    await Promise.all(entries.map(entry => closeEntry(entry)));
+    await Promise.all([...this.#closings, ...entries.map(entry => closeEntry(entry))]);
   }
 
   /** Where the chat may offer to sign in to the server, when it waits for that. */
@@ -280,11 +282,12 @@ export class CliMcpManager implements McpManager {
       this.#reservedFolders.has(folderName.toLowerCase()),
     );
     this.#requireInUse();
-    for (const [name, entry] of this.#servers) if (!merged.has(name)) void this.#remove(entry);
+    for (const [name, entry] of this.#servers)
+      if (!merged.has(name)) this.#closeInBackground(this.#remove(entry));
     for (const server of merged.values()) {
       const existing = this.#servers.get(server.name);
       if (existing && isSameServer(existing, server)) continue;
-      if (existing) void closeEntry(existing);
+      if (existing) this.#closeInBackground(closeEntry(existing));
       const entry: McpServerEntry = {
         ...server,
         status: 'idle',
@@ -335,6 +338,11 @@ export class CliMcpManager implements McpManager {
 
   #requireInUse() {
     if (this.#isDisposed) throw connectionCanceled();
+  }
+
+  #closeInBackground(closing: Promise<void>) {
+    this.#closings.add(closing);
+    void closing.finally(() => this.#closings.delete(closing));
   }
 
   #remove(entry: McpServerEntry): Promise<void> {

@@ -37,8 +37,11 @@ export class HiddenSecrets {
     const { message: reason, code } = (cause ?? {}) as NodeJS.ErrnoException;
     const isBare = message === 'fetch failed' && (reason || code);
     const text = this.hide(isBare ? `${message}: ${reason || code}` : message);
-    if (text !== message) cleaned.message = text;
-    if (stack && this.hide(stack) !== stack) cleaned.stack = this.hide(stack);
+    // Some kinds of error only let it be read.
+    const replace = (key: string, value: string) =>
+      Object.defineProperty(cleaned, key, { value, configurable: true, writable: true });
+    if (text !== message) replace('message', text);
+    if (stack && this.hide(stack) !== stack) replace('stack', this.hide(stack));
     return cleaned;
   }
 

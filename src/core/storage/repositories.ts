@@ -40,7 +40,9 @@ export class DesktopRepositoryStore {
     return inFileOrder(listPath(), () =>
       this.#read().catch(error => {
         console.warn('[Desktop] Failed to read repository store:', error);
-        this.#sources.report?.(`The list of your projects can't be read: ${error.message}.`);
+        this.#sources.report?.(
+          `The list of your projects can't be read. Check the file ${listPath()} and its permissions, then start Orvanteel again.`,
+        );
         return { repositories: [] };
       }),
     );
@@ -113,7 +115,7 @@ export class DesktopRepositoryStore {
     const kept = isDamaged && ` The damaged file was kept as ${await keepDamagedFile(listPath())}.`;
     await save(list);
     this.#sources.report?.(
-      `The list of your projects was ${isDamaged ? 'damaged' : 'missing'}. It has been made anew from your conversations.${kept || ''}`,
+      `The list of your projects was ${isDamaged ? 'damaged' : 'missing'}. It has been made anew from your conversations.${kept || ''} If a project is missing, open its folder: its conversations are still there.`,
     );
     return list;
   }

@@ -7,7 +7,7 @@ const sentenceByCode: Record<string, (path: string) => string> = {
   EROFS: path => `Nothing can be changed in ${path}: its disk is read-only.`,
   ENOENT: path => `Could not find ${path}. It may have been moved or deleted.`,
   ENOTDIR: path => `There is no folder at ${path}. It may have been moved or deleted.`,
-  EISDIR: path => `There is a folder at ${path} where a file was expected.`,
+  EISDIR: path => `A file was expected, but ${path} is a folder.`,
   EEXIST: path => `There is something at ${path} already. Choose another name.`,
   ENOTEMPTY: path => `The folder ${path} isn't empty.`,
   EBUSY: path => `Another program is using ${path}. Close it and try again.`,

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { launchApp } from '../driver.ts';
+import { longestTask } from './longestTask.ts';
 
 limit({
   // Processor time, because on a busy computer every task takes long by the clock.
@@ -28,23 +29,3 @@ limit({
     }
   },
 });
-
-/** Milliseconds that the page's main thread has worked on its longest task meanwhile. */
-async function longestTask({ session }: RunningApp, work: () => Promise<void>): Promise<number> {
-  const events: { name: string; pid: number; tid: number; tdur?: number; args?: { name?: string } }[] = [];
-  session.on('Tracing.dataCollected', ({ value }) => events.push(...value));
-  const isComplete = new Promise(resolve => session.on('Tracing.tracingComplete', resolve));
-  const includedCategories = ['disabled-by-default-devtools.timeline'];
-  await session.send('Tracing.start', { traceConfig: { includedCategories } });
-  await work();
-  await session.send('Tracing.end');
-  await isComplete;
-  const pageThreads = events
-    .filter(({ name, args }) => name === 'thread_name' && args?.name === 'CrRendererMain')
-    .map(({ pid, tid }) => `${pid} ${tid}`);
-  const tasks = events.filter(
-    ({ name, pid, tid }) => name === 'RunTask' && pageThreads.includes(`${pid} ${tid}`),
-  );
-  if (tasks.length === 0) throw new Error('The browser has recorded no tasks of the page.');
-  return Math.max(...tasks.map(({ tdur = 0 }) => tdur / 1000));
-}

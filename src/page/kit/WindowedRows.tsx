@@ -13,8 +13,10 @@ interface WindowedRowsProps<Row extends object> {
 
 /** So much is drawn above and below what can be seen. */
 const OVERSCAN = 400;
-/** Scrolling within such a band draws nothing new. */
-const SCROLL_STEP = OVERSCAN / 2;
+/** No less is kept there: until then, scrolling draws nothing new. */
+const LEAST_OVERSCAN = 150;
+/** Most panels are less high, and need no second drawing. */
+const ASSUMED_HEIGHT = 900;
 
 /** A long list inside something that scrolls: only the rows near the view are in the page. Lists can stand in each
  *  other's rows. */
@@ -24,7 +26,7 @@ export function WindowedRows<Row extends object>(props: WindowedRowsProps<Row>) 
   const [heights] = useState(() => new WeakMap<Row, number>());
   const [, remeasured] = useReducer((count: number) => count + 1, 0);
   /** From the top of the list on. */
-  const [view, setView] = useState({ top: 0, bottom: 3 * OVERSCAN });
+  const [view, setView] = useState({ top: 0, bottom: ASSUMED_HEIGHT });
 
   const drawn: ReactNode[] = [];
   const drawnRows: Row[] = [];
@@ -64,10 +66,13 @@ export function WindowedRows<Row extends object>(props: WindowedRowsProps<Row>) 
       heights.set(row, height);
     }
     if (isOther) remeasured();
-    const seen = scrollerOf(list).getBoundingClientRect();
-    const seenTop = Math.floor((seen.top - list.getBoundingClientRect().top) / SCROLL_STEP) * SCROLL_STEP;
-    const next = { top: seenTop - OVERSCAN, bottom: seenTop + SCROLL_STEP + seen.height + OVERSCAN };
-    if (next.top !== view.top || next.bottom !== view.bottom) setView(next);
+    const scroller = scrollerOf(list).getBoundingClientRect();
+    const seenTop = scroller.top - list.getBoundingClientRect().top;
+    const seenBottom = seenTop + scroller.height;
+    const isDrawn =
+      view.top <= Math.max(seenTop - LEAST_OVERSCAN, 0) &&
+      view.bottom >= Math.min(seenBottom + LEAST_OVERSCAN, top);
+    if (!isDrawn) setView({ top: seenTop - OVERSCAN, bottom: seenBottom + OVERSCAN });
   };
   const latestLook = useRef(look);
   useLayoutEffect(() => {

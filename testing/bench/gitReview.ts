@@ -39,7 +39,7 @@ limit({
   ours: () =>
     withReview(async (app, address) => {
       await app.evaluate(address => void (location.hash = address), address);
-      await app.waitUntil(() => document.querySelector('.git-diff-row .line'));
+      await app.waitUntil(() => document.querySelector('.git-diff-row .line') !== null);
       await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)));
       return longestTask(app, async () => {
         for (const x of [300, 900]) {

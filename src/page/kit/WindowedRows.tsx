@@ -1,7 +1,7 @@
 import { useLayoutEffect, useReducer, useRef, useState, type ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 
-interface WindowedRowsProps<Row extends object> {
+interface WindowedRowsProps<Row> {
   rows: readonly Row[];
   keyOf(row: Row): string | number;
   /** Of a row that was never drawn; those that were are measured. */
@@ -20,10 +20,11 @@ const ASSUMED_HEIGHT = 900;
 
 /** A long list inside something that scrolls: only the rows near the view are in the page. Lists can stand in each
  *  other's rows. */
-export function WindowedRows<Row extends object>(props: WindowedRowsProps<Row>) {
+export function WindowedRows<Row>(props: WindowedRowsProps<Row>) {
   const { rows, keyOf, heightOf, kept, children } = props;
   const listRef = useRef<HTMLDivElement>(null);
-  const [heights] = useState(() => new WeakMap<Row, number>());
+  /** By key, since a row that is told anew mostly keeps its height; not so one that is no longer kept. */
+  const [measured] = useState(() => new Map<string | number, { height: number; isKept: boolean }>());
   const [, remeasured] = useReducer((count: number) => count + 1, 0);
   /** From the top of the list on. */
   const [view, setView] = useState({ top: 0, bottom: ASSUMED_HEIGHT });
@@ -35,8 +36,12 @@ export function WindowedRows<Row extends object>(props: WindowedRowsProps<Row>) 
     if (space > 0) drawn.push(<div key={`space before ${drawnRows.length}`} style={{ height: space }} />);
     space = 0;
   };
+  const heightIn = (row: Row) => {
+    const known = measured.get(keyOf(row));
+    return known && known.isKept === (row === kept) ? known.height : heightOf(row);
+  };
   for (const row of rows) {
-    const height = heights.get(row) ?? heightOf(row);
+    const height = heightIn(row);
     if ((top + height > view.top && top < view.bottom) || row === kept) {
       leaveSpace();
       drawn.push(
@@ -62,8 +67,8 @@ export function WindowedRows<Row extends object>(props: WindowedRowsProps<Row>) 
       if (!element.hasAttribute('data-row')) continue;
       const row = drawnRows[index++]!;
       const { height } = element.getBoundingClientRect();
-      isOther ||= Math.abs(height - (heights.get(row) ?? heightOf(row))) > 0.1;
-      heights.set(row, height);
+      isOther ||= Math.abs(height - heightIn(row)) > 0.1;
+      measured.set(keyOf(row), { height, isKept: row === kept });
     }
     if (isOther) remeasured();
     const scroller = scrollerOf(list).getBoundingClientRect();

@@ -108,15 +108,16 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
     files.length === 0 ? `No ${scope} changes.` : found.length === 0 ? 'No matching files.' : '';
   const selected = found.find(({ path }) => path === selectedPath);
   const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
-  const { columnRef, reveal } = useReveal(fileDiff);
+  const { columnRef, reveal, showTopOf } = useReveal(fileDiff);
 
   const openFile = useLatest(onOpenFile);
   const select = useCallback(
     (path: string | null) => {
+      if (path === null) showTopOf(review.get().selectedPath);
+      else reveal(path);
       review.select(path);
-      if (path !== null) reveal(path);
     },
-    [review, reveal],
+    [review, reveal, showTopOf],
   );
   const actions = useMemo<FileActions>(
     () => ({
@@ -264,9 +265,16 @@ function useReveal(fileDiff: GitReviewState['fileDiff']) {
   const columnRef = useRef<HTMLDivElement>(null);
   /** Until its changes are there, the column may be too short to have it at the top. */
   const waiting = useRef<string | null>(null);
+  const sectionOf = (path: string) => columnRef.current?.querySelector(`[data-path="${CSS.escape(path)}"]`);
   const scrollTo = useCallback((path: string) => {
-    const section = columnRef.current?.querySelector(`[data-path="${CSS.escape(path)}"]`);
-    section?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+    sectionOf(path)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  }, []);
+  /** Before it closes: whoever has read far down stays with the file. */
+  const showTopOf = useCallback((path: string | null) => {
+    const section = path !== null && sectionOf(path);
+    if (!section) return;
+    const hidden = columnRef.current!.getBoundingClientRect().top - section.getBoundingClientRect().top;
+    if (hidden > 0) columnRef.current!.scrollTop -= hidden;
   }, []);
   const reveal = useCallback(
     (path: string) => {
@@ -288,7 +296,7 @@ function useReveal(fileDiff: GitReviewState['fileDiff']) {
     column.addEventListener('wheel', stopWaiting, { passive: true });
     return () => column.removeEventListener('wheel', stopWaiting);
   }, []);
-  return { columnRef, reveal };
+  return { columnRef, reveal, showTopOf };
 }
 
 function discardText(entries: GitChangeEntry[]): string {

@@ -79,18 +79,23 @@ interface FileButtonsProps {
   actions: FileActions;
 }
 
+/** While they can't be used they keep their look and the focus: it takes only a moment. */
 export function FileButtons({ file, disabled, actions }: FileButtonsProps) {
   const indexIcon = file.indexAction === 'unstage' ? Minus : file.isConflict ? Check : Plus;
   return (
     <>
       <IconButton
         name={`Discard all changes to ${file.path}`}
-        disabled={disabled}
-        onClick={() => actions.onDiscard(file)}
+        aria-disabled={disabled || undefined}
+        onClick={() => !disabled && actions.onDiscard(file)}
       >
         <Icon of={Undo2} />
       </IconButton>
-      <IconButton name={file.indexLabel} disabled={disabled} onClick={() => actions.onUpdateIndex(file)}>
+      <IconButton
+        name={file.indexLabel}
+        aria-disabled={disabled || undefined}
+        onClick={() => !disabled && actions.onUpdateIndex(file)}
+      >
         <Icon of={indexIcon} />
       </IconButton>
     </>

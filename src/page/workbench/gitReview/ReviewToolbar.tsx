@@ -94,9 +94,8 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         </IconButton>
         <IconButton
           name="Refresh changes"
-          disabled={busy.has('loading')}
-          data-turning={busy.has('loading') || undefined}
-          onClick={() => void review.load({ isForced: true })}
+          aria-disabled={busy.has('loading') || undefined}
+          onClick={() => !busy.has('loading') && void review.load({ isForced: true })}
         >
           <Icon of={RefreshCw} />
         </IconButton>
@@ -115,7 +114,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         <PopupMenu
           {...menu.state}
           role="dialog"
-          width={320}
+          width={360}
           estimatedHeight={408}
           label="Switch branch"
           onDismiss={menu.close}

@@ -1,0 +1,61 @@
+import { appendFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp } from '../driver.ts';
+import { repositoryWith } from '../gitRepository.ts';
+
+async function openReview(files: Record<string, string>) {
+  const repository = await repositoryWith(files);
+  const app = await launchApp({
+    home: repository.home,
+    program: join(import.meta.dirname, '../../dist/testing/gallery.js'),
+  });
+  onTestFinished(() => app.close());
+  await app.resize(1000, 700);
+  const show = () =>
+    app.evaluate(root => void (location.hash = `review/${encodeURIComponent(root)}`), repository.root);
+  return { app, show, ...repository };
+}
+
+test('a commit takes what was staged, and a discarded file is as it was', async () => {
+  const { app, show, root, sh } = await openReview({ 'a.ts': 'let a = 1;\n', 'b.ts': 'let b = 1;\n' });
+  for (const name of ['a.ts', 'b.ts']) appendFileSync(join(root, name), `// ${name}\n`);
+  writeFileSync(join(root, 'c.ts'), 'new\n');
+  await show();
+  const b = app.within('region', 'b.ts');
+  await b.click('button', 'Stage b.ts');
+  await app.waitFor('button', 'Commit 1 file');
+  await app.type('textbox', 'Commit message', 'Only b');
+  await app.press('Control+Enter');
+  await app.waitFor('status');
+  expect(sh('git show --format=%s --name-only')).toBe('Only b\n\nb.ts\n');
+  expect(sh('git status --short')).toBe(' M a.ts\n?? c.ts\n');
+
+  await app.within('region', 'a.ts').click('button', 'Discard all changes to a.ts');
+  await app.click('button', 'Discard');
+  await app.waitForGone('alertdialog');
+  expect(sh('git status --short')).toBe('?? c.ts\n');
+});
+
+test('the line that is being read stays where it is while the file grows', async () => {
+  const lines = Array.from({ length: 3000 }, (_, index) => `const item${index} = "${'long '.repeat(30)}";\n`);
+  const { app, show, root } = await openReview({ 'a.ts': '' });
+  writeFileSync(join(root, 'a.ts'), lines.join(''));
+  await show();
+  await app.waitUntil(() => document.querySelector('.git-diff-row .line') !== null);
+  const lineInView = () =>
+    app.evaluate(() => {
+      const row = document.elementFromPoint(20, 400)!.closest('.git-diff-row');
+      return Number((row?.firstElementChild as HTMLElement | null)?.innerText);
+    });
+  await app.evaluate(() => document.querySelector('.review-column')!.scrollTo(0, 30_000));
+  await expect.poll(lineInView).toBeGreaterThan(100);
+  const line = await lineInView();
+
+  writeFileSync(join(root, 'a.ts'), [...lines, 'export {};\n'].join(''));
+  await app.click('button', 'Refresh changes');
+  await app.waitUntil(() => document.body.innerText.includes('+3001'));
+  await expect.poll(lineInView).toBe(line);
+  // There are only so many lines in the page.
+  expect(await app.evaluate(() => document.querySelectorAll('.git-diff-row').length)).toBeLessThan(300);
+});

@@ -3,6 +3,7 @@ import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';
 import { createRoot } from 'react-dom/client';
 import { Composers } from './Composers.tsx';
+import { Files } from './Files.tsx';
 import { Gallery } from './Gallery.tsx';
 import { LongConversation } from './LongConversation.tsx';
 import { ManyRows } from './ManyRows.tsx';
@@ -18,6 +19,7 @@ const pages: Record<string, typeof Gallery> = {
   many: ManyRows,
   surfaces: Surfaces,
   review: Review,
+  files: Files,
 };
 const root = createRoot(document.getElementById('root')!);
 

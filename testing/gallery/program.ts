@@ -4,10 +4,12 @@ import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createPlatform } from '../../src/platform/index.ts';
+import { answerForFiles } from './fileAnswers.ts';
 import { answerForRepositories } from './repositoryAnswers.ts';
 import { answerForWorkspaces } from './workspaceAnswers.ts';
 
-const { app, channels, openWindow } = createPlatform();
+const platform = createPlatform();
+const { app, channels, openWindow } = platform;
 app.setName('Gallery');
 app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR ?? mkdtempSync(join(tmpdir(), 'gallery-'));
 app.onAllWindowsClosed(() => app.quit());
@@ -21,6 +23,7 @@ channels.handle('desktop:open-external', () => ({ ok: false, error: 'Nothing is 
 channels.on('desktop:host-message', ({ page }, message) => page.send('desktop:host-message', message));
 answerForWorkspaces(channels);
 answerForRepositories(channels);
+answerForFiles(platform);
 
 await app.whenReady();
 const window = openWindow({

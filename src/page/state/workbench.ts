@@ -137,7 +137,10 @@ export class Workbench {
     const text = selectedText.trim();
     const query = text.length <= LONGEST_QUERY && !/[\r\n]/.test(text) ? text : '';
     const workspace = this.#workspace();
-    void this.#open(workbench => ({ ...openFilesTab(workbench, workspace), textToFind: query }));
+    void this.#open(workbench => ({
+      ...openFilesTab(workbench, workspace),
+      searchRequest: { mode: 'contents', query },
+    }));
   };
 
   readonly openChanges = () => {
@@ -261,9 +264,9 @@ export class Workbench {
       }),
     );
     if (!isLatest()) return;
-    const unsaved = this.#app.recordOf(id).workbench?.tabs.filter(hasUnsavedChanges) ?? [];
-    this.#set(id, restoredWorkbench(stored, restored, unsaved));
-    if (unsaved.length > 0) await this.reloadFiles();
+    const before = this.#app.recordOf(id).workbench?.tabs ?? [];
+    this.#set(id, restoredWorkbench(stored, restored, before));
+    if (before.some(hasUnsavedChanges)) await this.reloadFiles();
   }
 
   async #listTerminals(sessionId: string) {

@@ -32,6 +32,9 @@ export interface FileTab extends TabOf<'file'>, Workspace {
   saving: boolean;
   error?: string;
   externalPath?: string;
+  /** The same object for as long as the file is open, whatever it is called. The editor keeps undo, selection and place by
+   *  it. */
+  editorKey: object;
 }
 
 export interface BrowserTab extends TabOf<'browser'> {
@@ -49,16 +52,21 @@ export type SideChatTab = TabOf<'side-chat'>;
 
 export type WorkbenchTab = WorkspaceTab | FileTab | BrowserTab | TerminalTab | OutputTab | SideChatTab;
 
+export interface FileSearchRequest {
+  mode: 'names' | 'contents';
+  query: string;
+}
+
 export interface WorkbenchTabs {
   tabs: WorkbenchTab[];
   /** Empty when none is active. */
   activeTabId: string;
   /** The file tree beside the tabs. */
   explorerVisible: boolean;
-  /** To be scrolled to as soon as the file is in view; whoever does it takes this away, so it happens once. */
+  /** To be scrolled to once the file is in view. Each object is one request, which the editor acts upon once. */
   lineToShow?: { tabId: string; line: number };
-  /** What the file tree is to search for, in the same way. */
-  textToFind?: string;
+  /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
+  searchRequest?: FileSearchRequest;
 }
 
 /** For one conversation, whoever opens them. */
@@ -99,6 +107,7 @@ export function fileTab(
     workspaceName,
     mode: opensInPreview(relativePath) ? 'preview' : 'source',
     ...unchanged(preview),
+    editorKey: {},
   };
 }
 
@@ -112,6 +121,7 @@ export function externalFileTab(externalPath: string, preview: FilePreview): Fil
     mode: opensInPreview(externalPath) ? 'preview' : 'source',
     externalPath,
     ...unchanged(preview),
+    editorKey: {},
   };
 }
 
@@ -147,7 +157,8 @@ export const sideChatTab = (id = `side-chat-${crypto.randomUUID()}`, title = 'Si
 });
 
 /** Markdown and drawings are shown as what they mean; their source is one click away. */
-export const opensInPreview = (path: string) => /\.(md|markdown|mdx|svg)$/i.test(path);
+export const opensInPreview = (path: string) => isMarkdownPath(path) || /\.svg$/i.test(path);
+export const isMarkdownPath = (path: string) => /\.(md|markdown|mdx)$/i.test(path);
 
 const unchanged = (preview: FilePreview) => ({
   preview,
@@ -318,17 +329,25 @@ export function restoredTab(
 }
 
 /**
- * The panel with the tabs that could be restored, in their old order. Files that the user was changing are there in any
- * case, with all that was typed.
+ * The panel with the tabs that could be restored, in their old order. `before` are those that it had when it was last
+ * shown: files that the user was changing are there in any case, with all that was typed.
  */
 export function restoredWorkbench(
   stored: WorkbenchState | undefined,
   restored: (WorkbenchTab | null)[],
-  unsaved: WorkbenchTab[] = [],
+  before: WorkbenchTab[] = [],
 ): WorkbenchTabs {
-  const unsavedOf = (tab: WorkbenchTab) => unsaved.find(({ id }) => id === tab.id);
-  const readable = restored.filter(tab => tab !== null).map(tab => unsavedOf(tab) ?? tab);
-  const tabs = [...readable, ...unsaved.filter(tab => !readable.includes(tab))];
+  const readable = restored
+    .filter(tab => tab !== null)
+    .map(tab => {
+      const earlier = before.find(({ id }) => id === tab.id);
+      if (tab.kind !== 'file' || earlier?.kind !== 'file') return tab;
+      return hasUnsavedChanges(earlier) ? earlier : { ...tab, editorKey: earlier.editorKey };
+    });
+  const tabs = [
+    ...readable,
+    ...before.filter(hasUnsavedChanges).filter(({ id }) => !readable.some(tab => tab.id === id)),
+  ];
   const isActive = ({ id }: WorkbenchTab) => id === stored?.activeTabId;
   return {
     tabs,

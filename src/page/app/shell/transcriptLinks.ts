@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
+import { openExternal } from '../../kit/openExternal.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import { fileList, workspaceRoot } from '../../state/selectors.ts';
 import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
@@ -20,16 +21,7 @@ export function handleTranscriptClick(app: AppStore, event: MouseEvent) {
   event.preventDefault();
   event.stopPropagation();
   if (file) app.workbench.openFileInWorkbench(file.path, file);
-  else void openExternal(app, href);
-}
-
-async function openExternal(app: AppStore, address: string) {
-  try {
-    const opened = await app.desktop.openExternal(address);
-    if (!opened.ok) throw new Error(opened.error);
-  } catch (error) {
-    console.error('Could not open external link:', error);
-  }
+  else void openExternal(href);
 }
 
 /** Words set as code may be anything, so only a file that exists is opened. */

@@ -1,0 +1,37 @@
+import { useLayoutEffect, useRef } from 'react';
+import { useLatest } from '../../kit/useLatest.ts';
+import { FileEditor, type EditedFile, type EditorHost, type EditorLocation } from './FileEditor.ts';
+
+export interface CodeEditorProps extends EditedFile, EditorHost {
+  /** Undo, selection and place belong to it, and last as long as this object. */
+  editorKey: object;
+  location?: EditorLocation;
+}
+
+const editors = new WeakMap<object, FileEditor>();
+
+export function CodeEditor(props: CodeEditorProps) {
+  const { editorKey, content, relativePath, editable, location } = props;
+  const parentRef = useRef<HTMLDivElement>(null);
+  const host = useLatest<EditorHost>(props);
+
+  useLayoutEffect(() => {
+    const file = { content, relativePath, editable };
+    const editor = editors.get(editorKey);
+    if (editor) editor.update(file);
+    else editors.set(editorKey, new FileEditor(file));
+  }, [editorKey, content, relativePath, editable]);
+  useLayoutEffect(() => {
+    const editor = editors.get(editorKey)!;
+    editor.show(parentRef.current!, {
+      onChange: text => host.current.onChange(text),
+      onSave: () => host.current.onSave(),
+    });
+    return () => editor.hide();
+  }, [editorKey, host]);
+  useLayoutEffect(() => {
+    if (location) editors.get(editorKey)!.showLine(location);
+  }, [editorKey, location]);
+
+  return <div ref={parentRef} className="code-editor" />;
+}

@@ -1,0 +1,191 @@
+import { indentWithTab } from '@codemirror/commands';
+import { indentUnit, syntaxHighlighting } from '@codemirror/language';
+import { search } from '@codemirror/search';
+import {
+  Annotation,
+  EditorSelection,
+  EditorState,
+  Prec,
+  StateEffect,
+  type Extension,
+  type TransactionSpec,
+} from '@codemirror/state';
+import { EditorView, keymap } from '@codemirror/view';
+import { isolateHistory } from '@codemirror/commands';
+import { basicSetup } from 'codemirror';
+import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
+import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
+import { mixedLineBreaks } from './mixedLineBreaks.ts';
+import { scrollThumb } from './scrollThumb.ts';
+import { fileText, shownText, textFormOf, type TextForm } from './textForm.ts';
+
+export interface EditedFile {
+  content: string;
+  relativePath: string;
+  editable: boolean;
+}
+
+export interface EditorHost {
+  /** Gets the whole text, after each change by the user. */
+  onChange(text: string): void;
+  onSave(): void;
+}
+
+/** Each object is one request to show the line. */
+export interface EditorLocation {
+  line: number;
+}
+
+const fromOutside = Annotation.define<true>();
+
+/** The text of one open file. It outlives its view, and with it undo, selection and the place in the text. */
+export class FileEditor {
+  #file: EditedFile;
+  #form: TextForm;
+  #state: EditorState;
+  #view: EditorView | null = null;
+  #host: EditorHost | null = null;
+  #scroll: StateEffect<unknown> | undefined;
+  #shownLocation: EditorLocation | undefined;
+
+  constructor(file: EditedFile) {
+    this.#file = file;
+    this.#form = textFormOf(file.content);
+    this.#state = this.#createState();
+  }
+
+  /** Draws the text into the element, until `hide`. */
+  show(parent: HTMLElement, host: EditorHost) {
+    this.#host = host;
+    this.#view = new EditorView({ state: this.#state, parent, scrollTo: this.#scroll });
+  }
+
+  hide() {
+    if (!this.#view) return;
+    this.#state = this.#view.state;
+    this.#scroll = this.#view.scrollSnapshot();
+    this.#view.destroy();
+    this.#view = null;
+    this.#host = null;
+  }
+
+  /** Takes over what has changed without the user's doing. */
+  update(file: EditedFile) {
+    const before = this.#file;
+    this.#file = file;
+    if (file.content !== before.content) this.#replaceText(file.content);
+    if (file.relativePath !== before.relativePath || file.editable !== before.editable) {
+      this.#dispatch({ effects: StateEffect.reconfigure.of(this.#extensions()) });
+    }
+  }
+
+  showLine(location: EditorLocation) {
+    if (location === this.#shownLocation) return;
+    this.#shownLocation = location;
+    const { doc } = this.#currentState;
+    const { from, to } = doc.line(Math.min(Math.max(location.line, 1), doc.lines));
+    this.#dispatch({
+      selection: { anchor: from, head: to },
+      effects: EditorView.scrollIntoView(from, { y: 'center' }),
+    });
+    this.#view?.focus();
+  }
+
+  get #currentState() {
+    return this.#view?.state ?? this.#state;
+  }
+
+  #dispatch(change: TransactionSpec) {
+    if (this.#view) return this.#view.dispatch(change);
+    const transaction = this.#state.update(change);
+    this.#scroll = this.#scroll?.map(transaction.changes);
+    this.#state = transaction.state;
+  }
+
+  #replaceText(content: string) {
+    const form = textFormOf(content);
+    const wasMixed = this.#form.lineBreak === null;
+    this.#form = form;
+    if (wasMixed !== (form.lineBreak === null)) {
+      // The editor now sees other lines, so that nothing of before fits them.
+      this.#state = this.#createState();
+      this.#view?.setState(this.#state);
+      return;
+    }
+    const { doc, selection } = this.#currentState;
+    const next = this.#currentState.toText(shownText(content, form));
+    const { from, to, end } = changedPart(doc.toString(), next.toString());
+    // Whatever stands between several changes is replaced too; there the line number is the best guess.
+    const moved = (at: number) => {
+      if (at <= from) return at;
+      if (at >= to) return at + next.length - doc.length;
+      const { number, from: start } = doc.lineAt(at);
+      const line = next.line(Math.min(number, next.lines));
+      return Math.min(line.from + at - start, line.to);
+    };
+    const top = this.#view ? this.#view.lineBlockAtHeight(this.#view.scrollDOM.scrollTop).from : 0;
+    this.#dispatch({
+      changes: { from, to, insert: next.slice(from, end) },
+      selection: EditorSelection.create(
+        selection.ranges.map(({ anchor, head }) => EditorSelection.range(moved(anchor), moved(head))),
+        selection.mainIndex,
+      ),
+      annotations: [fromOutside.of(true), isolateHistory.of('full')],
+      effects:
+        top > from && top < to ? EditorView.scrollIntoView(moved(top), { y: 'start', yMargin: 0 }) : [],
+    });
+  }
+
+  #createState() {
+    return EditorState.create({
+      doc: shownText(this.#file.content, this.#form),
+      extensions: this.#extensions(),
+    });
+  }
+
+  #extensions(): Extension {
+    const { content, relativePath, editable } = this.#file;
+    const indentation = indentationOf(content);
+    return [
+      Prec.highest(keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => this.#save() }])),
+      basicSetup,
+      search({ top: true }),
+      keymap.of([indentWithTab]),
+      EDITOR_THEME,
+      syntaxHighlighting(EDITOR_HIGHLIGHT_STYLE),
+      scrollThumb,
+      editorLanguageFor(relativePath) ?? [],
+      indentation ? indentUnit.of(indentation) : [],
+      this.#form.lineBreak === null ? mixedLineBreaks : [],
+      EditorState.readOnly.of(!editable),
+      EditorView.editable.of(editable),
+      // Without editing it can still be read, searched and copied by keyboard.
+      EditorView.contentAttributes.of({ 'aria-label': relativePath, tabindex: '0' }),
+      EditorView.updateListener.of(({ docChanged, state, transactions }) => {
+        if (!docChanged || transactions.every(each => each.annotation(fromOutside))) return;
+        const text = fileText(state.doc, this.#form);
+        this.#file = { ...this.#file, content: text };
+        this.#host?.onChange(text);
+      }),
+    ];
+  }
+
+  #save() {
+    this.#host?.onSave();
+    return true;
+  }
+}
+
+/** Where the texts begin to differ, and where the difference ends in the old and in the new one. */
+function changedPart(old: string, next: string) {
+  const shorter = Math.min(old.length, next.length);
+  let from = 0;
+  while (from < shorter && old.charCodeAt(from) === next.charCodeAt(from)) from++;
+  let same = 0;
+  while (
+    same < shorter - from &&
+    old.charCodeAt(old.length - 1 - same) === next.charCodeAt(next.length - 1 - same)
+  )
+    same++;
+  return { from, to: old.length - same, end: next.length - same };
+}

@@ -1,0 +1,89 @@
+import { lazy, Suspense } from 'react';
+import { lastPathSegment } from '../../../protocol/workbench.ts';
+import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { isMarkdownPath } from '../../state/workbenchTabs.ts';
+import type { EditorLocation } from './FileEditor.ts';
+import { ImagePreview, type PreviewedImage } from './ImagePreview.tsx';
+import './FilePreviewPane.css';
+
+// Both bring much code, of which the window needs nothing to start.
+const CodeEditor = lazy(async () => ({ default: (await import('./CodeEditor.tsx')).CodeEditor }));
+const MarkdownPreview = lazy(async () => ({
+  default: (await import('./MarkdownPreview.tsx')).MarkdownPreview,
+}));
+
+export interface FilePreviewPaneProps {
+  preview: FilePreview;
+  /** What stands in the tab, with what was typed. */
+  content?: string;
+  error?: string;
+  mode: 'preview' | 'source';
+  location?: EditorLocation;
+  /** The tab's. */
+  editorKey: object;
+  onContentChange(text: string): void;
+  onSave(): void;
+}
+
+/** A file as a picture, a document, or a text to edit. */
+export function FilePreviewPane(props: FilePreviewPaneProps) {
+  const { preview, content = preview.content, error, mode, location, editorKey } = props;
+  const { relativePath, truncated, binary, readOnly } = preview;
+  const image = shownImage(preview, content, mode);
+  const body = () => {
+    if (image) return <ImagePreview image={image} name={lastPathSegment(relativePath)} />;
+    if (binary) return <p className="file-preview-note">Binary files cannot be previewed or edited here.</p>;
+    if (isMarkdownPath(relativePath) && mode === 'preview') {
+      return <MarkdownPreview content={content} placeKey={editorKey} />;
+    }
+    return (
+      <CodeEditor
+        editorKey={editorKey}
+        content={content}
+        relativePath={relativePath}
+        editable={!truncated && !readOnly}
+        location={location}
+        onChange={props.onContentChange}
+        onSave={props.onSave}
+      />
+    );
+  };
+  return (
+    <div className="file-preview">
+      <div className="file-preview-body">
+        <Suspense fallback={<Loading />}>{body()}</Suspense>
+      </div>
+      {truncated && !image && (
+        <p role="status" className="file-preview-line">
+          Preview truncated. Editing is disabled.
+        </p>
+      )}
+      {error && (
+        <p role="alert" className="file-preview-line">
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
+
+const Loading = () => (
+  <div className="file-preview-note">
+    <Spinner label="Loading" />
+  </div>
+);
+
+function shownImage(
+  { image, binary, truncated, content: savedContent }: FilePreview,
+  content: string,
+  mode: 'preview' | 'source',
+): PreviewedImage | undefined {
+  if (!image || (!binary && mode !== 'preview')) return undefined;
+  if (binary || truncated || content === savedContent) return image;
+  // A drawing shows what was typed before it is saved. What can't be written as UTF-8 would fail to be encoded.
+  const bytes = new TextEncoder().encode(content);
+  const text = new TextDecoder().decode(bytes);
+  const dataUrl = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(text)}`;
+  return { mime: image.mime, size: bytes.length, dataUrl };
+}

@@ -1,0 +1,152 @@
+import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
+import { Search, TextSearch, X } from 'lucide-react';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { SEARCH_FILES_SHORTCUT_LABEL } from '../../kit/shortcutLabels.ts';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { TextField } from '../../kit/TextField.tsx';
+import type { FileSearchRequest } from '../../state/workbenchTabs.ts';
+import { FileHit } from './FileHit.tsx';
+import { TextSearchResults } from './TextSearchResults.tsx';
+import { useFileHits } from './useFileHits.ts';
+import { useSearch } from './useSearch.ts';
+import './FileSearch.css';
+
+const FILE_SEARCH_NAME_LIMIT = 50;
+const NAME_DELAY_MS = 60;
+const TEXT_DELAY_MS = 220;
+
+interface FileSearchProps {
+  workspaceRoot: string;
+  /** Each object is acted upon once. */
+  request?: FileSearchRequest;
+  onOpenMatch(relativePath: string, line?: number): void;
+  /** Shown while nothing is searched for. */
+  children: ReactNode;
+}
+
+/** Requests that were acted upon; the panel that they are made to comes and goes. */
+const handledRequests = new WeakSet<FileSearchRequest>();
+
+/** Looks for files by their names, or for text in them. */
+export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: FileSearchProps) {
+  const [mode, setMode] = useState<FileSearchRequest['mode']>('names');
+  const [query, setQuery] = useState('');
+  const fieldRef = useRef<HTMLInputElement>(null);
+  const id = useId();
+  const searchesText = mode === 'contents';
+  const wanted = query.trim();
+  const isWanted = wanted !== '' && workspaceRoot !== '';
+
+  useEffect(() => {
+    if (!request || handledRequests.has(request)) return;
+    handledRequests.add(request);
+    setMode(request.mode);
+    if (request.query) setQuery(request.query);
+    requestAnimationFrame(() => fieldRef.current?.select());
+  }, [request]);
+
+  const names = useFileHits({
+    workspaceRoot,
+    query: isWanted && !searchesText ? wanted : null,
+    delay: NAME_DELAY_MS,
+    limit: FILE_SEARCH_NAME_LIMIT,
+    failure: 'Could not search file names.',
+    onOpen: relativePath => onOpenMatch(relativePath),
+  });
+  const texts = useSearch({
+    question: isWanted && searchesText ? wanted : null,
+    delay: TEXT_DELAY_MS,
+    search: () => orvanteelDesktop.searchWorkspaceText({ workspaceRoot, query: wanted }),
+    failure: 'Could not search files.',
+  });
+  const isSearching = names.isSearching || texts.isSearching;
+  const error = isSearching ? undefined : searchesText ? texts.outcome?.error : names.error;
+  // Another window's search has taken this one's place.
+  const isReplaced = searchesText && error?.includes('replaced by a newer');
+  const hits = isSearching || searchesText ? [] : names.hits;
+  const found = isSearching || !searchesText ? undefined : texts.outcome?.found;
+
+  const focusField = () => fieldRef.current!.focus();
+  return (
+    <div className="file-search">
+      <TextField
+        ref={fieldRef}
+        icon={isSearching ? <Spinner label="Searching" /> : <Icon of={Search} size={14} />}
+        action={
+          <>
+            {query && (
+              <IconButton
+                name="Clear search"
+                tooltip="Clear"
+                onClick={() => {
+                  setQuery('');
+                  focusField();
+                }}
+              >
+                <Icon of={X} size={14} />
+              </IconButton>
+            )}
+            <IconButton
+              name="Search inside files"
+              tooltip={
+                searchesText
+                  ? 'Filter file names instead'
+                  : `Search in files (${SEARCH_FILES_SHORTCUT_LABEL})`
+              }
+              aria-pressed={searchesText}
+              onClick={() => {
+                setMode(searchesText ? 'names' : 'contents');
+                focusField();
+              }}
+            >
+              <Icon of={TextSearch} size={14} />
+            </IconButton>
+          </>
+        }
+        aria-label={searchesText ? 'Search inside files' : 'Filter files by name'}
+        aria-controls={hits.length > 0 ? `${id}-list` : undefined}
+        aria-activedescendant={hits.length > 0 ? `${id}-${names.selectedIndex}` : undefined}
+        placeholder={searchesText ? 'Search in files' : 'Filter files'}
+        value={query}
+        onChange={event => setQuery(event.target.value)}
+        onKeyDown={event => {
+          if (event.key === 'Escape' && !event.nativeEvent.isComposing) {
+            event.stopPropagation();
+            if (query) setQuery('');
+            else event.currentTarget.blur();
+          } else if (!searchesText && isWanted) {
+            names.onKeyDown(event);
+          }
+        }}
+      />
+      {wanted && (
+        <div className="file-search-results">
+          {error && !isReplaced && <p role="alert">{error}</p>}
+          {!searchesText && !isSearching && !error && hits.length === 0 && <p>No files match.</p>}
+          {hits.length > 0 && (
+            <div id={`${id}-list`} role="listbox" aria-label="Matching files">
+              {hits.map((hit, index) => (
+                <FileHit
+                  key={hit.relativePath}
+                  id={`${id}-${index}`}
+                  name={hit.name}
+                  directory={hit.directory}
+                  title={hit.relativePath}
+                  isSelected={index === names.selectedIndex}
+                  onClick={() => names.open(hit)}
+                />
+              ))}
+            </div>
+          )}
+          {found && (
+            <TextSearchResults key={texts.outcome!.question} result={found} onOpenMatch={onOpenMatch} />
+          )}
+        </div>
+      )}
+      <div className="file-search-tree" hidden={wanted !== ''}>
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,128 @@
+import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
+import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+
+export interface TreeRow {
+  entry: WorkspaceEntry;
+  depth: number;
+  isOpen: boolean;
+}
+
+export interface TreeState {
+  /** What can be seen, from top to bottom. */
+  rows: readonly TreeRow[];
+  /** Nothing is known yet. */
+  isLoading: boolean;
+  /** Why nothing is known. */
+  error: string;
+}
+
+/** The folders and files of a workspace. Lists a folder only once it is opened, and keeps what it has listed. */
+export class WorkspaceTree {
+  readonly workspaceRoot: string;
+  readonly #list: OrvanteelDesktop['listWorkspace'];
+  readonly #listeners = new Set<() => void>();
+  readonly #entriesByFolder = new Map<string, WorkspaceEntry[]>();
+  readonly #openFolders = new Set<string>();
+  /** Folders that are being listed; true when they have to be listed once more. */
+  readonly #listing = new Map<string, boolean>();
+  #rowByPath: ReadonlyMap<string, TreeRow> = new Map();
+  #state: TreeState = { rows: [], isLoading: true, error: '' };
+
+  constructor(workspaceRoot: string, list: OrvanteelDesktop['listWorkspace']) {
+    this.workspaceRoot = workspaceRoot;
+    this.#list = list;
+  }
+
+  readonly get = () => this.#state;
+
+  readonly subscribe = (listener: () => void) => {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  };
+
+  /** Lists again whatever can be seen. */
+  refresh() {
+    const open = this.#state.rows.filter(({ isOpen }) => isOpen);
+    for (const path of ['', ...open.map(({ entry }) => entry.relativePath)]) void this.#listFolder(path);
+  }
+
+  toggle(folder: string) {
+    if (!this.#openFolders.delete(folder)) this.#openFolders.add(folder);
+    this.#draw();
+  }
+
+  /** Opens all folders on the way, and the last one if it is a folder. */
+  reveal(path: string) {
+    const names = path.split('/');
+    for (const index of names.keys()) this.#openFolders.add(names.slice(0, index + 1).join('/'));
+    this.#draw();
+  }
+
+  closeAll() {
+    this.#openFolders.clear();
+    this.#draw();
+  }
+
+  async #listFolder(folder: string) {
+    if (this.#listing.has(folder)) return void this.#listing.set(folder, true);
+    do {
+      this.#listing.set(folder, false);
+      try {
+        const entries = await this.#list({ workspaceRoot: this.workspaceRoot, relativePath: folder });
+        this.#takeEntries(folder, entries);
+      } catch (error) {
+        // What was listed before stays. Only without it there is something to explain.
+        if (this.#state.isLoading) {
+          const text = invokeErrorMessage(error, 'The files could not be listed.');
+          this.#setState({ ...this.#state, isLoading: false, error: text });
+        }
+      }
+    } while (this.#listing.get(folder));
+    this.#listing.delete(folder);
+  }
+
+  #takeEntries(folder: string, entries: WorkspaceEntry[]) {
+    const before = this.#entriesByFolder.get(folder);
+    const known = new Map(before?.map(entry => [entry.name, entry]));
+    const next = entries.map(entry => {
+      const same = known.get(entry.name);
+      return same?.type === entry.type ? same : entry;
+    });
+    const isSame = next.length === before?.length && next.every((entry, index) => entry === before[index]);
+    if (isSame) return;
+    this.#entriesByFolder.set(folder, next);
+    if (!folder) this.#state = { ...this.#state, isLoading: false, error: '' };
+    this.#draw();
+  }
+
+  #draw() {
+    const before = this.#rowByPath;
+    const rowByPath = new Map<string, TreeRow>();
+    const opened: string[] = [];
+    const add = (folder: string, depth: number) => {
+      for (const entry of this.#entriesByFolder.get(folder) ?? []) {
+        const path = entry.relativePath;
+        const isOpen = entry.type === 'directory' && this.#openFolders.has(path);
+        const known = before.get(path);
+        rowByPath.set(
+          path,
+          known?.entry === entry && known.isOpen === isOpen ? known : { entry, depth, isOpen },
+        );
+        if (!isOpen) continue;
+        if (!known?.isOpen) opened.push(path);
+        add(path, depth + 1);
+      }
+    };
+    add('', 0);
+    this.#rowByPath = rowByPath;
+    this.#setState({ ...this.#state, rows: [...rowByPath.values()] });
+    // Also those that were open when their parent was closed; much may have happened to them since.
+    for (const folder of opened) void this.#listFolder(folder);
+  }
+
+  #setState(state: TreeState) {
+    this.#state = state;
+    for (const listener of this.#listeners) listener();
+  }
+}

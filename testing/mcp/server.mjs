@@ -37,7 +37,6 @@ if (resources) server.setRequestHandler(ListResourcesRequestSchema, () => ({ res
 server.setRequestHandler(CallToolRequestSchema, ({ params: { name, arguments: args = {} } }) => {
   if (name === 'exit') process.exit(1);
   if (name === 'wait') return new Promise(() => {});
-  if (name === 'fail') throw new Error(`No ${args.text}`);
   const text = name === 'env' ? (process.env[args.name] ?? '') : name === 'pid' ? String(process.pid) : name;
   return { content: [{ type: 'text', text }], structuredContent: args, extra: 1 };
 });

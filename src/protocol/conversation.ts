@@ -38,6 +38,8 @@ export interface StoredQueuedMessage {
 
 /** A message of the user's, from the composer to the turn that answers it, and back should it never get there. */
 export interface SentMessage {
+  /** The same as that of the queued message it was. */
+  id?: string;
   text: string;
   images: InlineImage[];
   /** Files and folders attached to it. */

@@ -130,8 +130,8 @@ export class ChatEngine {
 
   /** Together with what the page saves as it sends the message: its composer is empty now. */
   async #keep(sessionId: string, submission: SentMessage | undefined) {
-    if (!submission) return;
     const { sessions } = this.#host;
+    if (!submission) return sessions.sessionTurnStartWrites.get(sessionId);
     await sessions.serializeSessionTurnStartWrite(sessionId, () =>
       sessions.keepSubmission(sessionId, submission),
     );

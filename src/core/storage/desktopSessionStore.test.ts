@@ -409,3 +409,23 @@ test('gives a conversation another version with every change, and none while a t
   expect(new Set(versions).size).toBe(changes.length + 1);
   expect(await store.sessionVersion('unknown')).toBe('');
 });
+
+test('a sent message is either back with the user or in the history, whenever the application is killed', async () => {
+  const session = await saved({ composerDraftText: 'Go' });
+  const afterKill = async () => {
+    const loaded = await new DesktopSessionStore().loadSession(session.id);
+    const texts = (messages: { text?: string }[] = []) => messages.map(({ text }) => text);
+    return [loaded!.composerDraftText, texts(loaded!.unsentMessages), texts(loaded!.messages)];
+  };
+  const sent = { turnId: 't', submittedAt: '2026-01-01T10:00:00.000Z' };
+  await store.keepSubmission(session.id, { text: 'Go', images: [], tabs: [], references: [], ...sent });
+  const emptied = await store.changeSession(session.id, { composerDraftText: '' });
+  expect(await afterKill()).toEqual(['Go', [], []]);
+  // The turn takes its time.
+  await emptied.written;
+  expect(await afterKill()).toEqual(['', ['Go'], []]);
+
+  const userMessage = { role: 'user', text: 'Go', localMeta: { turnId: 't', at: sent.submittedAt } } as const;
+  await store.startSessionTurn({ ...session, messages: [userMessage] });
+  expect(await afterKill()).toEqual(['', [], ['Go']]);
+});

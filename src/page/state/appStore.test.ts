@@ -82,18 +82,21 @@ test('a message in the queue is stored at once, and so is that it was taken out'
   expect(desktop.sent('saveSessionUiState').at(-1)).toEqual({ sessionId: 'a', patch: { messageQueue: [] } });
 });
 
-test('a message that was still waiting to be sent when the window closed is a draft again', async () => {
-  const { app, desktop, window } = await openPage([{ id: 'a' }], {
-    saveSessionUiState: () => new Promise(() => {}),
+test('the main process has a message before it hears that the composer is empty, and nothing waits for older saves', async () => {
+  const told: unknown[] = [];
+  const { app } = await openPage([{ id: 'a' }], {
+    startChat: ({ text }) => void told.push(text),
+    saveSessionUiState: ({ patch }) => {
+      told.push(patch.composerDraftText);
+      return new Promise(() => {});
+    },
   });
   app.composer.onDraftChange('go', [], 'a');
+  await settled();
+  void app.saver.flushUiState();
   app.runs.sendFromComposer('go');
   await settled();
-  window.tell.pageHide();
-  await settled();
-  expect(desktop.sent('startChat')).toEqual([]);
-  const saved = Object.assign({}, ...desktop.sent('saveSessionUiState').map(({ patch }) => patch));
-  expect(saved.composerDraftText).toBe('go');
+  expect(told).toEqual(['go', 'go', '']);
 });
 
 test('a failed save is told, and sent again with the next one', async () => {

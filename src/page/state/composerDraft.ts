@@ -1,8 +1,7 @@
 import { normalizeMode, type SentMessage } from '../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
-import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
-import { askText } from '../rows/historyRows.ts';
-import type { ModelValue, QueuedMessage } from '../rows/types.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { RestorablePayload } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
@@ -189,7 +188,7 @@ export class ComposerDraft {
   }
 
   /** Gives back what came to nothing while the conversation wasn't shown, or after an earlier page had sent it. */
-  takeUnsent({ id, unsentMessages = [], interrupted, messages: history }: Conversation) {
+  takeUnsent({ id, unsentMessages = [] }: Conversation) {
     const { unsentMessage: known } = this.#app.recordOf(id);
     this.#app.changeRecord(id, { unsentMessage: undefined });
     const messages = known
@@ -199,11 +198,6 @@ export class ComposerDraft {
           .filter(({ requestId }) => !requestId || requestId !== this.#app.runOf(id)?.requestId)
           .map(message => this.payloadOf(id, message));
     for (const message of messages) {
-      if (interrupted && endsWithQuestion(history, message.text)) {
-        // The application ended when it had just become a part of the history.
-        this.#save(id, { unsentMessages: [] });
-        continue;
-      }
       const { currentConversation } = this.#app.get();
       if (currentConversation?.id === id && !this.#app.runs.isEditing(id, message)) {
         this.#app.queue.pause(id);
@@ -265,22 +259,25 @@ export class ComposerDraft {
   }
 }
 
-function endsWithQuestion(history: CanonicalMessage[], text: string) {
-  const last = history.at(-1);
-  return last?.role === 'user' && askText(last).trim() === text.trim();
-}
-
-/** A message as it waits to be sent. */
-export function makeQueuedMessage(
-  message: Pick<QueuedMessage, 'text' | 'images' | 'tabs' | 'references' | 'agent'> & {
-    id?: string;
-    model: ModelValue;
-  },
-): QueuedMessage {
+/** A message as it waits to be sent, and is stored. */
+export function makeQueuedMessage({
+  id,
+  text,
+  images,
+  tabs,
+  references,
+  model,
+  mode,
+}: RestorablePayload): QueuedMessage {
   const now = Date.now();
   return {
-    id: crypto.randomUUID(),
-    ...message,
+    id,
+    text,
+    images,
+    tabs,
+    references,
+    model,
+    agent: mode,
     submittedAt: new Date(now).toISOString(),
     createdAt: now,
     updatedAt: now,

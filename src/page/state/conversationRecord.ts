@@ -1,6 +1,10 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { ChatMode, ContextUsage, DesktopSessionSummary } from '../../protocol/conversation.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import type {
+  ChatMode,
+  ContextUsage,
+  DesktopSessionSummary,
+  SentMessage,
+} from '../../protocol/conversation.ts';
 import type { ActiveTurn, AskRow, ModelValue, TranscriptRow } from '../rows/types.ts';
 import type { WorkbenchTabs } from './workbenchTabs.ts';
 
@@ -10,17 +14,10 @@ export interface ModelMode {
 }
 
 /** A message that has been sent, as long as it may have to go back where the user wrote it. */
-export interface RestorablePayload {
-  /** The same as that of the queued message it was. */
+export interface RestorablePayload extends SentMessage {
   id: string;
-  text: string;
-  images: InlineImage[];
-  tabs: TabMention[];
-  references: MessageReference[];
   model: ModelValue;
   mode: ChatMode;
-  /** Set when it takes the place of an earlier message. */
-  replaceFromMessageIndex?: number;
 }
 
 export type EditDraft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references'>;
@@ -40,8 +37,6 @@ type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
 export interface PendingStart {
   turn: ActiveTurn;
   payload?: RestorablePayload;
-  /** Until then a stop needs no word to anybody. */
-  isRequested: boolean;
 }
 
 /** What is remembered of a run until it has stopped. */

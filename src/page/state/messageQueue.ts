@@ -18,7 +18,7 @@ interface Page extends PageState {
   readonly runs: {
     startRun(
       conversation: Conversation,
-      message: QueuedMessage,
+      message: RestorablePayload,
       options: { recordSubmission: boolean; clearComposer: boolean },
     ): boolean;
     stopRun(): void;
@@ -69,8 +69,7 @@ export class MessageQueue {
   /** A message that came back and found no room in the composer. Answers the queue with it, which isn't stored yet. */
   putFirst(conversation: Conversation, payload: RestorablePayload): QueuedMessage[] {
     const { id } = conversation;
-    const { replaceFromMessageIndex, mode, ...message } = payload;
-    const queued = makeQueuedMessage({ ...message, agent: mode });
+    const queued = makeQueuedMessage(payload);
     queued.submittedAt = this.#app.submissions.recordSubmission(conversation, queued, {
       trackValidation: false,
       persistImmediately: true,
@@ -170,6 +169,7 @@ export class MessageQueue {
   #send(conversation: Conversation, message: QueuedMessage) {
     // It was recorded when it joined the queue. What the user is writing meanwhile stays.
     const options = { recordSubmission: false, clearComposer: false };
-    if (!this.#app.runs.startRun(conversation, message, options)) this.pause(conversation.id);
+    const { agent: mode, createdAt: _created, updatedAt: _updated, ...sent } = message;
+    if (!this.#app.runs.startRun(conversation, { ...sent, mode }, options)) this.pause(conversation.id);
   }
 }

@@ -288,16 +288,6 @@ test('a card that is done with stays away, also when a turn or another conversat
   ]);
 });
 
-test('a stop before the request has left costs nothing', async () => {
-  const { app, desktop } = await openPage([{ id: 'a' }]);
-  app.runs.sendFromComposer('never mind');
-  app.runs.stopRun();
-  await settled();
-  expect([desktop.sent('startChat'), desktop.sent('cancelRun')]).toEqual([[], []]);
-  expect(app.get().currentConversation?.composerDraftText).toBe('never mind');
-  expect(order(app)).toEqual(['a New chat']);
-});
-
 const steps: object[] = [
   { type: 'run_started', requestId: 'r' },
   { type: 'user_message', message: userMessage('two', 't2'), messageIndex: 2 },
@@ -424,21 +414,6 @@ test('a message that is taken back after the window was loaded anew returns to i
   app.runs.retryTurn();
   await settled();
   expect(desktop.sent('startChat')).toMatchObject([fields]);
-});
-
-test('a message that is still on its way when the application ends is not lost', async () => {
-  const { app, desktop } = await openPage([{ id: 'a' }]);
-  app.composer.onDraftChange('fix it', [], 'a');
-  app.runs.sendFromComposer('fix it');
-  await settled();
-  const stored = structuredClone(desktop.sessions.get('a')!);
-  expect(stored).toMatchObject({ composerDraftText: '', messages: [] });
-  expect(inComposer((await openPage([stored])).app).text).toBe('fix it');
-
-  const sent = { ...stored, interrupted: true, messages: [userMessage('fix it')] };
-  const next = await openPage([sent]);
-  expect(inComposer(next.app).text).toBe('');
-  expect(next.desktop.sessions.get('a')?.unsentMessages).toEqual([]);
 });
 
 test('a message that came to nothing while no page was there waits for its conversation to be opened', async () => {
@@ -634,15 +609,15 @@ test('a refused change that finds the composer taken stands in its editor again'
   expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([[], 'something else']);
 });
 
-test('a change that could not be sent before the window closed stands in its editor again', async () => {
-  const { app, desktop, window } = await openPage([conversation]);
+test('a change whose turn had not begun when the application ended stands in its editor again', async () => {
+  const { app, desktop } = await openPage([conversation]);
   app.composer.onDraftChange('something else', [], 'a');
   app.runs.editAndResend('desktop-msg:a:2:user', { text: 'due' });
-  window.tell.pageHide!();
   await settled();
-  expect(desktop.sent('startChat')).toEqual([]);
 
-  const reopened = await openPage([desktop.sessions.get('a')!]);
+  // The main process has kept what was sent.
+  const unsentMessages = desktop.sent('startChat');
+  const reopened = await openPage([{ ...desktop.sessions.get('a')!, unsentMessages }]);
   const state = reopened.app.get();
   expect(state.editingMessage).toMatchObject({ messageId: 'desktop-msg:a:2:user', draft: { text: 'due' } });
   expect(state.currentConversation?.composerDraftText).toBe('something else');

@@ -1,7 +1,6 @@
 import type { RepositoryGroup } from '../../protocol/backend.ts';
-import type { DesktopSession, DesktopSessionSummary, SentMessage } from '../../protocol/conversation.ts';
+import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
-import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
@@ -13,7 +12,7 @@ import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { historyRowId, newTurnId, userIndexFromRowId } from '../rows/rowIds.ts';
 import { settleLiveRows } from '../rows/settling.ts';
 import { applyStatusText } from '../rows/statusTexts.ts';
-import type { ActiveTurn, AskRow, ModelValue, QueuedMessage, TranscriptRow } from '../rows/types.ts';
+import type { ActiveTurn, AskRow, ModelValue, TranscriptRow } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { ComposerDraft } from './composerDraft.ts';
@@ -52,9 +51,6 @@ export interface SendOptions {
   /** The conversation that the composer belongs to. */
   sessionId?: string | null;
 }
-
-type StartPayload = Pick<QueuedMessage, 'text' | 'images' | 'tabs' | 'references'> &
-  Partial<Pick<QueuedMessage, 'id' | 'model' | 'agent' | 'submittedAt'>>;
 
 /** An earlier message with the user's changes. */
 export interface MessageEdit {
@@ -100,7 +96,7 @@ export class Runs {
     if (!text.trim() && images.length === 0) return false;
     if (!this.#canSend(id, images, model)) return false;
 
-    const message = makeQueuedMessage({ text: text.trim(), images, tabs, references, model, agent: mode });
+    const message = { id: crypto.randomUUID(), text: text.trim(), images, tabs, references, model, mode };
     const repository = selectedRepository(state);
     const baseBranch = newWorktreeBaseBranch(state);
     if (repository && baseBranch) {
@@ -118,12 +114,13 @@ export class Runs {
   };
 
   /** Sends words that the user hasn't typed; what stands in the composer stays there. */
-  sendBesideDraft(text: string, agent: QueuedMessage['agent']): boolean {
+  sendBesideDraft(text: string, mode: ChatMode): boolean {
     const state = this.#app.get();
     const conversation = state.currentConversation;
     if (!conversation || state.creatingWorktree || !this.#canSend(conversation.id, [], '')) return false;
     const { model } = conversation;
-    const message = makeQueuedMessage({ text, images: [], tabs: [], references: [], model, agent });
+    const id = crypto.randomUUID();
+    const message = { id, text, images: [], tabs: [], references: [], model, mode };
     if (isCurrentRunning(state) || conversation.messageQueue.length > 0) {
       this.#enqueue(conversation, message);
       return true;
@@ -134,50 +131,49 @@ export class Runs {
   /** Prepares everything here, so that the page shows the turn at once; the request follows. False when refused. */
   startRun(
     conversation: Conversation,
-    payload: StartPayload,
+    payload: RestorablePayload,
     { recordSubmission = true, clearComposer = true } = {},
   ): boolean {
     const { id, messages } = conversation;
-    const { text, images, tabs, references } = payload;
+    const { images } = payload;
     const model = payload.model || conversation.model;
-    const mode = normalizeMode(payload.agent ?? conversation.mode);
+    const mode = normalizeMode(payload.mode ?? conversation.mode);
     if (!this.#canSend(id, images, model)) return false;
 
     const turn: ActiveTurn = {
       turnId: newTurnId(id),
       canonicalAskId: historyRowId(id, messages.length, 'user'),
     };
-    const messageId = payload.id ?? crypto.randomUUID();
-    let submittedAt = new Date(timeOf(payload.submittedAt) || Date.now()).toISOString();
-    if (recordSubmission) submittedAt = this.#app.submissions.recordSubmission(conversation, payload);
+    const sent: RestorablePayload = {
+      ...payload,
+      model,
+      mode,
+      turnId: turn.turnId,
+      submittedAt: recordSubmission
+        ? this.#app.submissions.recordSubmission(conversation, payload)
+        : new Date(timeOf(payload.submittedAt) || Date.now()).toISOString(),
+    };
     const { forkBanner } = this.#app.recordOf(id);
     this.#app.changeRecord(id, {
       forkBanner: forkBanner === null ? turn.canonicalAskId : forkBanner,
       hasStarted: true,
     });
     this.#app.set({ queueSendNowPendingId: '' });
-    const sent = { id: messageId, text, images, tabs, references, model, mode };
     this.#beginTurn(id, { turn, payload: sent, optimisticAsk: askRowOf(turn, sent) });
     if (clearComposer) this.#app.composer.clear(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({
-      messageQueue: messageQueue.some(queued => queued.id === messageId)
-        ? messageQueue.filter(queued => queued.id !== messageId)
+      messageQueue: messageQueue.some(queued => queued.id === sent.id)
+        ? messageQueue.filter(queued => queued.id !== sent.id)
         : messageQueue,
     }));
 
-    const input = { text, images, tabs, references, model, mode, submittedAt };
-    void this.#requestStart(id, turn, input, 'Failed to start request.');
+    void this.#requestStart(id, turn, sent, 'Failed to start request.');
     return true;
   }
 
   readonly stopRun = () => {
     const id = this.#app.get().currentConversation?.id;
     if (!id) return;
-    if (this.#app.runOf(id)?.start?.isRequested === false) {
-      // Nobody has been asked for anything yet.
-      this.#takeBackStart(id);
-      return;
-    }
     this.#app.changeLiveRows(id, settleLiveRows);
     this.#app.changeRun(id, { kind: 'stopping' });
     this.#app.desktop.cancelRun(id).catch(error => {
@@ -185,13 +181,6 @@ export class Runs {
       this.#app.showError(error, 'Failed to stop the response.', id);
     });
   };
-
-  /** The page ends: what nobody has been asked for yet will not be sent any more. */
-  takeBackUnsent() {
-    for (const id of this.#app.get().conversations.keys()) {
-      if (this.#app.runOf(id)?.start?.isRequested === false) this.#takeBackStart(id);
-    }
-  }
 
   // ------------------------------------------------------------ trying again
 
@@ -262,7 +251,7 @@ export class Runs {
       return;
     }
     const clearComposer = this.#app.composer.holds(payload);
-    const isSent = this.startRun(conversation, { ...payload, agent: payload.mode }, { clearComposer });
+    const isSent = this.startRun(conversation, { ...payload, submittedAt: undefined }, { clearComposer });
     if (isSent && clearComposer) this.#app.composer.fillEditor(id, { text: '', tabs: [], references: [] });
   }
 
@@ -284,7 +273,7 @@ export class Runs {
       { id: `${id}-retrying`, type: 'status', text: 'Retrying', loading: true },
     ]);
     try {
-      await this.#requestWhenSaved(id, turn, requestId =>
+      await this.#request(id, turn, requestId =>
         this.#app.desktop.retryChat({ sessionId: id, requestId, model, mode, submittedAt }),
       );
     } catch (error) {
@@ -369,15 +358,12 @@ export class Runs {
     this.cancelEditingMessage();
     const turnId = knownTurnId || newTurnId(id);
     const turn: ActiveTurn = { turnId, canonicalAskId: rowId };
-    const message = { text, images, tabs, references, model, mode, replaceFromMessageIndex: index };
-    this.#beginTurn(id, {
-      turn,
-      payload: { id: crypto.randomUUID(), ...message },
-      optimisticAsk: askRowOf(turn, message),
-      rowsBeforeEdit: rows,
-    });
+    const message = { id: crypto.randomUUID(), text, images, tabs, references, model, mode };
+    const sent = { ...message, turnId, submittedAt, replaceFromMessageIndex: index };
+    const optimisticAsk = askRowOf(turn, sent);
+    this.#beginTurn(id, { turn, payload: sent, optimisticAsk, rowsBeforeEdit: rows });
     this.#app.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
-    void this.#requestStart(id, turn, { ...message, submittedAt }, 'Failed to update message.');
+    void this.#requestStart(id, turn, sent, 'Failed to update message.');
   };
 
   /** Brings back the transcript from before an earlier message was changed, and gives the new words to the user. */
@@ -509,12 +495,13 @@ export class Runs {
     return images.length > limit ? `Selected model allows up to ${limit} images.` : '';
   }
 
-  #enqueue(conversation: Conversation, message: QueuedMessage) {
-    const submittedAt = this.#app.submissions.recordSubmission(conversation, message, {
+  #enqueue(conversation: Conversation, message: RestorablePayload) {
+    const queued = makeQueuedMessage(message);
+    const submittedAt = this.#app.submissions.recordSubmission(conversation, queued, {
       trackValidation: false,
       persistImmediately: true,
     });
-    this.#app.queue.add(conversation.id, { ...message, submittedAt });
+    this.#app.queue.add(conversation.id, { ...queued, submittedAt });
   }
 
   #beginTurn(id: string, facts: RunFacts) {
@@ -526,18 +513,11 @@ export class Runs {
     this.#app.changeLiveRows(id, () => []);
   }
 
-  async #requestStart(
-    id: string,
-    turn: ActiveTurn,
-    input: SentMessage & Pick<StartChatInput, 'submittedAt'>,
-    fallback: string,
-  ) {
-    const { submittedAt: _, ...message } = input;
+  async #requestStart(id: string, turn: ActiveTurn, message: RestorablePayload, fallback: string) {
     try {
-      const { desktop } = this.#app;
-      const send = (requestId: string) =>
-        desktop.startChat({ sessionId: id, requestId, turnId: turn.turnId, ...input });
-      await this.#requestWhenSaved(id, turn, send, message);
+      await this.#request(id, turn, requestId =>
+        this.#app.desktop.startChat({ sessionId: id, requestId, ...message }),
+      );
     } catch (error) {
       const message = invokeErrorMessage(error, fallback);
       if (isAuthFailureMessage(message)) {
@@ -550,27 +530,17 @@ export class Runs {
   }
 
   /** Rejects when nothing comes of the turn, and has then taken it back. */
-  async #requestWhenSaved(
-    id: string,
-    turn: ActiveTurn,
-    send: (requestId: string) => Promise<unknown>,
-    message?: SentMessage,
-  ) {
+  async #request(id: string, turn: ActiveTurn, send: (requestId: string) => Promise<unknown>) {
     const requestId = crypto.randomUUID();
-    const start: PendingStart = { turn, payload: this.#app.runOf(id)?.payload, isRequested: false };
+    const start: PendingStart = { turn, payload: this.#app.runOf(id)?.payload };
     const isPending = () => this.#app.runOf(id)?.start === start;
     this.#app.changeRun(id, { requestId, start });
-    // It has left the composer, and it may take a while until it is part of the history. If the application ends before
-    // that, it goes back to the user.
-    const isStored = this.#app.get().currentConversation?.persisted;
-    if (message && isStored)
-      this.#app.saver.queueUiState(id, { unsentMessages: [{ ...message, requestId }] });
     try {
-      await this.#app.saver.flushUiState(true);
-      // Meanwhile the user may have stopped it.
-      if (!isPending()) return;
-      start.isRequested = true;
-      await send(requestId);
+      const answer = send(requestId);
+      // Behind it, but at once: the main process keeps the message from now on, and stores with it that the composer is
+      // empty. If the application ends before the turn has begun, the message goes back to the user.
+      void this.#app.saver.flushUiState();
+      await answer;
       if (isPending()) this.#app.changeRun(id, { start: undefined });
     } catch (error) {
       if (!isPending()) return;
@@ -620,7 +590,7 @@ export class Runs {
     source: Conversation,
     repository: RepositoryGroup,
     baseBranch: string,
-    message: QueuedMessage,
+    message: RestorablePayload,
   ) {
     const { desktop, saver } = this.#app;
     try {
@@ -629,7 +599,7 @@ export class Runs {
         baseBranch,
         title: NEW_CHAT_TITLE,
         model: message.model,
-        mode: message.agent,
+        mode: message.mode,
       });
       const references =
         message.references.length > 0
@@ -657,10 +627,10 @@ export class Runs {
       const payload = { ...message, references };
       if (!this.startRun(conversation, payload)) {
         // Meanwhile the user has signed out, or the model has gone.
-        this.#app.composer.restoreFailedSubmission(session.id, { ...payload, mode: message.agent });
+        this.#app.composer.restoreFailedSubmission(session.id, payload);
       }
     } catch (error) {
-      this.#app.composer.restoreFailedSubmission(source.id, { ...message, mode: message.agent });
+      this.#app.composer.restoreFailedSubmission(source.id, message);
       this.#app.showError(error, 'Failed to create the worktree.');
     } finally {
       this.#app.set({ creatingWorktree: false });

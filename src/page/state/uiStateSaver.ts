@@ -27,7 +27,6 @@ const WRITTEN_FIELDS = [
 ] as const satisfies (keyof SessionUiStatePatch)[];
 
 interface Page extends PageState {
-  readonly runs: { takeBackUnsent(): void };
   readonly events: { interruptedRows(id: string): TranscriptRow[] | null };
 }
 
@@ -38,8 +37,6 @@ interface Page extends PageState {
 export class UiStateSaver {
   readonly #app: Page;
   readonly #stops: Off[];
-  /** Given over to be saved, but still behind others. */
-  readonly #unsent = new Set<UiStateSave>();
   /** What the user has written, by conversation, until it is stored. */
   readonly #unstored = new Map<string, SessionUiStatePatch>();
   #lastSave: Promise<unknown> = Promise.resolve();
@@ -74,16 +71,14 @@ export class UiStateSaver {
   }
 
   readonly saveUiState = (save: UiStateSave): Promise<void> => {
-    this.#unsent.add(save);
     const written = WRITTEN_FIELDS.filter(name => name in save.patch).map(name => [name, save.patch[name]]);
     if (written.length > 0) {
       const { sessionId } = save;
       this.#unstored.set(sessionId, { ...this.#unstored.get(sessionId), ...Object.fromEntries(written) });
     }
-    const saved = this.#lastSave.then(async () => {
-      if (this.#unsent.delete(save)) await this.#send(save);
-    });
-    this.#lastSave = saved.catch(() => {});
+    // The main process keeps the order; waiting for answers would part what it could store together.
+    const saved = this.#send(save);
+    this.#lastSave = Promise.allSettled([this.#lastSave, saved]);
     return saved;
   };
 
@@ -190,13 +185,11 @@ export class UiStateSaver {
     else this.#unstored.delete(sessionId);
   }
 
-  /** The page ends before any answer could come, so nothing waits for the save before it. */
+  /** The page ends before any answer could come. */
   #sendAtOnce() {
-    this.#app.runs.takeBackUnsent();
     this.#queueChanges();
     const pending = this.#takePending();
-    const saves = [...this.#unsent, ...(pending ? [pending] : []), ...this.#unfinishedTurns()];
-    this.#unsent.clear();
+    const saves = [...(pending ? [pending] : []), ...this.#unfinishedTurns()];
     for (const save of saves) this.#send(save).catch(() => {});
   }
 

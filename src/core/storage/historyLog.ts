@@ -327,6 +327,7 @@ export function reconcileDisplayTexts(
   previousDisplayTexts: DisplayText[],
   nextMessages: CanonicalMessage[],
 ): DisplayText[] {
+  if (nextMessages === previousMessages) return previousDisplayTexts;
   if (previousDisplayTexts.every(text => text === undefined)) return nextMessages.map(() => undefined);
 
   // The positions of each text, last one first, so that those already passed can be popped.

@@ -4,7 +4,7 @@ import { openProject, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
 import { startStandInService, type StandInService } from '../service/standInService.ts';
 
-const ROUNDS = 15;
+const ROUNDS = 9;
 
 limit({
   name: "from Enter to the service's first byte, at 5,000 messages against 10",

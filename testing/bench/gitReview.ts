@@ -18,14 +18,25 @@ limit({
   aim: 100,
   ours: () =>
     withReview(async (app, address) => {
+      // Taking away what the gallery begins with isn't part of it.
+      await app.evaluate(() => {
+        location.hash = 'rows/none';
+        return new Promise(resolve => setTimeout(resolve, 500));
+      });
       const tasks = await tasksDuring(app, () =>
         app.evaluate(async address => {
-          const nextFrame = () => new Promise<unknown>(resolve => requestAnimationFrame(resolve));
+          const areThere = new Promise<unknown>(resolve => {
+            const observer = new MutationObserver(() => {
+              if (document.querySelector('.review-file')) resolve(observer.disconnect());
+            });
+            observer.observe(document.body, { childList: true, subtree: true });
+          });
           location.hash = address;
-          do await nextFrame();
-          while (!document.querySelector('.review-file'));
-          // By the next frame they are on the screen.
-          await nextFrame();
+          await areThere;
+          // By the second frame they are on the screen.
+          for (let frame = 0; frame < 2; frame++) {
+            await new Promise<unknown>(resolve => requestAnimationFrame(resolve));
+          }
         }, address),
       );
       return tasks.reduce((sum, task) => sum + task, 0);

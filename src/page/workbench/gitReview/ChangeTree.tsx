@@ -19,7 +19,8 @@ interface ChangeTreeProps {
 }
 
 /** The changed files in their folders. */
-export function ChangeTree({ files, selectedPath, disabled, actions }: ChangeTreeProps) {
+export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
+  const { files, selectedPath, disabled, actions } = props;
   const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(() => new Set());
   const root = useMemo(() => buildChangeTree(files), [files]);
   const rows = useMemo(() => changeTreeRows(root, closedFolders), [root, closedFolders]);
@@ -46,7 +47,7 @@ export function ChangeTree({ files, selectedPath, disabled, actions }: ChangeTre
       </WindowedRows>
     </div>
   );
-}
+});
 
 type FolderRow = Extract<ChangeTreeRow, { kind: 'folder' }>;
 type FileRow = Extract<ChangeTreeRow, { kind: 'file' }>;

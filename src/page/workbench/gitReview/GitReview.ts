@@ -271,7 +271,11 @@ export class GitReview {
     );
   };
 
-  readonly askToDiscard = (entries: GitChangeEntry[]) => this.#set({ discarding: entries });
+  readonly askToDiscard = (entries: GitChangeEntry[]) => {
+    // From now on it is about this discard, and is shown with the question.
+    this.#clearError();
+    this.#set({ discarding: entries });
+  };
   readonly cancelDiscard = () => this.#set({ discarding: null });
 
   readonly discard = async () => {

@@ -1,5 +1,6 @@
 import {
   useCallback,
+  useDeferredValue,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -26,6 +27,7 @@ import './GitReviewPanel.css';
 
 const FILES_VISIBLE_KEY = 'orvanteel.changesFilesVisible';
 const HEADER_HEIGHT = 37;
+const NO_FILES: ReviewedFile[] = [];
 
 export interface GitReviewPanelProps extends GitReviewHost {
   /** Absolute; empty when there is no workspace. */
@@ -104,6 +106,8 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
     () => (wanted ? files.filter(({ path }) => path.toLowerCase().includes(wanted)) : files),
     [files, wanted],
   );
+  // The column comes first: it has what is read, and where the user has clicked.
+  const filesOfTree = useDeferredValue(found, NO_FILES);
   const emptyText =
     files.length === 0 ? `No ${scope} changes.` : found.length === 0 ? 'No matching files.' : '';
   const selected = found.find(({ path }) => path === selectedPath);
@@ -192,7 +196,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
               <p className="review-empty">{emptyText}</p>
             ) : (
               <ChangeTree
-                files={found}
+                files={filesOfTree}
                 selectedPath={selectedPath}
                 disabled={isBusyWithFiles}
                 actions={actions}
@@ -207,7 +211,9 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
           title={
             discarding.length === 1 ? 'Discard changes?' : `Discard changes to ${discarding.length} files?`
           }
-          description={`${discardText(discarding)} This cannot be undone.`}
+          description={[`${discardText(discarding)} This cannot be undone.`, state.error]
+            .filter(Boolean)
+            .join('\n\n')}
           confirmLabel="Discard"
           pending={busy.has('discarding')}
           onCancel={review.cancelDiscard}

@@ -110,7 +110,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         </IconButton>
       </div>
 
-      {menu.state && snapshot && opened === 'branch' && (
+      {menu.state && opened === 'branch' && (
         <PopupMenu
           {...menu.state}
           role="dialog"
@@ -121,11 +121,11 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         >
           <div className="branch-menu">
             <BranchSearch
-              key={snapshot.repositoryRoot}
-              branches={orderedBranches(snapshot, recentBranches)}
-              currentBranch={snapshot.currentBranch}
+              key={snapshot?.repositoryRoot}
+              branches={snapshot ? orderedBranches(snapshot, recentBranches) : []}
+              currentBranch={snapshot?.currentBranch}
               pageSize={BRANCHES_SHOWN}
-              detailOf={branch => branchDetail(branch, snapshot.defaultBranch, recentBranches)}
+              detailOf={branch => branchDetail(branch, snapshot?.defaultBranch, recentBranches)}
               onSelect={branch => choose(() => review.switchBranch(branch))()}
             />
           </div>

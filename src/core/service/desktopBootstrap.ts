@@ -18,7 +18,7 @@ export interface BootstrapSources {
     getStoredAccessToken(backendUrl: string): Promise<string | undefined>;
   };
   sessions: Pick<DesktopSessionStore, 'listSessionSummaries'>;
-  repositories: Pick<DesktopRepositoryStore, 'list' | 'setActiveSession'>;
+  repositories: Pick<DesktopRepositoryStore, 'list' | 'noteActiveSession'>;
   /** Those of the models that the settings of this workspace enable. */
   getEnabledChatModels(models: ModelDescriptor[], workspaceRoot?: string): Promise<ModelDescriptor[]>;
 }
@@ -83,7 +83,7 @@ export class BootstrapBuilder {
     const repositories = await this.#withSessions(list.repositories);
     const sessions = repositories.flatMap(repository => repository.sessions);
     const active = sessions.find(session => session.id === list.activeSessionId) ?? sessions.at(0);
-    if (active?.id !== list.activeSessionId) await this.#sources.repositories.setActiveSession(active?.id);
+    if (active?.id !== list.activeSessionId) await this.#sources.repositories.noteActiveSession(active?.id);
     return {
       repositories,
       activeSessionId: active?.id,

@@ -48,6 +48,8 @@ test('a list that cannot be read at the moment is not replaced by a new one', as
   expect(await store.list()).toEqual({ repositories: [] });
   await expect(store.upsert('/work/app')).rejects.toMatchObject({ code: 'EISDIR' });
   await expect(store.setActiveSession('x')).rejects.toMatchObject({ code: 'EISDIR' });
+  // Opening a conversation only to read it goes on.
+  await expect(store.noteActiveSession('x')).resolves.toBeUndefined();
 
   await rm(path, { recursive: true });
   await writeFile(path, 'not JSON');

@@ -76,6 +76,13 @@ export class DesktopRepositoryStore {
     }));
   }
 
+  /** The same for whoever only wants to read: a full disk must not keep anybody from that. */
+  async noteActiveSession(sessionId?: string): Promise<void> {
+    await this.setActiveSession(sessionId).catch(error => {
+      console.warn('[Desktop] Failed to note the open conversation:', error);
+    });
+  }
+
   write(list: RepositoryList): Promise<void> {
     return inFileOrder(listPath(), () => save(list));
   }

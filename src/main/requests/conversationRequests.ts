@@ -39,7 +39,7 @@ export function answerConversationRequests(
       const version = await sessions.sessionVersion(sessionId);
       const opens = purpose === 'open';
       if (version && version === heldVersion) {
-        if (opens) await repositories.setActiveSession(sessionId);
+        if (opens) await repositories.noteActiveSession(sessionId);
         return { version };
       }
       if (!opens) {
@@ -49,7 +49,7 @@ export function answerConversationRequests(
       }
       const session = await sessions.loadSession(sessionId);
       if (!session) return null;
-      if (opens) await repositories.setActiveSession(session.id);
+      if (opens) await repositories.noteActiveSession(session.id);
       const text = JSON.stringify(session);
       // With its pictures it can be much longer than its files.
       if (!opens && text.length > LONGEST_PREPARED) return { version };

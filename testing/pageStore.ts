@@ -147,6 +147,7 @@ class FakeDesktop {
       listWorkspace: () => [],
       listWorkspaceFilePaths: () => [],
       listSideChats: () => [],
+      watchWorkspace: () => ({ watchId: 'watch' }),
       listSlashCatalog: () => ({ commands: [], skills: [] }),
     };
   }
@@ -205,6 +206,7 @@ class FakeWindow implements PageWindow {
   onMessage = (fn: (data: unknown) => void) => this.#listen('message', fn);
   onBlur = (fn: () => void) => this.#listen('blur', fn);
   onPageHide = (fn: () => void) => this.#listen('pageHide', fn);
+  onBeforeLeave = (fn: () => boolean) => this.#listen('beforeLeave', fn);
   nextFrame = (draw: () => void) => draw();
   copyText = async (text: string) => void this.copied.push(text);
 

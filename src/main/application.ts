@@ -1,6 +1,7 @@
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
+import { Leaving } from './leaving.ts';
 import { MainWindow, resolveAppIconPath } from './mainWindow.ts';
 import { installApplicationMenu, sendToFocusedWindow } from './menu.ts';
 import { prepareRestart, Quitting } from './quitting.ts';
@@ -23,22 +24,19 @@ export async function startApplication(platform: Platform): Promise<void> {
   const { app, channels, dialogs, system } = platform;
   const mainWindow = new MainWindow(platform);
   const services = createServices(platform, mainWindow, () => quitting.hasBegun);
-  const quitting = new Quitting(app, services);
+  const leaving = new Leaving(mainWindow);
+  const quitting = new Quitting(app, services, leaving);
   void services.serverProcesses.endLeftovers();
   const updater = new DesktopUpdater(platform, () => prepareRestart(dialogs, services));
 
   const icon = resolveAppIconPath(app);
   if (process.platform === 'darwin' && icon) app.setDockIcon(icon);
-  app.onSecondInstance(() => {
-    const window = mainWindow.current;
-    if (window?.minimized) window.restore();
-    window?.focus();
-  });
+  app.onSecondInstance(() => mainWindow.show());
 
   // Every channel has its handler before any page can call it.
   receiveMessages(channels, services, mainWindow);
   const requests = new Requests(channels, mainWindow);
-  answerWindowRequests(requests, platform, mainWindow, updater);
+  answerWindowRequests(requests, platform, mainWindow, updater, leaving);
   answerAccountRequests(requests, services, platform, mainWindow);
   answerConversationRequests(requests, services, dialogs, mainWindow);
   answerRunRequests(requests, services);

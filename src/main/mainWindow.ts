@@ -11,6 +11,7 @@ const SLOW_START_MS = 30_000;
 export class MainWindow {
   readonly #platform: Platform;
   #current: AppWindow | null = null;
+  readonly #closeRefused = new Set<(window: AppWindow) => void>();
 
   constructor(platform: Platform) {
     this.#platform = platform;
@@ -18,6 +19,17 @@ export class MainWindow {
 
   get current(): AppWindow | null {
     return this.#current;
+  }
+
+  /** Its page objects to being closed. */
+  onCloseRefused(fn: (window: AppWindow) => void) {
+    this.#closeRefused.add(fn);
+  }
+
+  /** Brings it before the user. */
+  show() {
+    if (this.#current?.minimized) this.#current.restore();
+    this.#current?.focus();
   }
 
   /** Null when nobody would see what is sent there. */
@@ -63,6 +75,7 @@ export class MainWindow {
       return drawn || delivered;
     });
     window.page.onEnded(() => terminalViews.forgetAll());
+    window.onCloseRefused(() => this.#closeRefused.forEach(fn => fn(window)));
     window.onClosed(() => {
       if (this.#current === window) this.#current = null;
       stopTerminalEvents();

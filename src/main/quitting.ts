@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { App, Dialogs } from '../platform/platform.ts';
+import type { Leaving } from './leaving.ts';
 import type { Services } from './services.ts';
 
 /** A run ends at once, unless it is in the middle of a command. That goes on without us, for minutes perhaps. */
@@ -14,10 +15,12 @@ export class Quitting {
   readonly #services: Services;
   #state: 'not asked' | 'ending work' | 'work ended' = 'not asked';
 
-  constructor(app: App, services: Services) {
+  constructor(app: App, services: Services, leaving: Leaving) {
     this.#app = app;
     this.#services = services;
     app.onBeforeQuit(request => {
+      // The user may still want to stay, with everything that runs.
+      if (this.#state === 'not asked' && leaving.asksFirst(() => app.quit())) return request.cancel();
       for (const notifications of services.chat.state.shellNotifications.values()) notifications.cancel();
       if (this.#state === 'work ended' || !this.#isWorkUnderWay()) return this.#endTheRest();
       request.cancel();

@@ -65,6 +65,14 @@ export class AppWindowView implements AppWindow {
   setTitleBarOverlay() {}
   hideMenuBar() {}
 
+  onCloseRefused(fn: () => void) {
+    return this.#host.closeRefused.on(fn);
+  }
+
+  close() {
+    void this.#host.close().catch(logFailure);
+  }
+
   onClosed(fn: () => void) {
     return this.#host.gone.on(fn);
   }

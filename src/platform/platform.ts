@@ -63,6 +63,9 @@ export interface AppWindow {
   contentSize(): Size; // window units, for menu clamping
   setTitleBarOverlay(c: { color: string; symbolColor: string }): void; // height stays
   hideMenuBar(): void;
+  /** The user wants to close it, but its page objects by `beforeunload`. It stays. */
+  onCloseRefused(fn: () => void): Off;
+  close(): void; // whatever the page says, as quitting does too
   onClosed(fn: () => void): Off; // once; page already destroyed
 }
 export interface AppPage {

@@ -25,6 +25,8 @@ export class WindowHost {
   readonly pageStarted = new Emitter();
   /** The document is gone with everything in it: reload, crash, or the window has closed. */
   readonly pageEnded = new Emitter();
+  /** Its page has kept the window from closing. */
+  readonly closeRefused = new Emitter();
   /** The window has closed. Once. */
   readonly gone = new Emitter();
   /** All parts can use `session` from here on. Once, before the page's first script. */
@@ -40,6 +42,7 @@ export class WindowHost {
   #session: Session | null = null;
   #targetId = '';
   #isGone = false;
+  #isClosing = false;
   #opening: Promise<void> | null = null;
 
   /** Contexts of the main frame's document: the present one, and the last one that got its bridge. */
@@ -115,6 +118,7 @@ export class WindowHost {
   /** Asks the page to go, so that it can save what it holds. */
   async close() {
     if (this.#isGone) return;
+    this.#isClosing = true;
     if (!this.#opening) return this.#end();
     await Promise.race([this.#opening.catch(() => {}), sleep(8000, undefined, { ref: false })]);
     if (this.#isGone || !this.#session) return this.#end();
@@ -176,6 +180,13 @@ export class WindowHost {
       if (event.name === BINDING && event.executionContextId === this.#startedContextId) {
         this.#texts.receive(event.payload);
       }
+    });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      // Whoever closes it from here has asked before.
+      const accept = this.#isClosing;
+      unlessGone(session.send('Page.handleJavaScriptDialog', { accept }));
+      if (!accept) this.closeRefused.emit();
     });
     this.attached.emit();
     await Promise.all([

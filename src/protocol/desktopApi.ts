@@ -169,6 +169,12 @@ export interface OrvanteelDesktop {
   showWindowMenu(input: { index: number; x: number; y: number }): Promise<void>;
   /** The colours of the window's own buttons, each "#" and six hex digits. */
   setWindowChrome(input: { color: string; symbolColor: string }): Promise<void>;
+  /** Tells whether the window holds text of files that isn't saved. Then it may not close without `leave`. */
+  noteUnsavedFiles(hasAny: boolean): Promise<void>;
+  /** The window is to close, alone or with the application. */
+  onLeaving(fn: () => void): Off;
+  /** The user agrees to it, whatever isn't saved. */
+  leave(): Promise<void>;
   getUpdateState(): Promise<UpdateState>;
   /** Asks the user first. */
   installUpdate(): Promise<void>;

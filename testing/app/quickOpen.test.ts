@@ -11,7 +11,7 @@ test('Enter, pressed before a file is found, opens what the whole name finds; op
   await expect.poll(files).toEqual(['alpha.ts', 'beta.ts', 'gamma.ts']);
   await Promise.all([...'gam'].map(key => app.press(key)).concat(app.press('Enter')));
   await app.waitForGone('dialog');
-  await app.waitFor('button', 'Hide right panel');
+  await app.waitFor('button', 'Hide panel');
 
   await app.press('Control+p');
   await expect.poll(files).toEqual(['gamma.ts', 'alpha.ts', 'beta.ts']);

@@ -20,7 +20,7 @@ test('panes stand side by side, give way in a narrow window, and are worked by k
   await expect.poll(() => widths(app)).toEqual({ 'center-pane': 480 });
   await app.click('button', 'Show right panel');
   await expect.poll(() => widths(app)).toEqual({ 'center-pane': 480, 'right-pane': 432 });
-  await app.click('button', 'Hide right panel');
+  await app.click('button', 'Hide panel');
   await app.press('Control+b');
   await expect.poll(() => widths(app)).toEqual({ sidebar: 248, 'center-pane': 480 });
 });
@@ -36,7 +36,7 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
   });
   await sendMessage(app, 'Where?');
   await app.click('link', 'the first line');
-  await app.waitFor('button', 'Hide right panel');
+  await app.waitFor('button', 'Hide panel');
 
   await app.click('heading', 'Where');
   await app.press('T');
@@ -98,10 +98,10 @@ test('a conversation opens beside the panel that it was left with, and a hidden 
   await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
   await app.waitFor('button', 'Copy reply');
   // The panel has its place from the first frame, so the text is never laid out anew.
-  await app.waitFor('button', 'Hide right panel');
+  await app.waitFor('button', 'Hide panel');
   expect(await app.evaluate('[...textWidths]')).toEqual([456]);
 
-  await app.click('button', 'Hide right panel');
+  await app.click('button', 'Hide panel');
   expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Show right panel');
   expect(app.logs()).not.toContain('Blocked aria-hidden');
 });

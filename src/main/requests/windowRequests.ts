@@ -1,5 +1,6 @@
 import { trimmedText } from '../../protocol/values.ts';
 import type { MainChannels, Platform } from '../../platform/platform.ts';
+import type { Leaving } from '../leaving.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import type { Services } from '../services.ts';
 import type { DesktopUpdater } from '../updater.ts';
@@ -14,8 +15,11 @@ export function answerWindowRequests(
   { menu, system }: Platform,
   mainWindow: MainWindow,
   updater: DesktopUpdater,
+  leaving: Leaving,
 ) {
   requests.answer({
+    'desktop:unsaved-files': hasAny => leaving.noteUnsavedFiles(hasAny === true),
+    'desktop:leave': () => leaving.leave(),
     'desktop:edit-command': command => {
       if (!['cut', 'copy', 'paste'].includes(command)) return { ok: false };
       mainWindow.page?.edit(command);

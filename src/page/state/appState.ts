@@ -26,6 +26,22 @@ export type ThemePreference = 'slate' | 'ocean' | 'light' | 'auto';
 export type ChatTheme = Exclude<ThemePreference, 'auto'>;
 export type TextSize = 'small' | 'medium' | 'large';
 
+export interface Closing {
+  /** Null for the window itself. */
+  tabs: { workbenchId: string; ids: string[] } | null;
+  unsavedFiles: UnsavedFile[];
+  saving?: boolean;
+  /** Why the files couldn't be saved. */
+  error?: string;
+}
+
+export interface UnsavedFile {
+  /** Of the panel that it is open in. */
+  workbenchId: string;
+  tabId: string;
+  title: string;
+}
+
 /**
  * All that the window shows. Every change makes a new record, in which whatever didn't change is the same object.
  */
@@ -79,6 +95,8 @@ export interface AppShellState {
   queueSendNowPendingId: string;
 
   // ------------------------------------------------------------ panels and dialogs
+  /** The panel beside the chat can be seen now. */
+  rightPaneShown: boolean;
   rightMaximized: boolean;
   overviewWanted: boolean;
   bottomPanelMounted: boolean;
@@ -87,6 +105,10 @@ export interface AppShellState {
   settingsOpen: boolean;
   settingsTabRequest: { nonce: number; tab: string } | null;
   quickOpenOpen: boolean;
+  /** Another number whenever the files of the workspace may have changed. */
+  workspaceVersion: number;
+  /** What the user wants to close, though files in it aren't saved. */
+  closing: Closing | null;
   sideChatToDelete: { parent: string; id: string; title: string; pending?: boolean } | null;
   /** The conversation whose remote control waits for the user's word. */
   remoteControlPrompt: { id: string; title: string; pending?: boolean } | null;
@@ -127,6 +149,7 @@ export const initialState: AppShellState = {
   composerRestoreRequest: null,
   composerInsertRequest: null,
   queueSendNowPendingId: '',
+  rightPaneShown: false,
   rightMaximized: false,
   overviewWanted: false,
   bottomPanelMounted: false,
@@ -135,6 +158,8 @@ export const initialState: AppShellState = {
   settingsOpen: false,
   settingsTabRequest: null,
   quickOpenOpen: false,
+  workspaceVersion: 0,
+  closing: null,
   sideChatToDelete: null,
   remoteControlPrompt: null,
   preferredModel: '',

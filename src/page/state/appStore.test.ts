@@ -29,7 +29,9 @@ test('what was typed is saved once, before the next conversation is read', async
   app.selection.selectSession(repository, session);
   await settled();
   expect(
-    desktop.calls.map(({ name, args: [input] }) => [name, input.patch?.composerDraftText ?? input]),
+    desktop.calls
+      .filter(({ name }) => !name.endsWith('BrowserWorkbench'))
+      .map(({ name, args: [input] }) => [name, input.patch?.composerDraftText ?? input]),
   ).toEqual([
     ['saveSessionUiState', 'ab'],
     ['loadSession', 'b'],

@@ -5,11 +5,14 @@ import { isObject } from '../../protocol/values.ts';
 import { applySettingsToAppState, isCurrentModelsReply, isPayloadForWorkspace } from './modelValues.ts';
 import { initialState, type Conversation } from './appState.ts';
 import { Account } from './account.ts';
+import { BrowserTabs } from './browserTabs.ts';
 import { ChatEvents } from './chatEvents.ts';
+import { ClosingWithCare } from './closing.ts';
 import { ComposerDraft } from './composerDraft.ts';
 import { ConversationActions } from './conversationActions.ts';
 import { ConversationList } from './conversationList.ts';
 import { MessageQueue } from './messageQueue.ts';
+import { OpenFiles } from './openFiles.ts';
 import type { PageWindow } from './pageWindow.ts';
 import { Panels } from './panels.ts';
 import { Preferences, readStoredState } from './preferences.ts';
@@ -18,7 +21,7 @@ import { PageState } from './pageState.ts';
 import { References } from './references.ts';
 import { Runs } from './runs.ts';
 import { Selection } from './selection.ts';
-import { findRepositoryOfSession, workspaceRoot } from './selectors.ts';
+import { allUnsavedFiles, findRepositoryOfSession, workspaceRoot } from './selectors.ts';
 import { SettingsClient } from './SettingsClient.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import { Submissions } from './submissions.ts';
@@ -44,6 +47,9 @@ export class AppStore extends PageState {
   readonly actions: ConversationActions;
   readonly panels: Panels;
   readonly workbench: Workbench;
+  readonly files: OpenFiles;
+  readonly browserTabs: BrowserTabs;
+  readonly closing: ClosingWithCare;
   readonly account: Account;
   readonly events: ChatEvents;
   readonly #stops: Off[];
@@ -72,6 +78,9 @@ export class AppStore extends PageState {
     this.actions = new ConversationActions(this);
     this.panels = new Panels(this);
     this.workbench = new Workbench(this);
+    this.files = new OpenFiles(this);
+    this.browserTabs = new BrowserTabs(this);
+    this.closing = new ClosingWithCare(this);
     this.account = new Account(this);
     this.events = new ChatEvents(this);
 
@@ -80,6 +89,10 @@ export class AppStore extends PageState {
       window.onMessage(message => this.#onWindowMessage(message)),
       desktop.onBackendStateUpdate(update => this.#onBackendStateUpdate(update)),
       desktop.onAuthNotice(notice => this.#onAuthNotice(notice)),
+      desktop.onTerminalEvent(this.workbench.onTerminalEvent),
+      desktop.onBrowserCommand(command => void this.browserTabs.onCommand(command)),
+      desktop.onLeaving(this.closing.leave),
+      window.onBeforeLeave(() => allUnsavedFiles(this.get()).length === 0),
     ];
     void this.refreshBootstrap();
     this.#stops.push(
@@ -101,6 +114,7 @@ export class AppStore extends PageState {
   dispose() {
     for (const stop of this.#stops) stop();
     this.selection.dispose();
+    this.files.dispose();
     this.saver.dispose();
     this.settings.dispose();
   }

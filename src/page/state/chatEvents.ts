@@ -45,7 +45,7 @@ import { timeOf } from './submissions.ts';
 type EventOf<Type extends ChatEvent['type']> = Extract<ChatEvent, { type: Type }>;
 
 interface Page extends PageState {
-  readonly workbench: { reloadFiles(options: { skipsImages: boolean }): Promise<void> };
+  readonly files: { reload(options: { skipsImages: boolean }): Promise<void> };
   readonly composer: ComposerDraft;
   readonly conversations: ConversationList;
   readonly preferences: Preferences;
@@ -86,7 +86,7 @@ export class ChatEvents {
         break;
       case 'file_edit':
         this.#applyLiveEvent(event);
-        void this.#app.workbench.reloadFiles({ skipsImages: true });
+        void this.#app.files.reload({ skipsImages: true });
         break;
       case 'retry_reset':
         this.#applyLiveEvent(event);

@@ -13,6 +13,8 @@ export interface PageWindow extends Drawer {
   onBlur(fn: () => void): Off;
   /** The page ends. Only what is sent before `fn` returns still arrives. */
   onPageHide(fn: () => void): Off;
+  /** The page is about to end; `mayLeave` decides whether it does. */
+  onBeforeLeave(mayLeave: () => boolean): Off;
   showTheme(theme: ChatTheme): void;
   showTextSize(size: TextSize): void;
   copyText(text: string): Promise<void>;
@@ -31,6 +33,18 @@ export const browserWindow: PageWindow = {
     }),
   onBlur: fn => listen(window, 'blur', fn),
   onPageHide: fn => listen(window, 'pagehide', fn),
+  onBeforeLeave(mayLeave) {
+    const stops = [
+      listen(window, 'beforeunload', event => {
+        if (!mayLeave()) event.preventDefault();
+      }),
+      // The browser loads the page anew on these keys. Whoever presses them by mistake doesn't want to close anything.
+      listen(window, 'keydown', event => {
+        if (isReloadKey(event as KeyboardEvent) && !mayLeave()) event.preventDefault();
+      }),
+    ];
+    return () => stops.forEach(stop => stop());
+  },
   nextFrame: draw => requestAnimationFrame(draw),
   showTheme(theme) {
     if (theme === 'slate') delete document.body.dataset.chatTheme;
@@ -42,6 +56,9 @@ export const browserWindow: PageWindow = {
   },
   copyText: text => navigator.clipboard.writeText(text),
 };
+
+const isReloadKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  key === 'F5' || ((ctrlKey || metaKey) && key.toLowerCase() === 'r');
 
 const darkScheme = () => matchMedia('(prefers-color-scheme: dark)');
 

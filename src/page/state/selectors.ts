@@ -3,7 +3,7 @@ import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
 import { filterModelProfiles, findModelEntry, findModelProfile } from './modelValues.ts';
-import type { AppShellState, ChatTheme } from './appState.ts';
+import type { AppShellState, ChatTheme, UnsavedFile } from './appState.ts';
 import { EMPTY_RECORD } from './conversationRecord.ts';
 import { hasUnsavedChanges } from './workbenchTabs.ts';
 
@@ -118,15 +118,32 @@ export const runningConversations = derive([state => state.conversations], conve
   return isSame ? lastRunning : (lastRunning = new Set(ids));
 });
 
+/** The agent may write to the project's files now. */
+export const isProjectRunning = (state: AppShellState) =>
+  isCurrentRunning(state) ||
+  (selectedRepository(state)?.sessions.some(({ id }) => runningConversations(state).has(id)) ?? false);
+
 /** Where the tabs of the panel are remembered: with the conversation, or with the project while none is open. */
 export const workbenchId = (state: AppShellState) =>
   state.currentConversation?.id ?? `no-conversation:${selectedRepository(state)?.id ?? ''}`;
 
-export const currentWorkbench = (state: AppShellState) =>
-  state.conversations.get(workbenchId(state))?.workbench;
+/** Undefined while its tabs are being restored. */
+export function currentWorkbench(state: AppShellState) {
+  const workbench = state.conversations.get(workbenchId(state))?.workbench;
+  return workbench?.isLeft ? undefined : workbench;
+}
 
 export const hasUnsavedFiles = (state: AppShellState) =>
   currentWorkbench(state)?.tabs.some(hasUnsavedChanges) ?? false;
+
+/** Wherever they are open. */
+export const allUnsavedFiles = derive([state => state.conversations], conversations =>
+  [...conversations].flatMap(([workbenchId, { workbench }]): UnsavedFile[] =>
+    (workbench?.tabs ?? [])
+      .filter(hasUnsavedChanges)
+      .map(({ id, title }) => ({ workbenchId, tabId: id, title })),
+  ),
+);
 
 const NO_SIDE_CHATS: AppShellState['sideChatList']['entries'] = [];
 

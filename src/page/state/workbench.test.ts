@@ -104,7 +104,7 @@ test('the tabs of a conversation come back with it, except what can no longer be
   workbench.openFileInWorkbench('a.ts');
   workbench.openFileInWorkbench('/gone.txt');
   workbench.openTaskOutput({ taskId: 't', command: 'npm test' } as never);
-  workbench.openSideChat({ id: 'side-chat', title: 'Aside', activity: 0 });
+  workbench.openSideChat({ id: 'side-chat', title: 'Aside' });
   await settled();
   await first.app.saver.flushUiState();
 

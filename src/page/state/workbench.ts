@@ -1,14 +1,18 @@
 import type { BackgroundTaskSummary } from '../../protocol/backgroundTasks.ts';
 import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
 import type { SideChatListEntry, SideChatUpdate } from '../../protocol/sideChats.ts';
+import type { TerminalEvent } from '../../protocol/terminals.ts';
+import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
+import type { OpenFiles } from './openFiles.ts';
 import type { PageState } from './pageState.ts';
 import type { References } from './references.ts';
-import { workbenchId, workspaceName, workspaceRoot } from './selectors.ts';
+import { currentWorkbench, effectiveTheme, workbenchId, workspaceName, workspaceRoot } from './selectors.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import {
   changesTab,
   changeTab,
+  chooseTab,
   closeTab,
   externalFileTab,
   externalFileTabId,
@@ -23,8 +27,8 @@ import {
   restoredWorkbench,
   sideChatTab,
   storedWorkbench,
-  takeFileRead,
   tabsToRestore,
+  terminalTab,
   type FileTab,
   type WorkbenchTabs,
   type Workspace,
@@ -41,10 +45,7 @@ type ReferenceSourceName = OpenReferenceSourceInput extends infer Input
 
 interface Page extends PageState {
   readonly references: References;
-}
-
-interface FilePlace extends Pick<FileTab, 'workspaceRoot' | 'externalPath'> {
-  relativePath: string;
+  readonly files: OpenFiles;
 }
 
 /** The panel beside the chat, and what the rest of the window asks it to show. */
@@ -53,6 +54,7 @@ export class Workbench {
   /** Whatever opens a tab waits for this, or the restored tabs would take its place. */
   #restored: Promise<void> = Promise.resolve();
   readonly #restoring = new LatestRequest();
+  #shownId = '';
   /** Files that are on their way to their tabs, by tab. */
   readonly #reading = new Map<string, Promise<FileTab>>();
 
@@ -66,32 +68,26 @@ export class Workbench {
     );
   }
 
-  /** Changes the tabs of the open conversation, and has them stored with it. */
-  readonly change = (change: (workbench: WorkbenchTabs) => WorkbenchTabs) => {
-    const id = workbenchId(this.#app.get());
+  /** Resolves when the tabs of the open conversation can be changed. */
+  get restored(): Promise<void> {
+    return this.#restored;
+  }
+
+  /** Changes the tabs of the open conversation, unless told of another, and has them stored with it. */
+  readonly change = (
+    change: (workbench: WorkbenchTabs) => WorkbenchTabs,
+    id = workbenchId(this.#app.get()),
+  ) => {
     const { workbench } = this.#app.recordOf(id);
     if (workbench) this.#set(id, change(workbench));
   };
 
-  /** Git, the agent or somebody else may have written to the files of the workspace. */
-  readonly reloadFiles = async ({ skipsImages = false } = {}) => {
-    const id = workbenchId(this.#app.get());
-    const { workspaceRoot } = this.#workspace();
-    const files = (this.#app.recordOf(id).workbench?.tabs ?? []).filter(
-      tab =>
-        tab.kind === 'file' &&
-        !tab.externalPath &&
-        tab.workspaceRoot === workspaceRoot &&
-        !(skipsImages && tab.preview.image),
-    ) as FileTab[];
-    const previews = await Promise.all(
-      files.map(file => this.#read(id, { ...file, relativePath: file.preview.relativePath })),
-    );
-    if (files.length === 0 || id !== workbenchId(this.#app.get())) return;
-    this.change(workbench =>
-      files.reduce((changed, file, index) => takeFileRead(changed, file, previews[index]), workbench),
-    );
-  };
+  /** Tells in the panel what went wrong in it. */
+  fail(error: unknown, fallback: string, id = workbenchId(this.#app.get())) {
+    this.change(workbench => ({ ...workbench, error: invokeErrorMessage(error, fallback) }), id);
+  }
+
+  readonly chooseTab = (id: string) => this.change(workbench => chooseTab(workbench, id));
 
   readonly setRightPaneVisible = (visible: boolean) => {
     this.#app.view.setRightPaneOpen(visible);
@@ -111,7 +107,7 @@ export class Workbench {
     const relativePath = workspaceRelativeLinkPath(path, root);
     const externalPath = externalLinkPath(relativePath, root);
     if (externalPath) void this.#openExternalFile(externalPath, line);
-    else if (relativePath && root) void this.#openWorkspaceFile(relativePath, line);
+    else if (relativePath && root) void this.openWorkspaceFile(relativePath, line);
   };
 
   /** Shows the text of a command or a skill. */
@@ -133,6 +129,7 @@ export class Workbench {
   };
 
   /** What is selected in the page becomes the query, unless it is too much for one. */
+  /** What is selected in the page becomes the query, unless it is too much for one. */
   readonly searchInFiles = (selectedText: string) => {
     const text = selectedText.trim();
     const query = text.length <= LONGEST_QUERY && !/[\r\n]/.test(text) ? text : '';
@@ -141,6 +138,11 @@ export class Workbench {
       ...openFilesTab(workbench, workspace),
       searchRequest: { mode: 'contents', query },
     }));
+  };
+
+  readonly openFiles = () => {
+    const workspace = this.#workspace();
+    void this.#open(workbench => openFilesTab(workbench, workspace));
   };
 
   readonly openChanges = () => {
@@ -153,8 +155,35 @@ export class Workbench {
   readonly openTaskOutput = (task: BackgroundTaskSummary) =>
     void this.#open(workbench => openTab(workbench, outputTab(task)));
 
-  readonly openSideChat = ({ id, title }: SideChatListEntry) =>
-    void this.#open(workbench => openTab(workbench, sideChatTab(id, title)));
+  /** Begins a new one when none is given. */
+  readonly openSideChat = (chat?: Pick<SideChatListEntry, 'id' | 'title'>) =>
+    void this.#open(workbench => openTab(workbench, sideChatTab(chat?.id, chat?.title)));
+
+  readonly createTerminal = async () => {
+    const state = this.#app.get();
+    const sessionId = state.currentConversation?.id;
+    if (!sessionId || this.#app.recordOf(sessionId).workbench?.isCreatingTerminal) return;
+    const note = (isCreatingTerminal: boolean) =>
+      this.change(workbench => ({ ...workbench, isCreatingTerminal }), sessionId);
+    this.change(workbench => ({ ...workbench, error: undefined }));
+    note(true);
+    try {
+      const colorScheme = effectiveTheme(state) === 'light' ? 'light' : 'dark';
+      const { terminal } = await this.#app.desktop.createTerminal({
+        sessionId,
+        placement: 'workbench',
+        colorScheme,
+      });
+      this.change(workbench => openTab(workbench, terminalTab(terminal)), sessionId);
+    } catch (error) {
+      this.fail(error, 'Failed to create a terminal.', sessionId);
+    }
+    note(false);
+  };
+
+  readonly onTerminalEvent = (event: TerminalEvent) => {
+    if (event.type === 'exit') this.change(workbench => closeTab(workbench, `terminal:${event.id}`));
+  };
 
   // ------------------------------------------------------------ deleting a side chat
 
@@ -176,9 +205,7 @@ export class Workbench {
   };
 
   readonly onSideUpdate = ({ id, child, deleted }: SideChatUpdate) => {
-    if (deleted && id === this.#app.get().currentConversation?.id) {
-      this.change(workbench => closeTab(workbench, child));
-    }
+    if (deleted) this.change(workbench => closeTab(workbench, child), id);
   };
 
   // ------------------------------------------------------------ opening
@@ -191,8 +218,8 @@ export class Workbench {
     if (id === workbenchId(this.#app.get())) this.change(change);
   }
 
-  #openWorkspaceFile(relativePath: string, line?: number) {
-    const workspace = this.#workspace();
+  /** In the open workspace, unless told of another. */
+  readonly openWorkspaceFile = (relativePath: string, line?: number, workspace = this.#workspace()) => {
     const { workspaceRoot } = workspace;
     const read = async () =>
       fileTab(
@@ -202,7 +229,7 @@ export class Workbench {
       );
     const id = fileTabId(workspaceRoot, relativePath);
     return this.#openFile(id, read, openFileTab, `Failed to open ${relativePath}.`, line);
-  }
+  };
 
   #openExternalFile(path: string, line?: number) {
     const sessionId = this.#app.get().currentConversation?.id ?? '';
@@ -221,6 +248,7 @@ export class Workbench {
     const id = workbenchId(this.#app.get());
     this.setRightPaneVisible(true);
     await this.#restored;
+    this.change(workbench => ({ ...workbench, error: undefined }), id);
     const known = this.#app.recordOf(id).workbench?.tabs.find(tab => tab.id === tabId) as FileTab | undefined;
     try {
       if (!known && !this.#reading.has(tabId)) this.#reading.set(tabId, read());
@@ -233,7 +261,7 @@ export class Workbench {
         return { ...changeTab(opened, 'file', tabId, { mode: 'source' }), lineToShow: { tabId, line } };
       });
     } catch (error) {
-      if (id === workbenchId(this.#app.get())) this.#app.showError(error, failure);
+      if (id === workbenchId(this.#app.get())) this.fail(error, failure);
     } finally {
       this.#reading.delete(tabId);
     }
@@ -247,48 +275,45 @@ export class Workbench {
   // ------------------------------------------------------------ restoring
 
   async #restore() {
-    const isLatest = this.#restoring.begin();
     const state = this.#app.get();
     const { currentConversation: conversation, loadingSessionId } = state;
-    if (!conversation && loadingSessionId) return;
     const id = workbenchId(state);
+    if (id !== this.#shownId) {
+      const { workbench } = this.#app.recordOf(this.#shownId);
+      if (workbench) this.#app.changeRecord(this.#shownId, { workbench: { ...workbench, isLeft: true } });
+      this.#shownId = id;
+    }
+    // The tabs of a conversation know their workspaces themselves.
+    else if (currentWorkbench(state)) return;
+    const isLatest = this.#restoring.begin();
+    if (!conversation && loadingSessionId) return;
     const stored = conversation?.workbench;
     const tabs = tabsToRestore(stored, this.#workspace());
-    const terminals = tabs.some(({ kind }) => kind === 'terminal') ? await this.#listTerminals(id) : [];
+    let failure: unknown;
+    const terminals = tabs.some(({ kind }) => kind === 'terminal')
+      ? await this.#app.desktop.listTerminals({ sessionId: id, placement: 'workbench' }).catch(error => {
+          failure = error;
+          return [];
+        })
+      : [];
     const restored = await Promise.all(
       tabs.map(async tab => {
         const terminal =
           tab.kind === 'terminal' ? terminals.find(({ id }) => id === tab.terminalId) : undefined;
-        const preview = tab.kind === 'file' ? await this.#read(id, tab) : undefined;
+        const preview = tab.kind === 'file' ? await this.#app.files.read(id, tab) : undefined;
         return restoredTab(tab, { preview, terminal });
       }),
     );
     if (!isLatest()) return;
     const before = this.#app.recordOf(id).workbench?.tabs ?? [];
     this.#set(id, restoredWorkbench(stored, restored, before));
-    if (before.some(hasUnsavedChanges)) await this.reloadFiles();
-  }
-
-  async #listTerminals(sessionId: string) {
-    try {
-      return await this.#app.desktop.listTerminals({ sessionId, placement: 'workbench' });
-    } catch (error) {
-      this.#app.showError(error, 'Failed to restore workbench tabs.');
-      return [];
-    }
-  }
-
-  /** Undefined when it has gone, or isn't to be read any more. */
-  #read(sessionId: string, { externalPath: path, workspaceRoot, relativePath }: FilePlace) {
-    const { desktop } = this.#app;
-    const preview = path
-      ? desktop.readReferenceFile({ sessionId, path })
-      : desktop.readWorkspaceFile({ workspaceRoot, relativePath });
-    return preview.catch(() => undefined);
+    if (failure) this.fail(failure, 'Failed to restore workbench tabs.');
+    if (before.some(hasUnsavedChanges)) await this.#app.files.reload();
   }
 
   #set(id: string, workbench: WorkbenchTabs) {
     this.#app.changeRecord(id, { workbench });
+    if (workbench.isLeft) return;
     this.#app.changeConversation(id, ({ workbench: stored }) => ({
       workbench: shareUnchanged(stored, storedWorkbench(workbench, stored?.visible === true)),
     }));

@@ -42,6 +42,8 @@ export interface BrowserTab extends TabOf<'browser'> {
   url: string;
   favicon?: string;
   isolatedSession?: boolean;
+  /** The number of its page, once that is ready. */
+  guestId?: number;
   /** The size that the agent has the page believe in. */
   viewport?: { width: number; height: number };
 }
@@ -67,6 +69,13 @@ export interface WorkbenchTabs {
   lineToShow?: { tabId: string; line: number };
   /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
   searchRequest?: FileSearchRequest;
+  /** Another number whenever the file tree is to show where the active file lies. */
+  revealCount?: number;
+  /** What went wrong last in this panel. */
+  error?: string;
+  isCreatingTerminal?: boolean;
+  /** The user has left them for another conversation; they are restored before they are shown again. */
+  isLeft?: boolean;
 }
 
 /** For one conversation, whoever opens them. */
@@ -208,7 +217,8 @@ export function openFileTab(workbench: WorkbenchTabs, tab: FileTab): WorkbenchTa
     active?.kind === 'file' && active.workspaceRoot === workspaceRoot && !hasUnsavedChanges(active);
   const files = workbench.tabs.find(({ id }) => id === filesTab(tab).id);
   const replacedId = files?.id ?? (isReplaceable ? active.id : '');
-  return { ...openTab(workbench, tab, { replacedId }), explorerVisible: true };
+  const revealCount = (workbench.revealCount ?? 0) + 1;
+  return { ...openTab(workbench, tab, { replacedId }), explorerVisible: true, revealCount };
 }
 
 export const hasRoomForBrowserTab = ({ tabs }: WorkbenchTabs) =>
@@ -244,25 +254,75 @@ export function changeTab<Kind extends WorkbenchTab['kind']>(
 
 /**
  * A file was read anew, because it may have changed on the disk; without a preview it has gone. `before` is its tab as the
- * reading began. What the user has typed stays in any case.
+ * reading began. What the user has typed stays in any case, with a word about what happened below it.
  */
 export function takeFileRead(
   workbench: WorkbenchTabs,
   before: FileTab,
   preview: FilePreview | undefined,
+  warning = `Git ${preview ? 'updated' : 'removed'} this file on disk while you were editing. Your unsaved content was kept.`,
 ): WorkbenchTabs {
   const tab = workbench.tabs.find(({ id }) => id === before.id) as FileTab | undefined;
   // A save meanwhile is newer than what was read.
   if (!tab || tab.savedContent !== before.savedContent) return workbench;
   if (hasUnsavedChanges(tab)) {
     if (preview?.content === tab.savedContent) return workbench;
-    const change = preview ? 'updated' : 'removed';
-    const error = `Git ${change} this file on disk while you were editing. Your unsaved content was kept.`;
-    return changeTab(workbench, 'file', tab.id, { error });
+    return changeTab(workbench, 'file', tab.id, { error: warning });
   }
   if (!preview) return closeTab(workbench, tab.id);
   if (!tab.error && shareUnchanged(tab.preview, preview) === tab.preview) return workbench;
   return changeTab(workbench, 'file', tab.id, { ...unchanged(preview), error: undefined });
+}
+
+/** What the user did to the file or folder at `path`: without a new path it is deleted, whatever was typed into it. */
+export function followMovedFiles(
+  workbench: WorkbenchTabs,
+  workspaceRoot: string,
+  path: string,
+  newPath?: string,
+): WorkbenchTabs {
+  const isMoved = (tab: WorkbenchTab): tab is FileTab =>
+    tab.kind === 'file' &&
+    !tab.externalPath &&
+    tab.workspaceRoot === workspaceRoot &&
+    `${tab.preview.relativePath}/`.startsWith(`${path}/`);
+  const moved = workbench.tabs.filter(isMoved);
+  if (newPath === undefined) return moved.reduce((changed, { id }) => closeTab(changed, id), workbench);
+  return moved.reduce((changed, tab) => {
+    const relativePath = newPath + tab.preview.relativePath.slice(path.length);
+    const id = fileTabId(workspaceRoot, relativePath);
+    // What stood there before was deleted behind our back, and may still have unsaved text.
+    if (changed.tabs.some(other => other.id === id)) return changed;
+    const preview = { ...tab.preview, relativePath, path: `${workspaceRoot}/${relativePath}` };
+    const renamed = { ...tab, id, title: lastPathSegment(relativePath), preview };
+    return {
+      ...changed,
+      tabs: changed.tabs.map(other => (other.id === tab.id ? renamed : other)),
+      activeTabId: changed.activeTabId === tab.id ? id : changed.activeTabId,
+    };
+  }, workbench);
+}
+
+/** The file is written. What was typed meanwhile stays, and is unsaved. */
+export function takeSavedFile(
+  workbench: WorkbenchTabs,
+  id: string,
+  { text, preview }: { text: string; preview: FilePreview },
+): WorkbenchTabs {
+  const tab = workbench.tabs.find(tab => tab.id === id) as FileTab | undefined;
+  return changeTab(workbench, 'file', id, {
+    preview,
+    savedContent: preview.content,
+    content: tab?.content === text ? preview.content : tab?.content,
+    saving: false,
+    error: undefined,
+  });
+}
+
+/** Why the editor can't save it; empty when it can. */
+export function unsavableReason({ preview }: FileTab): string {
+  if (preview.truncated || preview.binary) return 'This file cannot be saved from the editor.';
+  return preview.readOnly ? 'This file is read-only.' : '';
 }
 
 export const activeTab = ({ tabs, activeTabId }: WorkbenchTabs) => tabs.find(({ id }) => id === activeTabId);

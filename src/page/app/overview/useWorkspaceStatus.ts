@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { watchWorkspace } from '../../kit/watchWorkspace.ts';
 import { workspaceErrorText } from './gitTexts.ts';
 
 interface WorkspaceStatusOptions {
@@ -49,7 +50,8 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
   }, [hasBegun, refresh, requests]);
 
   useEffect(
-    () => (watched && hasBegun ? watchWorkspace(workspaceRoot, () => void refresh()) : undefined),
+    () =>
+      watched && hasBegun ? watchWorkspace(orvanteelDesktop, workspaceRoot, () => void refresh()) : undefined,
     [watched, hasBegun, workspaceRoot, refresh],
   );
 
@@ -69,31 +71,4 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
   };
 
   return { snapshot, worktrees, error, setError, refresh, switchBranch };
-}
-
-function watchWorkspace(workspaceRoot: string, onChange: () => void) {
-  let watchId: string | undefined;
-  let isOver = false;
-  const stop = orvanteelDesktop.onWorkspaceChanged(event => {
-    if (event.watchId === watchId) onChange();
-  });
-  const unwatch = (id: string) => {
-    orvanteelDesktop.unwatchWorkspace({ watchId: id }).catch(error => {
-      console.warn('Could not end the watch of a workspace:', error);
-    });
-  };
-  orvanteelDesktop.watchWorkspace({ workspaceRoot }).then(
-    answer => {
-      if (isOver) unwatch(answer.watchId);
-      else watchId = answer.watchId;
-    },
-    () => {
-      // The status is then as fresh as the last time the window got the focus.
-    },
-  );
-  return () => {
-    isOver = true;
-    stop();
-    if (watchId) unwatch(watchId);
-  };
 }

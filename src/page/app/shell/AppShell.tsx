@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef, type CSSProperties } from 'react';
 import { flushSync } from 'react-dom';
-import { Files, PanelRightClose, Settings } from 'lucide-react';
+import { Settings } from 'lucide-react';
 import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
-import { Button, IconButton } from '../../kit/Button.tsx';
+import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -11,22 +11,16 @@ import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
 import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
-import type { AppShellState } from '../../state/appState.ts';
-import {
-  currentSideChats,
-  currentWorkbench,
-  selectedConversation,
-  workspaceName,
-  workspaceRoot,
-} from '../../state/selectors.ts';
+import { selectedConversation, workspaceName, workspaceRoot } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { QuickOpen } from '../../workbench/files/QuickOpen.tsx';
 import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
+import { ClosingDialog } from '../../workbench/ClosingDialog.tsx';
+import { Workbench } from '../../workbench/Workbench.tsx';
 import { CentrePane } from './CentrePane.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
-import { NotYetHere } from './NotYetHere.tsx';
+import { NotYetHere } from '../../kit/NotYetHere.tsx';
 import { SidebarColumn } from './SidebarColumn.tsx';
-import { SideChatPane } from './SideChatPane.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
 import { usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
 import { useOverlayPane } from './useOverlayPane.ts';
@@ -110,7 +104,8 @@ export function AppShell() {
         />
         <RemoteControlDialog />
         <SideChatDialog />
-        <RightPane shown={rightShown} />
+        <ClosingDialog />
+        <RightPane layout={layout} />
         <BottomPanel layout={layout} />
         <FilesByName />
         <SettingsDialog />
@@ -145,12 +140,8 @@ function useSettingsTab() {
   }, [isOpen, request]);
 }
 
-function RightPane({ shown }: { shown: boolean }) {
-  const app = useAppStore();
-  const sessionId = useApp(state => state.currentConversation?.id);
-  const sideChat = useApp(shownSideChat);
-  // It gets its title after the first reply.
-  const listedTitle = useApp(state => currentSideChats(state).find(({ id }) => id === sideChat?.id)?.title);
+function RightPane({ layout }: { layout: PaneLayout }) {
+  const { rightShown: shown } = layout;
   return (
     <aside
       ref={useFocusOfHidden(shown, "[data-pane-toggle='right']")}
@@ -159,28 +150,14 @@ function RightPane({ shown }: { shown: boolean }) {
       inert={!shown}
       aria-hidden={!shown || undefined}
     >
-      <header className="thread-header">
-        <h1>{sideChat ? (listedTitle ?? sideChat.title) : 'Workspace'}</h1>
-        <IconButton name="Hide right panel" onClick={() => app.workbench.setRightPaneVisible(false)}>
-          <Icon of={PanelRightClose} />
-        </IconButton>
-      </header>
-      {sessionId && sideChat ? (
-        <SideChatPane sessionId={sessionId} child={sideChat.id} />
-      ) : (
-        <NotYetHere icon={<Icon of={Files} size={24} />}>
-          Files, changes and web pages can't be shown here yet.
-        </NotYetHere>
-      )}
+      <Workbench
+        visible={shown}
+        treeWidth={layout.fileTreeWidth}
+        onTreeResize={layout.resizeFileTree}
+        onTreeResizeEnd={layout.persistFileTreeWidth}
+      />
     </aside>
   );
-}
-
-/** The active tab, or the last one that can be shown yet. */
-function shownSideChat(state: AppShellState) {
-  const workbench = currentWorkbench(state);
-  const sideChats = workbench?.tabs.filter(({ kind }) => kind === 'side-chat');
-  return sideChats?.find(({ id }) => id === workbench!.activeTabId) ?? sideChats?.at(-1);
 }
 
 function BottomPanel({ layout }: { layout: PaneLayout }) {

@@ -24,7 +24,7 @@ import { centreContent, isBusy, type CentreContent } from './centreContent.ts';
 import { ConversationView } from './ConversationView.tsx';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useLinkFavicons } from './linkFavicons.ts';
-import { NotYetHere } from './NotYetHere.tsx';
+import { NotYetHere } from '../../kit/NotYetHere.tsx';
 import { ThreadHeader } from './ThreadHeader.tsx';
 import { useOverviewColumn } from './useOverviewColumn.ts';
 import type { PaneLayout } from './usePaneLayout.ts';

@@ -73,7 +73,9 @@ function goInto(pane: string, open: () => void) {
   flushSync(open);
   // Enter, pressed once too often, does no harm on what is open already.
   const target =
-    document.querySelector(`${pane} [aria-current='page']`) ?? document.querySelector(`${pane} button`);
+    document.querySelector(
+      `${pane} :is([aria-current='page'], [role='tab'][aria-selected='true'], .workbench-launcher input)`,
+    ) ?? document.querySelector(`${pane} button`);
   if (target instanceof HTMLElement) target.focus();
 }
 

@@ -5,7 +5,7 @@ import { useAppStore } from '../../state/useApp.ts';
 export function useWorkspaceActions() {
   const app = useAppStore();
   const [actions] = useState(() => ({
-    onBranchChanged: () => void app.workbench.reloadFiles(),
+    onBranchChanged: () => void app.files.reload(),
     onOpenChanges: app.workbench.openChanges,
     onOpenWorktree: app.actions.openWorktreeConversation,
     onSelectNewWorktree: app.selection.selectNewWorktree,

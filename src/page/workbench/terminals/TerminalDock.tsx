@@ -1,5 +1,5 @@
-import { useEffect, useReducer, type KeyboardEvent, type MouseEventHandler } from 'react';
-import { ChevronDown, Plus, SquareTerminal, X } from 'lucide-react';
+import { useEffect, useReducer } from 'react';
+import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import { IconButton } from '../../kit/Button.tsx';
@@ -7,6 +7,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { MenuItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { PanelTab } from '../PanelTab.tsx';
 import { isLightTheme } from './terminalTheme.ts';
 import { TerminalView } from './TerminalView.tsx';
 import './TerminalDock.css';
@@ -53,10 +54,12 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
       <div className="terminal-dock-bar">
         <div className="terminal-dock-tabs" role="tablist" aria-label="Terminals">
           {terminals.map(terminal => (
-            <DockTab
+            <PanelTab
               key={terminal.id}
-              terminal={terminal}
+              id={terminal.id}
+              icon={<Icon of={SquareTerminal} size={14} />}
               label={terminalDockTabTitle(terminal, workspaceName)}
+              tooltip={tooltip(terminal, terminalDockTabTitle(terminal, workspaceName))}
               selected={terminal.id === activeId}
               onChoose={() => choose(terminal.id)}
               onClose={() => close([terminal.id])}
@@ -114,52 +117,6 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
 function emptyText(sessionId: string, error: string) {
   if (!sessionId) return 'Open a conversation to start a terminal.';
   return error ? 'No terminal is running.' : 'Starting a terminal…';
-}
-
-interface DockTabProps {
-  terminal: TerminalRecord;
-  label: string;
-  selected: boolean;
-  onChoose: () => void;
-  onClose: () => void;
-  onContextMenu: MouseEventHandler<HTMLElement>;
-}
-
-function DockTab({ terminal, label, selected, onChoose, onClose, onContextMenu }: DockTabProps) {
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-    event.preventDefault();
-    onChoose();
-  };
-  return (
-    <div
-      className="terminal-dock-tab"
-      role="tab"
-      tabIndex={0}
-      aria-selected={selected}
-      aria-label={label}
-      title={tooltip(terminal, label)}
-      onClick={onChoose}
-      onKeyDown={onKeyDown}
-      // The browser would begin to scroll.
-      onMouseDown={event => event.button === 1 && event.preventDefault()}
-      onAuxClick={event => event.button === 1 && onClose()}
-      onContextMenu={onContextMenu}
-    >
-      <Icon of={SquareTerminal} size={14} />
-      <span className="terminal-dock-label">{label}</span>
-      <IconButton
-        name={`Close ${label}`}
-        tooltip="Close"
-        onClick={event => {
-          event.stopPropagation();
-          onClose();
-        }}
-      >
-        <Icon of={X} size={14} />
-      </IconButton>
-    </div>
-  );
 }
 
 /** A shell's bare name says less than where it runs. */

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
-import { sideRunId } from '../../../protocol/sideChats.ts';
-import { MemoSideChatView } from '../../chat/sideChat/SideChatView.tsx';
-import type { TranscriptRow } from '../../rows/types.ts';
+import { sideRunId } from '../../protocol/sideChats.ts';
+import { MemoSideChatView } from '../chat/sideChat/SideChatView.tsx';
+import type { TranscriptRow } from '../rows/types.ts';
 import {
   activeMode,
   activeModel,
@@ -10,8 +10,8 @@ import {
   modelCatalog,
   offeredModelProfiles,
   workspaceName,
-} from '../../state/selectors.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+} from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
 
 const NO_ROWS: TranscriptRow[] = [];
 
@@ -25,7 +25,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
     [allApprovals, runId],
   );
   const slashCatalog = useApp(state => state.slashCatalog);
-  const [onWorkspaceEdit] = useState(() => () => void app.workbench.reloadFiles({ skipsImages: true }));
+  const [onWorkspaceEdit] = useState(() => () => void app.files.reload({ skipsImages: true }));
   return (
     <MemoSideChatView
       sessionId={sessionId}

@@ -1,0 +1,46 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import type { MainWindow } from './mainWindow.ts';
+
+/** A page that hangs can't ask anybody, and its user wants to be rid of it. */
+const LONGEST_SILENCE_MS = 10_000;
+
+/** Before the window goes with text in it that isn't saved, it asks its user. */
+export class Leaving {
+  readonly #mainWindow: MainWindow;
+  #hasUnsavedFiles = false;
+  /** What waits for the user's word. */
+  #leave: (() => void) | null = null;
+
+  constructor(mainWindow: MainWindow) {
+    this.#mainWindow = mainWindow;
+    mainWindow.onCloseRefused(window => this.#ask(() => window.close()));
+  }
+
+  noteUnsavedFiles(hasAny: boolean) {
+    this.#hasUnsavedFiles = hasAny;
+  }
+
+  /** False when there is nothing to ask. Otherwise `leave` is called as soon as the user agrees, if ever. */
+  asksFirst(leave: () => void): boolean {
+    if (!this.#hasUnsavedFiles || !this.#mainWindow.page) return false;
+    this.#ask(leave);
+    return true;
+  }
+
+  /** The user agrees. */
+  leave() {
+    const leave = this.#leave;
+    this.#leave = null;
+    this.#hasUnsavedFiles = false;
+    leave?.();
+  }
+
+  #ask(leave: () => void) {
+    this.#leave = leave;
+    this.#mainWindow.show();
+    const heard = this.#mainWindow.page?.deliver('desktop:leaving').then(() => true);
+    void Promise.race([heard, sleep(LONGEST_SILENCE_MS, false, { ref: false })]).then(isHeard => {
+      if (!isHeard) this.leave();
+    });
+  }
+}

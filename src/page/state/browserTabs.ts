@@ -1,0 +1,145 @@
+import type { BrowserCommand, BrowserWorkbenchSync } from '../../protocol/browser.ts';
+import type { AppShellState } from './appState.ts';
+import type { PageState } from './pageState.ts';
+import { currentWorkbench } from './selectors.ts';
+import { shareUnchanged } from './shareUnchanged.ts';
+import {
+  browserTab,
+  changeTab,
+  chooseTab,
+  closeTab,
+  hasRoomForBrowserTab,
+  MAX_BROWSER_TABS,
+  openTab,
+  type BrowserTab,
+  type WorkbenchTabs,
+} from './workbenchTabs.ts';
+import type { Workbench } from './workbench.ts';
+
+interface Page extends PageState {
+  readonly workbench: Workbench;
+}
+
+const BLANK_PAGE = 'about:blank';
+
+/** The web pages in the panel beside the chat. The agent uses them too: it sees those of the open conversation. */
+export class BrowserTabs {
+  readonly #app: Page;
+  /** What the main process knows of them. */
+  #told: BrowserWorkbenchSync | null = null;
+
+  constructor(app: Page) {
+    this.#app = app;
+    app.react(
+      state => [state.currentConversation?.id, currentWorkbench(state), state.rightPaneShown],
+      () => this.#tell(),
+    );
+  }
+
+  /** Without an address, an empty one. A page of an isolated tab opens no others: they would share its secrets. */
+  readonly open = ({ url = '', isIsolated = false } = {}) =>
+    this.#app.workbench.change(workbench => {
+      if (url && isIsolated) {
+        const error =
+          'Popups are blocked in isolated browser sessions. Open another isolated tab explicitly if needed.';
+        return { ...workbench, error };
+      }
+      if (!hasRoomForBrowserTab(workbench)) {
+        const error = `Close a browser tab before opening another (maximum ${MAX_BROWSER_TABS}).`;
+        return { ...workbench, error };
+      }
+      return { ...openTab(workbench, browserTab({ url })), error: undefined };
+    });
+
+  /** What its page tells of itself. */
+  readonly note = (
+    id: string,
+    { title, ...changes }: Partial<Pick<BrowserTab, 'title' | 'url' | 'favicon' | 'guestId'>>,
+  ) =>
+    this.#app.workbench.change(workbench =>
+      changeTab(workbench, 'browser', id, {
+        ...changes,
+        ...(title !== undefined && { title: title || 'Browser' }),
+      }),
+    );
+
+  /** The agent wants something done. It waits until it is told of tabs that show the effect. */
+  readonly onCommand = async (command: BrowserCommand) => {
+    const { requestId, sessionId } = command;
+    const isShown = () => this.#app.get().currentConversation?.id === sessionId;
+    if (!isShown()) return;
+    const { workbench, desktop } = this.#app;
+    await workbench.restored;
+    try {
+      const isOurs = await desktop.claimBrowserCommand({ requestId, sessionId });
+      if (!isOurs || !isShown()) return;
+    } catch (error) {
+      workbench.fail(error, 'The browser could not be used.', sessionId);
+      return;
+    }
+    workbench.change(current => carryOut(command, current));
+    const { activeTabId = '' } = currentWorkbench(this.#app.get()) ?? {};
+    const brings = command.action === 'new' || command.action === 'select';
+    if (brings && activeTabId === command.tabId) workbench.setRightPaneVisible(true);
+    this.#tell({ isForced: true });
+  };
+
+  #tell({ isForced = false } = {}) {
+    const { desktop, workbench } = this.#app;
+    const tabs = tabsForAgent(this.#app.get());
+    if (this.#told && this.#told.sessionId !== this.#app.get().currentConversation?.id) {
+      const { sessionId } = this.#told;
+      this.#told = null;
+      desktop.clearBrowserWorkbench(sessionId).catch(error => {
+        console.warn('The agent may still see the browser tabs of a conversation that was left:', error);
+      });
+    }
+    const next = tabs && shareUnchanged(this.#told, tabs);
+    if (!next || (next === this.#told && !isForced)) return;
+    this.#told = next;
+    desktop.syncBrowserWorkbench(next).catch(error => {
+      workbench.fail(error, 'The agent cannot see the browser tabs.', next.sessionId);
+    });
+  }
+}
+
+function tabsForAgent(state: AppShellState): BrowserWorkbenchSync | null {
+  const workbench = currentWorkbench(state);
+  const sessionId = state.currentConversation?.id;
+  if (!workbench || !sessionId) return null;
+  const tabs = workbench.tabs.filter(tab => tab.kind === 'browser');
+  return {
+    sessionId,
+    visible: state.rightPaneShown,
+    activeTabId: workbench.activeTabId,
+    tabs: tabs.map(({ id, guestId, isolatedSession = false, viewport }) => ({
+      id,
+      ...(guestId !== undefined && { webContentsId: guestId }),
+      isolatedSession,
+      ...(viewport && { viewport }),
+    })),
+  };
+}
+
+function carryOut(
+  { action, tabId: id, isolatedSession, viewport }: BrowserCommand,
+  workbench: WorkbenchTabs,
+): WorkbenchTabs {
+  if (action === 'new') {
+    if (!hasRoomForBrowserTab(workbench)) return workbench;
+    return openTab(workbench, browserTab({ id, url: BLANK_PAGE, isolatedSession }));
+  }
+  const tab = workbench.tabs.find(tab => tab.id === id);
+  if (tab?.kind !== 'browser') return workbench;
+  switch (action) {
+    case 'close': {
+      const closed = closeTab(workbench, id);
+      return workbench.activeTabId === id ? { ...closed, activeTabId: closed.tabs.at(-1)?.id ?? '' } : closed;
+    }
+    case 'viewport':
+      return changeTab(workbench, 'browser', id, { viewport: viewport ?? undefined });
+    case 'select':
+      // Only a tab with an address has a page that the agent can use.
+      return chooseTab(changeTab(workbench, 'browser', id, { url: tab.url || BLANK_PAGE }), id);
+  }
+}

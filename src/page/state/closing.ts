@@ -1,0 +1,79 @@
+import type { UnsavedFile } from './appState.ts';
+import type { OpenFiles } from './openFiles.ts';
+import type { PageState } from './pageState.ts';
+import { allUnsavedFiles, workbenchId } from './selectors.ts';
+import type { Workbench } from './workbench.ts';
+import { closeTab } from './workbenchTabs.ts';
+
+interface Page extends PageState {
+  readonly files: OpenFiles;
+  readonly workbench: Workbench;
+}
+
+/** Tabs and the window close at once, unless something in them isn't saved: then their user decides. */
+export class ClosingWithCare {
+  readonly #app: Page;
+
+  constructor(app: Page) {
+    this.#app = app;
+    app.react(
+      state => [allUnsavedFiles(state).length > 0],
+      () => void app.desktop.noteUnsavedFiles(allUnsavedFiles(app.get()).length > 0),
+    );
+  }
+
+  readonly closeTabs = (ids: string[]) => {
+    const id = workbenchId(this.#app.get());
+    this.#begin({ workbenchId: id, ids }, file => file.workbenchId === id && ids.includes(file.tabId));
+  };
+
+  /** The window, or the whole application, is about to close. */
+  readonly leave = () => this.#begin(null, () => true);
+
+  readonly cancel = () => this.#app.set({ closing: null });
+
+  readonly closeUnsaved = () => {
+    const { closing } = this.#app.get();
+    if (!closing) return;
+    this.#app.set({ closing: null });
+    if (closing.tabs) void this.#closeTabs(closing.tabs);
+    else void this.#app.desktop.leave();
+  };
+
+  /** Closes nothing unless all can be saved. */
+  readonly save = async () => {
+    const { closing } = this.#app.get();
+    if (!closing || closing.saving) return;
+    this.#app.set({ closing: { ...closing, saving: true, error: undefined } });
+    for (const { workbenchId, tabId, title } of closing.unsavedFiles) {
+      const reason = await this.#app.files.save(tabId, workbenchId);
+      if (!reason) continue;
+      this.#app.set({ closing: { ...closing, error: `Couldn’t save “${title}”: ${reason}` } });
+      return;
+    }
+    this.closeUnsaved();
+  };
+
+  #begin(tabs: { workbenchId: string; ids: string[] } | null, isClosing: (file: UnsavedFile) => boolean) {
+    const unsavedFiles = allUnsavedFiles(this.#app.get()).filter(isClosing);
+    this.#app.set({ closing: { tabs, unsavedFiles } });
+    if (unsavedFiles.length === 0) this.closeUnsaved();
+  }
+
+  async #closeTabs({ workbenchId: id, ids }: { workbenchId: string; ids: string[] }) {
+    const { workbench, desktop } = this.#app;
+    const tabs = this.#app.recordOf(id).workbench?.tabs.filter(tab => ids.includes(tab.id)) ?? [];
+    for (const tab of tabs) {
+      try {
+        if (tab.kind === 'terminal') await desktop.killTerminal({ id: tab.terminal.id });
+        workbench.change(current => closeTab(current, tab.id), id);
+      } catch (error) {
+        workbench.fail(error, 'Failed to close terminal.', id);
+      }
+    }
+    const isEmpty = this.#app.recordOf(id).workbench?.tabs.length === 0;
+    if (tabs.length > 0 && isEmpty && id === workbenchId(this.#app.get())) {
+      workbench.setRightPaneVisible(false);
+    }
+  }
+}

@@ -1,0 +1,177 @@
+import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
+import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import { watchWorkspace } from '../kit/watchWorkspace.ts';
+import type { PageState } from './pageState.ts';
+import { workbenchId, workspaceRoot } from './selectors.ts';
+import {
+  changeTab,
+  followMovedFiles,
+  hasUnsavedChanges,
+  takeFileRead,
+  takeSavedFile,
+  unsavableReason,
+  type FileTab,
+  type WorkbenchTabs,
+} from './workbenchTabs.ts';
+
+interface FilePlace extends Pick<FileTab, 'workspaceRoot' | 'externalPath'> {
+  relativePath: string;
+}
+
+interface Page extends PageState {
+  readonly workbench: {
+    change(change: (workbench: WorkbenchTabs) => WorkbenchTabs, id?: string): void;
+    fail(error: unknown, fallback: string): void;
+  };
+}
+
+/** The files that are open in the panel beside the chat: what the user types into them, and what happens on the disk. */
+export class OpenFiles {
+  readonly #app: Page;
+  /** By tab, each resolves when the write has ended. */
+  readonly #writes = new Map<string, Promise<unknown>>();
+  #stopWatching = () => {};
+
+  constructor(app: Page) {
+    this.#app = app;
+    app.react(
+      state => [workspaceRoot(state)],
+      () => this.watchWorkspace(),
+    );
+  }
+
+  dispose() {
+    this.#stopWatching();
+  }
+
+  // ------------------------------------------------------------ the user's changes
+
+  readonly edit = (tabId: string, content: string) =>
+    this.#app.workbench.change(workbench =>
+      changeTab(workbench, 'file', tabId, { content, error: undefined }),
+    );
+
+  /** Answers why it could not be saved; nothing when all is well. */
+  readonly save = async (tabId: string, id = workbenchId(this.#app.get())): Promise<string | undefined> => {
+    // The text may have changed since that write began.
+    while (this.#writes.has(tabId)) await this.#writes.get(tabId);
+    const tab = this.#tab(id, tabId);
+    if (!tab) return 'The file is no longer open.';
+    if (!hasUnsavedChanges(tab)) return undefined;
+    const reason = unsavableReason(tab);
+    if (reason) return reason;
+    const writing = this.#write(id, tab);
+    this.#writes.set(tabId, writing);
+    const failure = await writing;
+    this.#writes.delete(tabId);
+    return failure;
+  };
+
+  async #write(id: string, tab: FileTab): Promise<string | undefined> {
+    const { workbench, desktop } = this.#app;
+    const { content, externalPath: path, workspaceRoot } = tab;
+    const { relativePath } = tab.preview;
+    workbench.change(current => changeTab(current, 'file', tab.id, { saving: true, error: undefined }), id);
+    try {
+      const preview = path
+        ? await desktop.writeReferenceFile({ sessionId: id, path, content })
+        : await desktop.writeWorkspaceFile({ workspaceRoot, relativePath, content });
+      workbench.change(current => takeSavedFile(current, tab.id, { text: content, preview }), id);
+      this.noteChanges();
+      return undefined;
+    } catch (failure) {
+      const error = invokeErrorMessage(failure, 'Failed to save file.');
+      workbench.change(current => changeTab(current, 'file', tab.id, { saving: false, error }), id);
+      return error;
+    }
+  }
+
+  /** The user has renamed the file or folder, or, without a new path, deleted it. */
+  readonly follow = (workspaceRoot: string, path: string, newPath?: string) =>
+    this.#app.workbench.change(workbench => followMovedFiles(workbench, workspaceRoot, path, newPath));
+
+  /** In the application that the system has for it, or selected in the file manager. */
+  readonly openOutside = async ({ workspaceRoot, preview }: FileTab, { reveal = false } = {}) => {
+    const { desktop, workbench } = this.#app;
+    const { relativePath } = preview;
+    try {
+      const answer = await desktop.openPath({ workspaceRoot, relativePath, ...(reveal && { reveal }) });
+      if (!answer.ok) throw new Error(answer.error);
+    } catch (error) {
+      workbench.fail(error, `Failed to open ${relativePath}.`);
+    }
+  };
+
+  // ------------------------------------------------------------ changes on the disk
+
+  /** Git, the agent or somebody else may have written to the files of the workspace. */
+  readonly reload = async ({ skipsImages = false } = {}) => {
+    await this.#readAgain(({ preview }) => !(skipsImages && preview.image));
+    this.noteChanges();
+  };
+
+  readonly reloadDiscarded = async (relativePaths: string[]) => {
+    this.noteChanges();
+    const discarded = new Set(relativePaths);
+    await this.#readAgain(
+      ({ preview }) => discarded.has(preview.relativePath),
+      'Changes were discarded on disk. Your unsaved editor content is still open.',
+    );
+  };
+
+  /** Whoever shows the workspace reads it anew. */
+  noteChanges() {
+    this.#app.set({ workspaceVersion: this.#app.get().workspaceVersion + 1 });
+  }
+
+  /** Begins anew when the workspace has become a repository, whose own files are watched too. */
+  readonly watchWorkspace = () => {
+    this.#stopWatching();
+    const { desktop, get } = this.#app;
+    const root = workspaceRoot(get());
+    this.#stopWatching = root ? watchWorkspace(desktop, root, this.#onWorkspaceChanged) : () => {};
+  };
+
+  readonly #onWorkspaceChanged = ({ changedPaths }: WorkspaceChangeEvent) => {
+    this.noteChanges();
+    const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
+    void this.#readAgain(({ preview }) => paths.some(path => path.endsWith(`/${preview.relativePath}`)));
+  };
+
+  /** Undefined when it has gone, or isn't to be read any more. */
+  read(sessionId: string, { externalPath: path, workspaceRoot, relativePath }: FilePlace) {
+    const { desktop } = this.#app;
+    const preview = path
+      ? desktop.readReferenceFile({ sessionId, path })
+      : desktop.readWorkspaceFile({ workspaceRoot, relativePath });
+    return preview.catch(() => undefined);
+  }
+
+  /** The open files of the workspace that the choice falls on. */
+  async #readAgain(isChosen: (tab: FileTab) => boolean, warning?: string) {
+    const state = this.#app.get();
+    const id = workbenchId(state);
+    const root = workspaceRoot(state);
+    const files = (this.#app.recordOf(id).workbench?.tabs ?? []).filter(
+      (tab): tab is FileTab =>
+        tab.kind === 'file' && !tab.externalPath && tab.workspaceRoot === root && isChosen(tab),
+    );
+    const previews = await Promise.all(
+      files.map(file => this.read(id, { ...file, relativePath: file.preview.relativePath })),
+    );
+    if (files.length === 0) return;
+    this.#app.workbench.change(
+      workbench =>
+        files.reduce(
+          (changed, file, index) => takeFileRead(changed, file, previews[index], warning),
+          workbench,
+        ),
+      id,
+    );
+  }
+
+  #tab(id: string, tabId: string) {
+    const tab = this.#app.recordOf(id).workbench?.tabs.find(tab => tab.id === tabId);
+    return tab?.kind === 'file' ? tab : undefined;
+  }
+}

@@ -1,0 +1,92 @@
+import { Folder, FolderTree, Save, SquareArrowOutUpRight } from 'lucide-react';
+import { Button, IconButton } from '../kit/Button.tsx';
+import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
+import { Icon } from '../kit/Icon.tsx';
+import { useAppStore } from '../state/useApp.ts';
+import {
+  changeTab,
+  hasUnsavedChanges,
+  opensInPreview,
+  unsavableReason,
+  type FileTab,
+  type WorkspaceTab,
+} from '../state/workbenchTabs.ts';
+import './FileToolbar.css';
+
+interface FileToolbarProps {
+  tab: FileTab | WorkspaceTab;
+  isTreeShown: boolean;
+}
+
+export function FileToolbar({ tab, isTreeShown }: FileToolbarProps) {
+  const app = useAppStore();
+  const file = tab.kind === 'file' ? tab : null;
+  const path = file ? file.preview.relativePath : tab.title;
+  const toggleTree = () =>
+    app.workbench.change(workbench => ({ ...workbench, explorerVisible: !workbench.explorerVisible }));
+  return (
+    <div className="file-toolbar">
+      {file ? <FileTypeIcon name={file.title} /> : <Icon of={Folder} />}
+      <span className="file-toolbar-path" title={path}>
+        <bdi>{path}</bdi>
+      </span>
+      {file && hasUnsavedChanges(file) && (
+        <span className="panel-tab-unsaved" role="img" aria-label="Unsaved changes" />
+      )}
+      <div className="file-toolbar-end">
+        {file && opensInPreview(file.externalPath ?? path) && <ModeSwitch file={file} />}
+        {file && (
+          <Button
+            title={saveTooltip(file)}
+            disabled={!hasUnsavedChanges(file) || unsavableReason(file) !== ''}
+            pending={file.saving}
+            onClick={() => void app.files.save(file.id)}
+          >
+            <Icon of={Save} />
+            Save
+          </Button>
+        )}
+        {file && !file.externalPath && (
+          <IconButton name="Open in default app" onClick={() => void app.files.openOutside(file)}>
+            <Icon of={SquareArrowOutUpRight} />
+          </IconButton>
+        )}
+        <IconButton
+          name={isTreeShown ? 'Hide file tree' : 'Show file tree'}
+          aria-pressed={isTreeShown}
+          onClick={toggleTree}
+        >
+          <Icon of={FolderTree} />
+        </IconButton>
+      </div>
+    </div>
+  );
+}
+
+function ModeSwitch({ file }: { file: FileTab }) {
+  const { workbench } = useAppStore();
+  const modes = [
+    ['preview', 'Preview'],
+    ['source', 'Source'],
+  ] as const;
+  return (
+    <div className="file-toolbar-modes" role="group" aria-label="Markdown view">
+      {modes.map(([mode, label]) => (
+        <button
+          key={mode}
+          type="button"
+          aria-pressed={file.mode === mode}
+          onClick={() => workbench.change(current => changeTab(current, 'file', file.id, { mode }))}
+        >
+          {label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+function saveTooltip({ preview }: FileTab) {
+  if (preview.readOnly) return 'This file is read-only';
+  if (preview.binary) return 'Binary files cannot be edited';
+  return preview.truncated ? 'Truncated files cannot be edited' : 'Save file (⌘S)';
+}

@@ -1,0 +1,80 @@
+import type { KeyboardEvent, MouseEventHandler, ReactNode } from 'react';
+import { X } from 'lucide-react';
+import { IconButton } from '../kit/Button.tsx';
+import { Icon } from '../kit/Icon.tsx';
+import './PanelTab.css';
+
+interface PanelTabProps {
+  /** Tells it from the others. */
+  id: string;
+  icon: ReactNode;
+  label: string;
+  tooltip?: string;
+  closeTooltip?: string;
+  selected: boolean;
+  hasUnsavedChanges?: boolean;
+  onChoose: () => void;
+  onClose: () => void;
+  onContextMenu: MouseEventHandler<HTMLElement>;
+}
+
+/** One of several things that share a panel. Stands in an element with the role "tablist". */
+export function PanelTab({
+  id,
+  icon,
+  label,
+  tooltip,
+  closeTooltip = 'Close',
+  selected,
+  ...props
+}: PanelTabProps) {
+  const { hasUnsavedChanges, onChoose, onClose, onContextMenu } = props;
+  // The Tab key stops at the selected one alone; the arrows lead to the others.
+  const tabIndex = selected ? 0 : -1;
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.target !== event.currentTarget) return;
+    const tabs = [...event.currentTarget.parentElement!.querySelectorAll<HTMLElement>(':scope > [role=tab]')];
+    const index = tabs.indexOf(event.currentTarget);
+    const next = { ArrowLeft: index - 1, ArrowRight: index + 1, Home: 0, End: -1 }[event.key];
+    if (event.key === 'Enter' || event.key === ' ') onChoose();
+    else if (next === undefined) return;
+    event.preventDefault();
+    const other = next === undefined ? undefined : tabs.at(next % tabs.length);
+    other?.focus();
+    other?.click();
+  };
+  return (
+    <div
+      className="panel-tab"
+      role="tab"
+      tabIndex={tabIndex}
+      data-tab-id={id}
+      aria-selected={selected}
+      aria-label={label}
+      title={tooltip}
+      onClick={onChoose}
+      onKeyDown={onKeyDown}
+      // The browser would begin to scroll.
+      onMouseDown={event => event.button === 1 && event.preventDefault()}
+      onAuxClick={event => event.button === 1 && onClose()}
+      onContextMenu={onContextMenu}
+    >
+      {icon}
+      <span className="panel-tab-label">{label}</span>
+      <span className="panel-tab-end">
+        {hasUnsavedChanges && <span className="panel-tab-unsaved" role="img" aria-label="Unsaved changes" />}
+        <IconButton
+          name={`Close ${label}`}
+          tooltip={closeTooltip}
+          tabIndex={tabIndex}
+          onClick={event => {
+            event.stopPropagation();
+            onClose();
+          }}
+        >
+          <Icon of={X} size={14} />
+        </IconButton>
+      </span>
+    </div>
+  );
+}

@@ -1,0 +1,262 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  Folder,
+  FolderGit2,
+  Globe,
+  Maximize2,
+  MessageSquare,
+  MessagesSquare,
+  PanelRightClose,
+  Plus,
+  ScrollText,
+  SquareTerminal,
+} from 'lucide-react';
+import { Button, IconButton } from '../kit/Button.tsx';
+import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
+import { Icon } from '../kit/Icon.tsx';
+import { MenuItem, MenuSeparator, PopupMenu } from '../kit/PopupMenu.tsx';
+import { ALT_SHORTCUT_PREFIX } from '../kit/shortcutLabels.ts';
+import { Spinner } from '../kit/Spinner.tsx';
+import { useContextMenu } from '../kit/useContextMenu.ts';
+import { copyText } from '../kit/useCopy.ts';
+import { currentSideChats, isCurrentRunning, workspaceRoot } from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+import { hasUnsavedChanges, type WorkbenchTab } from '../state/workbenchTabs.ts';
+import { PanelTab } from './PanelTab.tsx';
+import './TabStrip.css';
+
+interface TabStripProps {
+  tabs: WorkbenchTab[];
+  activeTabId: string;
+  isCreatingTerminal: boolean;
+}
+
+export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProps) {
+  const app = useAppStore();
+  const sideChats = useApp(currentSideChats);
+  const newTabMenu = useContextMenu();
+  const tabMenu = useContextMenu<WorkbenchTab>();
+  const listRef = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      const active = listRef.current?.querySelector(`[data-tab-id="${CSS.escape(activeTabId)}"]`);
+      active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [activeTabId, tabs.length]);
+  useFocusAfterClosing(listRef, tabs.length);
+
+  return (
+    <header className="workbench-tabs">
+      <div ref={listRef} className="workbench-tab-list" role="tablist" aria-label="Open tabs">
+        {tabs.map(tab => {
+          const listed = tab.kind === 'side-chat' && sideChats.find(({ id }) => id === tab.id)?.title;
+          const title = listed || tab.title;
+          return (
+            <PanelTab
+              key={tab.id}
+              id={tab.id}
+              icon={<TabIcon tab={tab} />}
+              label={title}
+              tooltip={tab.kind === 'file' ? tab.preview.relativePath : title}
+              closeTooltip={`Close ${title}`}
+              selected={tab.id === activeTabId}
+              hasUnsavedChanges={hasUnsavedChanges(tab)}
+              onChoose={() => app.workbench.chooseTab(tab.id)}
+              onClose={() => app.closing.closeTabs([tab.id])}
+              onContextMenu={event => tabMenu.open(event, tab)}
+            />
+          );
+        })}
+      </div>
+      <IconButton
+        name="New tab"
+        aria-haspopup="menu"
+        aria-expanded={newTabMenu.state !== null}
+        onClick={event => newTabMenu.open(event, undefined, 'element')}
+      >
+        <Icon of={Plus} />
+      </IconButton>
+      <PaneActions />
+      {newTabMenu.state && (
+        <PopupMenu
+          {...newTabMenu.state}
+          label="New tab"
+          width={196}
+          estimatedHeight={196}
+          onDismiss={newTabMenu.close}
+        >
+          <NewTabItems isCreatingTerminal={isCreatingTerminal} onChosen={newTabMenu.close} />
+        </PopupMenu>
+      )}
+      {tabMenu.state && (
+        <PopupMenu
+          {...tabMenu.state}
+          label="Tab actions"
+          estimatedHeight={tabMenu.state.target.kind === 'file' ? 250 : 130}
+          onDismiss={tabMenu.close}
+        >
+          <TabItems tab={tabMenu.state.target} tabs={tabs} onChosen={tabMenu.close} />
+        </PopupMenu>
+      )}
+    </header>
+  );
+}
+
+/** A closed tab takes the focus with it; nobody working by keyboard should have to start over. */
+function useFocusAfterClosing(listRef: React.RefObject<HTMLElement | null>, tabCount: number) {
+  const hadFocus = useRef(false);
+  useEffect(() => {
+    const list = listRef.current!;
+    if (hadFocus.current && document.activeElement === document.body) {
+      list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
+    }
+    const noteFocus = () => {
+      hadFocus.current = list.contains(document.activeElement);
+    };
+    document.addEventListener('focusin', noteFocus);
+    return () => document.removeEventListener('focusin', noteFocus);
+  }, [listRef, tabCount]);
+}
+
+function PaneActions() {
+  const app = useAppStore();
+  const isMaximized = useApp(state => state.rightMaximized);
+  const isChatBusy = useApp(isCurrentRunning);
+  const toggleMaximized = () => app.set({ rightMaximized: !isMaximized });
+  return (
+    <div className="workbench-pane-actions">
+      {isMaximized ? (
+        <Button
+          title={isChatBusy ? 'Show the chat (the agent is working)' : 'Show the chat beside this panel'}
+          onClick={toggleMaximized}
+        >
+          {isChatBusy ? <Spinner label="Agent working" /> : <Icon of={MessageSquare} />}
+          Show chat
+        </Button>
+      ) : (
+        <IconButton name="Fill the window" onClick={toggleMaximized}>
+          <Icon of={Maximize2} />
+        </IconButton>
+      )}
+      <IconButton
+        name="Hide panel"
+        tooltip={`Hide panel (${ALT_SHORTCUT_PREFIX}B)`}
+        onClick={() => app.workbench.setRightPaneVisible(false)}
+      >
+        <Icon of={PanelRightClose} />
+      </IconButton>
+    </div>
+  );
+}
+
+function NewTabItems({ isCreatingTerminal, onChosen }: { isCreatingTerminal: boolean; onChosen(): void }) {
+  const { workbench, browserTabs } = useAppStore();
+  const hasConversation = useApp(state => state.currentConversation !== null);
+  const root = useApp(workspaceRoot);
+  const choose = (action: () => unknown) => () => {
+    onChosen();
+    void action();
+  };
+  return (
+    <>
+      <MenuItem icon={<Icon of={Folder} />} label="Files" onClick={choose(workbench.openFiles)} />
+      <MenuItem
+        icon={<Icon of={SquareTerminal} />}
+        label="Terminal"
+        disabled={!hasConversation || isCreatingTerminal}
+        onClick={choose(workbench.createTerminal)}
+      />
+      <MenuItem
+        icon={<Icon of={FolderGit2} />}
+        label="Changes"
+        disabled={!root}
+        onClick={choose(workbench.openChanges)}
+      />
+      <MenuItem icon={<Icon of={Globe} />} label="Browser" onClick={choose(() => browserTabs.open())} />
+      <MenuItem
+        icon={<Icon of={MessagesSquare} />}
+        label="Side chat"
+        disabled={!hasConversation}
+        onClick={choose(() => workbench.openSideChat())}
+      />
+    </>
+  );
+}
+
+interface TabItemsProps {
+  tab: WorkbenchTab;
+  tabs: WorkbenchTab[];
+  onChosen(): void;
+}
+
+function TabItems({ tab, tabs, onChosen }: TabItemsProps) {
+  const app = useAppStore();
+  const index = tabs.findIndex(({ id }) => id === tab.id);
+  const close = (closed: WorkbenchTab[]) => () => {
+    onChosen();
+    app.closing.closeTabs(closed.map(({ id }) => id));
+  };
+  const copy = (text: string) => () => {
+    onChosen();
+    void copyText(text);
+  };
+  return (
+    <>
+      <MenuItem label="Close" onClick={close([tab])} />
+      <MenuItem
+        label="Close others"
+        disabled={tabs.length < 2}
+        onClick={close(tabs.filter(({ id }) => id !== tab.id))}
+      />
+      <MenuItem
+        label="Close to the right"
+        disabled={index === tabs.length - 1}
+        onClick={close(tabs.slice(index + 1))}
+      />
+      {tab.kind === 'file' && <MenuSeparator />}
+      {tab.kind === 'file' && tab.externalPath && (
+        <MenuItem label="Copy path" onClick={copy(tab.externalPath)} />
+      )}
+      {tab.kind === 'file' && !tab.externalPath && (
+        <>
+          <MenuItem label="Copy path" onClick={copy(`${tab.workspaceRoot}/${tab.preview.relativePath}`)} />
+          <MenuItem label="Copy relative path" onClick={copy(tab.preview.relativePath)} />
+          <MenuItem
+            label="Reveal in Finder"
+            onClick={() => {
+              onChosen();
+              void app.files.openOutside(tab, { reveal: true });
+            }}
+          />
+        </>
+      )}
+    </>
+  );
+}
+
+function TabIcon({ tab }: { tab: WorkbenchTab }) {
+  switch (tab.kind) {
+    case 'file':
+      return <FileTypeIcon name={tab.title} />;
+    case 'browser':
+      return <Favicon address={tab.favicon} />;
+    default:
+      return <Icon of={ICONS[tab.kind]} />;
+  }
+}
+
+const ICONS = {
+  files: Folder,
+  changes: FolderGit2,
+  terminal: SquareTerminal,
+  output: ScrollText,
+  'side-chat': MessagesSquare,
+};
+
+function Favicon({ address }: { address: string | undefined }) {
+  const [missing, setMissing] = useState('');
+  if (!address || address === missing) return <Icon of={Globe} />;
+  return <img src={address} alt="" width={16} height={16} onError={() => setMissing(address)} />;
+}

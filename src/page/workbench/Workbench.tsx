@@ -1,0 +1,275 @@
+import { useEffect, type ReactNode } from 'react';
+import { FolderOpen } from 'lucide-react';
+import { Icon } from '../kit/Icon.tsx';
+import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
+import { Spinner } from '../kit/Spinner.tsx';
+import { Splitter } from '../kit/Splitter.tsx';
+import {
+  currentWorkbench,
+  isProjectRunning,
+  workbenchId,
+  workspaceName,
+  workspaceRoot,
+} from '../state/selectors.ts';
+import { useApp, useAppStore } from '../state/useApp.ts';
+import {
+  activeTab,
+  hasUnsavedChanges,
+  type FileTab,
+  type WorkbenchTab,
+  type WorkbenchTabs,
+  type WorkspaceTab,
+} from '../state/workbenchTabs.ts';
+import { BrowserTabSurface } from './browser/BrowserTabSurface.tsx';
+import { FilePreviewPane } from './editor/FilePreviewPane.tsx';
+import { FileExplorer } from './files/FileExplorer.tsx';
+import { FileToolbar } from './FileToolbar.tsx';
+import { GitReviewPanel } from './gitReview/GitReviewPanel.tsx';
+import { WorkbenchLauncher } from './launcher/WorkbenchLauncher.tsx';
+import { TaskOutputView } from './output/TaskOutputView.tsx';
+import { SideChatPane } from './SideChatPane.tsx';
+import { TabStrip } from './TabStrip.tsx';
+import { TerminalView } from './terminals/TerminalView.tsx';
+import './Workbench.css';
+
+const NO_TABS: WorkbenchTab[] = [];
+
+interface WorkbenchProps extends TreeSize {
+  /** The user sees the panel. */
+  visible: boolean;
+}
+
+interface TreeSize {
+  treeWidth: number;
+  /** So many pixels to the right. */
+  onTreeResize(delta: number): void;
+  onTreeResizeEnd(): void;
+}
+
+/** The panel beside the chat: files, changes, web pages, terminals and side chats, as tabs. */
+export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
+  const app = useAppStore();
+  const id = useApp(workbenchId);
+  const workbench = useApp(currentWorkbench);
+  useEffect(() => app.set({ rightPaneShown: visible }), [app, visible]);
+  const { tabs = NO_TABS, activeTabId = '', isCreatingTerminal = false, error } = workbench ?? {};
+  return (
+    <>
+      <TabStrip tabs={tabs} activeTabId={activeTabId} isCreatingTerminal={isCreatingTerminal} />
+      {workbench ? (
+        <Surfaces key={id} workbench={workbench} visible={visible} {...treeSize} />
+      ) : (
+        <div className="workbench-note is-late">
+          <Spinner />
+          <h2>Restoring workbench</h2>
+          <p>Reopening this conversation’s tabs.</p>
+        </div>
+      )}
+      {error && (
+        <p className="workbench-error" role="alert">
+          {error}
+        </p>
+      )}
+    </>
+  );
+}
+
+interface SurfacesProps {
+  workbench: WorkbenchTabs;
+  visible: boolean;
+}
+
+function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize) {
+  const sessionId = useApp(state => state.currentConversation?.id) ?? '';
+  const { tabs, explorerVisible } = workbench;
+  const active = activeTab(workbench);
+  const isFile = active?.kind === 'file' || active?.kind === 'files';
+  return (
+    <>
+      {isFile && <FileToolbar tab={active} isTreeShown={explorerVisible} />}
+      <div className="workbench-body">
+        <div className="workbench-surfaces">
+          <PanelErrorBoundary key={active?.id} label={active?.title || 'This tab'}>
+            {active ? (
+              <ActiveSurface tab={active} workbench={workbench} sessionId={sessionId} visible={visible} />
+            ) : (
+              <Launcher isCreatingTerminal={workbench.isCreatingTerminal === true} />
+            )}
+          </PanelErrorBoundary>
+          {/* Pages go on running and terminals keep their screens while others are shown. Their order never changes:
+              the browser loads a page anew when its element is moved. */}
+          {tabs.map(tab => {
+            const isShown = tab === active;
+            if (tab.kind === 'browser') {
+              return (
+                <LastingSurface key={tab.id} tab={tab} isShown={isShown}>
+                  <BrowserTabSurface tab={tab} sessionId={sessionId} active={visible && isShown} />
+                </LastingSurface>
+              );
+            }
+            return (
+              tab.kind === 'terminal' && (
+                <LastingSurface key={tab.id} tab={tab} isShown={isShown}>
+                  <TerminalView terminal={tab.terminal} active={visible && isShown} />
+                </LastingSurface>
+              )
+            );
+          })}
+        </div>
+        {isFile && explorerVisible && <Explorer tab={active} workbench={workbench} {...treeSize} />}
+      </div>
+    </>
+  );
+}
+
+interface ExplorerProps extends TreeSize {
+  tab: FileTab | WorkspaceTab;
+  workbench: WorkbenchTabs;
+}
+
+function Explorer({ tab, workbench, treeWidth, onTreeResize, onTreeResizeEnd }: ExplorerProps) {
+  const { files, workbench: opening } = useAppStore();
+  const own = { workspaceRoot: useApp(workspaceRoot), workspaceName: useApp(workspaceName) };
+  const isExternal = tab.kind === 'file' && tab.externalPath !== undefined;
+  const workspace = isExternal ? own : tab;
+  const root = workspace.workspaceRoot;
+  const open = (path: string, line?: number) => void opening.openWorkspaceFile(path, line, workspace);
+  return (
+    <>
+      <Splitter
+        className="splitter-file-tree"
+        label="Resize file tree"
+        value={treeWidth}
+        onResize={onTreeResize}
+        onResizeEnd={onTreeResizeEnd}
+      />
+      <div className="workbench-tree" style={{ '--file-tree-w': `${treeWidth}px` }}>
+        <FileExplorer
+          workspaceRoot={root}
+          workspaceName={workspace.workspaceName}
+          selectedPath={tab.kind === 'file' && !isExternal ? tab.preview.relativePath : ''}
+          revealToken={workbench.revealCount ?? 0}
+          refreshToken={useApp(state => state.workspaceVersion)}
+          searchRequest={workbench.searchRequest}
+          onSelectFile={({ relativePath }) => open(relativePath)}
+          onOpenCreatedFile={open}
+          onOpenMatch={open}
+          onEntryRenamed={(path, newPath) => files.follow(root, path, newPath)}
+          onEntryDeleted={path => files.follow(root, path)}
+        />
+      </div>
+    </>
+  );
+}
+
+function LastingSurface({
+  tab,
+  isShown,
+  children,
+}: {
+  tab: WorkbenchTab;
+  isShown: boolean;
+  children: ReactNode;
+}) {
+  return (
+    <div
+      className="workbench-surface"
+      role="tabpanel"
+      aria-label={tab.title}
+      data-kind={tab.kind}
+      data-active={isShown || undefined}
+    >
+      <PanelErrorBoundary label={tab.title}>{children}</PanelErrorBoundary>
+    </div>
+  );
+}
+
+interface ActiveSurfaceProps extends SurfacesProps {
+  tab: WorkbenchTab;
+  sessionId: string;
+}
+
+/** Of the tabs that begin anew each time they are shown. */
+function ActiveSurface({ tab, workbench, sessionId, visible }: ActiveSurfaceProps) {
+  switch (tab.kind) {
+    case 'files':
+      return (
+        <div className="workbench-note">
+          <Icon of={FolderOpen} size={24} />
+          <h2>Open file</h2>
+          <p>Select a file from the workspace tree.</p>
+        </div>
+      );
+    case 'file':
+      return <File tab={tab} lineToShow={workbench.lineToShow} />;
+    case 'changes':
+      return <Changes tab={tab as WorkspaceTab} workbench={workbench} />;
+    case 'output':
+      return (
+        <TaskOutputView
+          key={tab.taskId}
+          sessionId={sessionId}
+          taskId={tab.taskId}
+          command={tab.command}
+          active={visible}
+        />
+      );
+    case 'side-chat':
+      return <SideChatPane key={tab.id} sessionId={sessionId} child={tab.id} />;
+    default:
+      return null;
+  }
+}
+
+function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineToShow'>) {
+  const { files } = useAppStore();
+  return (
+    <FilePreviewPane
+      {...tab}
+      location={lineToShow?.tabId === tab.id ? lineToShow : undefined}
+      onContentChange={text => files.edit(tab.id, text)}
+      onSave={() => void files.save(tab.id)}
+    />
+  );
+}
+
+function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTabs }) {
+  const { files, workbench: opening } = useAppStore();
+  const { workspaceRoot, workspaceName } = tab;
+  return (
+    <GitReviewPanel
+      workspaceRoot={workspaceRoot}
+      workspaceName={workspaceName}
+      refreshToken={useApp(state => state.workspaceVersion)}
+      agentRunning={useApp(isProjectRunning)}
+      hasUnsavedEditorChanges={workbench.tabs.some(
+        other => other.kind === 'file' && other.workspaceRoot === workspaceRoot && hasUnsavedChanges(other),
+      )}
+      onOpenFile={path => void opening.openWorkspaceFile(path, undefined, tab)}
+      onFilesDiscarded={paths => void files.reloadDiscarded(paths)}
+      onWorkingTreeChanged={files.reload}
+      onRepositoryInitialized={files.watchWorkspace}
+    />
+  );
+}
+
+function Launcher({ isCreatingTerminal }: { isCreatingTerminal: boolean }) {
+  const { workbench, browserTabs } = useAppStore();
+  const hasConversation = useApp(state => state.currentConversation !== null);
+  const root = useApp(workspaceRoot);
+  return (
+    <WorkbenchLauncher
+      key={root}
+      workspaceRoot={root}
+      refreshToken={useApp(state => state.workspaceVersion)}
+      canOpenTerminal={hasConversation && !isCreatingTerminal}
+      onOpenFiles={workbench.openFiles}
+      onOpenChanges={workbench.openChanges}
+      onOpenSideChat={hasConversation ? () => workbench.openSideChat() : undefined}
+      onOpenBrowser={url => browserTabs.open({ url })}
+      onOpenTerminal={() => void workbench.createTerminal()}
+      onOpenFile={path => void workbench.openWorkspaceFile(path)}
+      onSearchInFiles={workbench.searchInFiles}
+    />
+  );
+}

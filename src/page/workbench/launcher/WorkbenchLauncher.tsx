@@ -1,0 +1,252 @@
+import { useEffect, useId, useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { Folder, FolderGit2, Globe, MessagesSquare, Search, SquareTerminal } from 'lucide-react';
+import type { GitLineStats } from '../../../protocol/git.ts';
+import { lastPathSegment } from '../../../protocol/workbench.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { DiffStats } from '../../kit/DiffStats.tsx';
+import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { TextField } from '../../kit/TextField.tsx';
+import { readQuickOpenRecents, rememberQuickOpenRecent } from '../files/quickOpenRecents.ts';
+import { useSearch } from '../files/useSearch.ts';
+import { launcherRows, type FoundRow } from './launcherRows.ts';
+import './WorkbenchLauncher.css';
+
+const LAUNCHER_FILE_LIMIT = 8;
+const LAUNCHER_RECENT_LIMIT = 5;
+const SEARCH_DELAY_MS = 45;
+
+interface WorkbenchLauncherProps {
+  /** Absolute; empty without a project. */
+  workspaceRoot: string;
+  /** Another number whenever the workspace may have changed. */
+  refreshToken: number;
+  canOpenTerminal: boolean;
+  onOpenFiles(): void;
+  onOpenChanges(): void;
+  /** Absent without a conversation. */
+  onOpenSideChat?: () => void;
+  onOpenBrowser(url?: string): void;
+  onOpenTerminal(): void;
+  onOpenFile(relativePath: string): void;
+  onSearchInFiles(query: string): void;
+}
+
+interface Row {
+  key: string;
+  icon: ReactNode;
+  label: string;
+  detail?: ReactNode;
+  disabled?: boolean;
+  run: () => void;
+}
+
+/** Where a panel without tabs begins: one field for files and addresses, and all that can be opened. */
+export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
+  const { workspaceRoot, onOpenBrowser, onSearchInFiles } = props;
+  const [typed, setTyped] = useState('');
+  const text = typed.trim();
+  const id = useId();
+  const { outcome } = useSearch({
+    question: text && workspaceRoot ? text : null,
+    delay: SEARCH_DELAY_MS,
+    search: () =>
+      orvanteelDesktop.searchWorkspaceFiles({
+        workspaceRoot,
+        query: text,
+        recentPaths: readQuickOpenRecents(workspaceRoot),
+        limit: LAUNCHER_FILE_LIMIT,
+      }),
+    failure: '',
+  });
+  // Where the search fails, the other rows still lead somewhere.
+  const files = outcome?.question === text ? (outcome.found ?? []) : undefined;
+  const [selection, setSelection] = useState({ text, index: 0 });
+  const { rows: found, selectedIndex } = launcherRows(
+    text,
+    { hasWorkspace: workspaceRoot !== '', files },
+    selection.text === text ? selection.index : 0,
+  );
+
+  const openFile = (relativePath: string) => {
+    rememberQuickOpenRecent(workspaceRoot, relativePath);
+    props.onOpenFile(relativePath);
+  };
+  const rowFor = (row: FoundRow): Row => {
+    switch (row.kind) {
+      case 'url':
+        return {
+          key: `url:${row.url}`,
+          icon: <Icon of={Globe} />,
+          label: `Open ${row.url.replace(/^https?:\/\//i, '')}`,
+          detail: 'Browser',
+          run: () => onOpenBrowser(row.url),
+        };
+      case 'file':
+        return {
+          key: `file:${row.file.relativePath}`,
+          icon: <FileTypeIcon name={row.file.name} />,
+          label: row.file.name,
+          detail: row.file.directory,
+          run: () => openFile(row.file.relativePath),
+        };
+      case 'search':
+        return {
+          key: 'search-in-files',
+          icon: <Icon of={Search} />,
+          label: `Search in files for “${text}”`,
+          run: () => onSearchInFiles(text),
+        };
+    }
+  };
+  const rows = text ? found.map(rowFor) : [];
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (event.key === 'Escape' && typed) {
+      setTyped('');
+    } else if (step && rows.length > 0) {
+      const from = selectedIndex < 0 && step < 0 ? 0 : selectedIndex;
+      setSelection({ text, index: (from + step + rows.length) % rows.length });
+    } else if (event.key === 'Enter') {
+      rows[selectedIndex]?.run();
+    } else {
+      return;
+    }
+    event.preventDefault();
+    event.stopPropagation();
+  };
+
+  return (
+    <div className="workbench-launcher">
+      <TextField
+        icon={<Icon of={Search} />}
+        placeholder="Search files or enter a URL"
+        aria-label="Search files or enter a URL"
+        aria-controls={`${id}-rows`}
+        value={typed}
+        onChange={event => setTyped(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+      <div id={`${id}-rows`}>
+        {!text && <Places {...props} openFile={openFile} />}
+        {rows.length > 0 && <LauncherSection label="Results" rows={rows} selectedIndex={selectedIndex} />}
+        {text && rows.length === 0 && <p className="launcher-empty">No files match “{text}”.</p>}
+      </div>
+    </div>
+  );
+}
+
+/** What there is to open before anything is typed. */
+function Places({ openFile, ...props }: WorkbenchLauncherProps & { openFile(relativePath: string): void }) {
+  const { workspaceRoot, refreshToken, canOpenTerminal, onOpenSideChat } = props;
+  const changes = useChangesSummary(workspaceRoot, refreshToken);
+  const recents = useMemo(
+    () => readQuickOpenRecents(workspaceRoot).slice(0, LAUNCHER_RECENT_LIMIT),
+    // They may be others by then.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+    [workspaceRoot, refreshToken],
+  );
+  const places: Row[] = [
+    {
+      key: 'changes',
+      icon: <Icon of={FolderGit2} />,
+      label: 'Changes',
+      detail: changes,
+      disabled: !workspaceRoot,
+      run: props.onOpenChanges,
+    },
+    { key: 'files', icon: <Icon of={Folder} />, label: 'Files', run: props.onOpenFiles },
+    { key: 'browser', icon: <Icon of={Globe} />, label: 'Browser', run: () => props.onOpenBrowser() },
+    {
+      key: 'terminal',
+      icon: <Icon of={SquareTerminal} />,
+      label: 'Terminal',
+      detail: canOpenTerminal ? undefined : 'After the first message',
+      disabled: !canOpenTerminal,
+      run: props.onOpenTerminal,
+    },
+    {
+      key: 'side-chat',
+      icon: <Icon of={MessagesSquare} />,
+      label: 'Side chat',
+      disabled: !onOpenSideChat,
+      run: () => onOpenSideChat?.(),
+    },
+  ];
+  const recentRows = recents.map((path): Row => {
+    const name = lastPathSegment(path);
+    return {
+      key: `recent:${path}`,
+      icon: <FileTypeIcon name={name} />,
+      label: name,
+      detail: path.slice(0, -name.length - 1),
+      run: () => openFile(path),
+    };
+  });
+  return (
+    <>
+      <LauncherSection label="Open" rows={places} />
+      {recentRows.length > 0 && <LauncherSection label="Recent" rows={recentRows} />}
+    </>
+  );
+}
+
+function LauncherSection({
+  label,
+  rows,
+  selectedIndex = -1,
+}: {
+  label: string;
+  rows: Row[];
+  selectedIndex?: number;
+}) {
+  return (
+    <section aria-label={label}>
+      <h2>{label}</h2>
+      {rows.map(({ key, icon, label, detail, disabled, run }, index) => (
+        <button
+          key={key}
+          type="button"
+          className={classNames('launcher-row', index === selectedIndex && 'is-selected')}
+          disabled={disabled}
+          onClick={run}
+        >
+          {icon}
+          <span className="launcher-label">{label}</span>
+          {detail && <span className="launcher-detail">{detail}</span>}
+        </button>
+      ))}
+    </section>
+  );
+}
+
+/** How much there is to review. */
+function useChangesSummary(workspaceRoot: string, refreshToken: number): ReactNode {
+  const [fileCount, setFileCount] = useState(0);
+  const [stats, setStats] = useState<GitLineStats | null>(null);
+  useEffect(() => {
+    if (!workspaceRoot) return;
+    let isWanted = true;
+    orvanteelDesktop.getGitChanges({ workspaceRoot }).then(
+      ({ entries }) => {
+        if (!isWanted) return;
+        const all = entries.flatMap(({ stagedStats, unstagedStats }) => [stagedStats, unstagedStats]);
+        const sum = (name: 'additions' | 'deletions') =>
+          all.reduce((total, each) => total + (each?.[name] ?? 0), 0);
+        setFileCount(entries.length);
+        setStats({ additions: sum('additions'), deletions: sum('deletions') });
+      },
+      () => {
+        // The tab itself tells why.
+        if (isWanted) setStats(null);
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [workspaceRoot, refreshToken]);
+  if (stats && (stats.additions > 0 || stats.deletions > 0)) return <DiffStats stats={stats} />;
+  return fileCount > 0 && `${fileCount} ${fileCount === 1 ? 'file' : 'files'}`;
+}

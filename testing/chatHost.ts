@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { ChatRunState, type ChatHost } from '../src/core/chat/chatHost.ts';
-import { noLibrary } from '../src/core/library/library.ts';
+import { library } from '../src/core/library/library.ts';
 import { noPlugins } from '../src/core/plugins/pluginServices.ts';
 import { BackendClient } from '../src/core/service/backendClient.ts';
 import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts';
@@ -70,7 +70,7 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
     approvals: null,
     remote: noRemote,
     tools: noAgentTools,
-    libraries: { ...noLibrary, listManualSkills: async () => [] },
+    libraries: { ...library, listManualSkills: async () => [] },
     plugins: noPlugins,
     browser: { cancel() {} },
     workspace: noWorkspaceServices,

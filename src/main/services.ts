@@ -12,7 +12,7 @@ import { SideChats } from '../core/chat/sideChats/sideChats.ts';
 import { BootstrapBuilder } from '../core/service/desktopBootstrap.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
-import { noLibrary } from '../core/library/library.ts';
+import { library } from '../core/library/library.ts';
 import { CliMcpManager } from '../core/mcp/cliMcpManager.ts';
 import { DesktopMcpManager } from '../core/mcp/desktopMcpManager.ts';
 import { ChatMcpManager } from '../core/mcp/runMcpManager.ts';
@@ -76,7 +76,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
         CliMcpManager.forgetSession(desktopMcpSessionTokens, desktopMcpAuthChallenges, ...server),
     },
     plugins: noPlugins,
-    library: noLibrary,
+    library,
   });
   const getEnabledChatModels: DesktopSettingsHost['getEnabledChatModels'] = (models, workspaceRoot) =>
     settings.getEnabledChatModels(models, workspaceRoot);
@@ -105,7 +105,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     remote,
     tools: agentTools,
     libraries: {
-      ...noLibrary,
+      ...library,
       listManualSkills: workspaceRoot => settings.listManualSkills(workspaceRoot),
     },
     plugins: noPlugins,

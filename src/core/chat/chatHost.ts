@@ -18,6 +18,7 @@ import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
 import type { Library } from '../library/library.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
+import type { ScopedCommand } from '../library/scopedItems.ts';
 import type { RunMcpManager, RunMcpManagerOptions } from '../mcp/mcpManager.ts';
 import type { PluginServices } from '../plugins/pluginServices.ts';
 import type { AgentTools } from '../tools/agentTools.ts';
@@ -186,10 +187,16 @@ export interface SideChatsOwner {
 // ------------------------------------------------------------ rules, skills and commands
 
 /** What a chat takes of them; the skills that a user can attach come from the settings' catalogue. */
-export type PromptLibraries = Pick<
+export interface PromptLibraries extends Pick<
   Library,
-  'loadPromptLibraries' | 'listScopedCommands' | 'findScopedCommandBySlug' | 'listScopedItems'
-> & { listManualSkills(workspaceRoot: string): Promise<ManualSkill[]> };
+  'loadPromptLibraries' | 'listScopedCommands' | 'listScopedItems'
+> {
+  findScopedCommandBySlug(
+    workspaceRoot: string,
+    slug: string,
+  ): Promise<Pick<ScopedCommand, 'name' | 'content'> | null>;
+  listManualSkills(workspaceRoot: string): Promise<ManualSkill[]>;
+}
 
 /** What the commands and skills in a message stand for. */
 export type ReferenceResolution =

@@ -2,16 +2,19 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { ScopedCommand } from '../library/library.ts';
 import { listManualSkills } from '../library/manualSkills.ts';
+import type { ScopedCommand } from '../library/scopedItems.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
 
 const range = (count: number) => Array.from({ length: count }, (_, index) => index);
 const command = (slug: string, label = slug) => ({ kind: 'command', slug, label });
 const commands = (count: number) => range(count).map(index => command(`c${index}`));
 const scoped = (slug: string, content = `Do ${slug}.`): ScopedCommand => ({
+  id: slug,
   slug,
   name: slug.toUpperCase(),
+  enabled: true,
+  kind: 'commands',
   scope: 'user',
   path: '',
   content,

@@ -1,9 +1,8 @@
 import { realpath } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { isAbsolute, join, resolve } from 'node:path';
+import { isAbsolute, resolve } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
 import type { FilePreview } from '../../protocol/workspaceFiles.ts';
-import { sameWorkspacePath } from '../storage/identity.ts';
+import { expandHome, sameWorkspacePath } from '../storage/identity.ts';
 import { overwriteTextFile } from '../workspace/workspaceFiles.ts';
 import type { ChatHost } from './chatHost.ts';
 import { requireSession } from './sessionWrites.ts';
@@ -49,15 +48,14 @@ export async function authorizeReferenceFile(
   if (typeof sessionId !== 'string' || typeof requested !== 'string') {
     throw new Error('Invalid file request.');
   }
-  const named = requested.trim().replace(/^~(?=$|[\\/])/, () => homedir());
+  const named = expandHome(requested.trim());
   if (!isAbsolute(named)) throw new Error('Invalid file request.');
   const path = await realPathOrNothing(named);
   if (!path) throw new Error('This file is no longer available.');
 
   const { workspaceRoot } = await requireSession(host, sessionId.trim());
   if (typeof clickedPath === 'string' && clickedPath) {
-    const link = clickedPath.replaceAll('\\', '/');
-    const target = link.startsWith('~/') ? join(homedir(), link.slice(2)) : resolve(workspaceRoot, link);
+    const target = resolve(workspaceRoot, expandHome(clickedPath.replaceAll('\\', '/')));
     if ((await realPathOrNothing(target)) === path) return { path, readOnly: true };
   }
 

@@ -1,5 +1,5 @@
 import type { PluginCard } from '../../protocol/prompts.ts';
-import type { AgentSkill } from '../library/library.ts';
+import type { AgentSkill } from '../library/promptLibraries.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { McpManager } from '../mcp/mcpManager.ts';
 

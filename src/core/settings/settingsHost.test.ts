@@ -8,7 +8,7 @@ import { BackendClient } from '../service/backendClient.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../storage/repositories.ts';
 import { DesktopSettingsHost, type SettingsHostNeeds } from './settingsHost.ts';
-import { noLibrary } from '../library/library.ts';
+import { library } from '../library/library.ts';
 import { CliMcpManager, type McpManagerOptions } from '../mcp/cliMcpManager.ts';
 import { noMcp } from '../../../testing/chatNeighbours.ts';
 import { noPlugins } from '../plugins/pluginServices.ts';
@@ -71,7 +71,7 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
       }),
     },
     plugins: noPlugins,
-    library: noLibrary,
+    library,
     ...changes,
   });
   const window = new TestWindow();

@@ -39,8 +39,9 @@ import {
   openServiceClient,
   type SignIn,
 } from './serviceAccount.ts';
-import { applyProjectSettings, getDefaultSettings } from '../storage/settingsDocument.ts';
+import { getDefaultSettings } from '../storage/settingsDocument.ts';
 import {
+  applyProjectSettings,
   getEffectiveSettings,
   readProjectSettings,
   saveGlobalSettings,
@@ -369,7 +370,8 @@ export class DesktopSettingsHost {
     const { message } = request;
     const globalSettings = await saveGlobalSettings(message.settings);
     const workspaceRoot = await this.#rootOf(message);
-    const effectiveSettings = applyProjectSettings(globalSettings, await readProjectSettings(workspaceRoot));
+    const projectSettings = await readProjectSettings(workspaceRoot);
+    const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
     request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
     return { workspaceRoot, globalSettings, effectiveSettings };
   }

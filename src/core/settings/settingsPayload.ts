@@ -10,8 +10,7 @@ import {
 } from './modelOptions.ts';
 import type { McpServices } from '../mcp/mcpManager.ts';
 import { fetchAuthProfile, fetchPlans, openServiceClient, type SignIn } from './serviceAccount.ts';
-import { applyProjectSettings } from '../storage/settingsDocument.ts';
-import { getGlobalSettings, readProjectSettings } from '../storage/settingsFiles.ts';
+import { applyProjectSettings, getGlobalSettings, readProjectSettings } from '../storage/settingsFiles.ts';
 
 export interface PayloadSources {
   authManager: SignIn;
@@ -30,7 +29,7 @@ export async function buildSettingsPayload(
   const { backendUrl } = config;
   const globalSettings = await getGlobalSettings(config);
   const projectSettings = await readProjectSettings(workspaceRoot);
-  const effectiveSettings = applyProjectSettings(globalSettings, projectSettings);
+  const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
 
   const client = await openServiceClient(authManager, backendUrl, cacheOnly);
   const bootstrap = await getBootstrapWithCache(client, backendUrl, { cacheOnly });

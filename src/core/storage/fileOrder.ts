@@ -52,6 +52,7 @@ export async function findRealPath(path: string): Promise<string> {
   }
 }
 
-function contains(folder: string, path: string) {
+/** Whether the path is the folder itself or lies in it; both must be absolute, and links are not resolved. */
+export function contains(folder: string, path: string) {
   return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }

@@ -38,6 +38,11 @@ export function getOrvanteelHomeDir(): string {
   return join(homedir(), CODEX_DIR_NAME);
 }
 
+/** The path with the user's home folder in place of a leading "~". */
+export function expandHome(path: string): string {
+  return path.replace(/^~(?=$|[\\/])/, () => homedir());
+}
+
 export function getWorkspacesStorageRoot(): string {
   return join(getOrvanteelHomeDir(), 'workspaces');
 }

@@ -91,19 +91,6 @@ export function mergePartial(base: PartialSettings, patch: PartialSettings): Par
   });
 }
 
-/**
- * The settings that hold in a project. A project's file may come from a repository that somebody else wrote, so it has
- * no say in whether the agent asks before it acts.
- */
-export function applyProjectSettings(
-  global: SharedSettings,
-  project: PartialSettings | null,
-): SharedSettings {
-  const { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode, ...general } =
-    project?.general ?? {};
-  return mergeSettings(global, { ...project, general });
-}
-
 function normalizeGeneral(general: Record<string, unknown>) {
   return present<Partial<SharedSettings['general']>>({
     textSize: oneOf(general.textSize, ['small', 'medium', 'large']),

@@ -1,18 +1,12 @@
 import { mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
-import { CODEX_DIR_NAME, getOrvanteelHomeDir } from './identity.ts';
-import { inFileOrder } from './fileOrder.ts';
+import { CODEX_DIR_NAME, expandHome, getOrvanteelHomeDir } from './identity.ts';
+import { contains, findRealPath, inFileOrder } from './fileOrder.ts';
 import { readJsonFile } from './jsonFile.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { type CliConfig, loadConfig, updateConfig } from './config.ts';
-import {
-  applyProjectSettings,
-  getDefaultSettings,
-  mergePartial,
-  mergeSettings,
-  normalizePartial,
-} from './settingsDocument.ts';
+import { getDefaultSettings, mergePartial, mergeSettings, normalizePartial } from './settingsDocument.ts';
 
 /** Within the project's folder. */
 export const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');
@@ -60,7 +54,41 @@ export function saveProjectSettings(workspaceRoot: string, patch: unknown): Prom
 
 /** The settings that hold in a project folder. */
 export async function getEffectiveSettings(workspaceRoot?: string | null): Promise<SharedSettings> {
-  return applyProjectSettings(await getGlobalSettings(), await readProjectSettings(workspaceRoot));
+  return applyProjectSettings(
+    await getGlobalSettings(),
+    await readProjectSettings(workspaceRoot),
+    workspaceRoot,
+  );
+}
+
+/**
+ * The same from what was read before. A project's file may come from a repository that somebody else wrote, so it has no
+ * say in whether the agent asks before it acts, and has no folder searched for skills that lies outside the project.
+ */
+export async function applyProjectSettings(
+  global: SharedSettings,
+  project: PartialSettings | null,
+  workspaceRoot: string | null | undefined,
+): Promise<SharedSettings> {
+  if (!project || !workspaceRoot) return global;
+  const { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode, ...general } =
+    project.general ?? {};
+  const { codexPath, claudePath, ...discovery } = project.rulesSkillsCommands?.thirdPartyDiscovery ?? {};
+  const thirdPartyDiscovery = {
+    ...discovery,
+    codexPath: await findInside(workspaceRoot, codexPath),
+    claudePath: await findInside(workspaceRoot, claudePath),
+  };
+  const rulesSkillsCommands = { ...project.rulesSkillsCommands, thirdPartyDiscovery };
+  return mergeSettings(global, { ...project, general, rulesSkillsCommands });
+}
+
+/** The absolute path, or nothing when it leads outside; links are followed. */
+async function findInside(workspaceRoot: string, path: string | undefined): Promise<string | undefined> {
+  if (!path?.trim()) return undefined;
+  const folder = resolve(workspaceRoot, expandHome(path.trim()));
+  const isInside = contains(await findRealPath(workspaceRoot), await findRealPath(folder));
+  return isInside ? folder : undefined;
 }
 
 export function settingsFromCliConfig(config: CliConfig): SharedSettings {

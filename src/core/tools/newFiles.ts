@@ -1,5 +1,6 @@
-import { mkdir, open, rm } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { createFile } from '../storage/createFile.ts';
 import { findRealPath } from '../storage/fileOrder.ts';
 import { isOwnData } from './protectedFiles.ts';
 
@@ -17,19 +18,6 @@ export async function writeNewFile(
   await mkdir(folder, { recursive: true });
   for (let number = 1; ; number++) {
     const path = join(folder, `${name}${number === 1 ? '' : `-${number}`}.${extension}`);
-    const file = await open(path, 'wx').catch(error => {
-      if (error.code === 'EEXIST') return null;
-      throw error;
-    });
-    if (!file) continue;
-    try {
-      await file.writeFile(data);
-    } catch (error) {
-      await rm(path, { force: true }).catch(() => {});
-      throw error;
-    } finally {
-      await file.close();
-    }
-    return path;
+    if (await createFile(path, data)) return path;
   }
 }

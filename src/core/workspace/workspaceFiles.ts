@@ -150,11 +150,16 @@ async function overwriteText(path: string, content: string) {
   const size = await sizeOfFile(path);
   if (size <= MAX_PREVIEW_BYTES) {
     const present = await readStart(path, size);
-    if (!present.includes(0) && !isUtf8(present)) {
-      throw new Error('This file is not UTF-8 text. Saving it here would damage its special characters.');
-    }
+    if (!present.includes(0)) refuseUnlessUtf8(present);
   }
   await overwriteFile(path, content);
+}
+
+/** For what a file holds before a text is saved that was made from it. */
+export function refuseUnlessUtf8(bytes: Uint8Array) {
+  if (!isUtf8(bytes)) {
+    throw new Error('This file is not UTF-8 text. Saving it here would damage its special characters.');
+  }
 }
 
 function refuseOutside(root: string, path: string) {

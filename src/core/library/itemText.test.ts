@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest';
+import { buildItemMarkdown, parseItem } from './itemText.ts';
+
+test.each([
+  ['name: Ship it\nenabled: false', { name: 'Ship it', enabled: false }],
+  ['name: 42\nenabled: "false"', { name: 42, enabled: 'false' }],
+  ['# name: a\n: b\nnot a field\nname: c\nname: d', { name: 'd' }],
+  [String.raw`name: "a\\b\t\u00e9"`, { name: 'a\\b\té' }],
+  [String.raw`name: "C:\data\new"`, { name: 'C:\\data\new' }],
+  ['description: >\n  Two\n\n  "lines"', { description: 'Two "lines"' }],
+  ['description: |-\n  - first\n  - second', { description: '- first - second' }],
+  ['description: begins here\n  and ends: here', { description: 'begins here and ends: here' }],
+  ['name: own\nmetadata:\n  name: other\n  enabled: false\ntags:\n- a', { name: 'own', tags: '' }],
+])('reads the fields of %j', (block, fields) => {
+  const { meta, body } = parseItem(`---\r\n${block}\r\n---\r\n\r\nBody\n`);
+  expect(Object.fromEntries(meta)).toMatchObject(fields);
+  expect(body).toBe('Body');
+});
+
+test.each(['---\n---\nBody', 'Body\n---\nname: a\n---', '---\nname: a'])('%j is all body', text => {
+  expect(parseItem(text)).toEqual({ meta: new Map(), body: text });
+});
+
+const skill = (frontMatter: string, body = 'Read the file.') =>
+  buildItemMarkdown({
+    kind: 'skills',
+    name: 'pdf',
+    enabled: false,
+    content: `---\n${frontMatter}\n---\n${body}`,
+  });
+
+test('a skill keeps what its author wrote when it is switched off', () => {
+  const kept = [
+    'version: 1.10',
+    'allowed-tools: [Read, Grep]',
+    'tags:',
+    '- pdf',
+    '',
+    '- forms',
+    'metadata:',
+    '  author: "me"',
+    '  notes: |',
+    '    One',
+    "quoted: 'it''s'",
+    'license: MIT # see LICENSE',
+    '# by hand',
+    'note: >',
+    '  folded',
+  ].join('\n');
+  const once = skill(`name: old\n${kept}\nmodel: some one\nstrict: true\ndescription: Reads PDFs`);
+  expect(once).toBe(
+    `---\nname: "pdf"\n${kept}\nmodel: "some one"\nstrict: true\ndescription: "Reads PDFs"\nenabled: false\n---\n\nRead the file.\n`,
+  );
+  expect(buildItemMarkdown({ kind: 'skills', name: 'pdf', enabled: false, content: once })).toBe(once);
+});
+
+test('an indented front matter stays one', () => {
+  expect(skill('  name: old\n  tags: [a]\n  description: Reads')).toBe(
+    '---\nname: "pdf"\ntags: [a]\ndescription: "Reads"\nenabled: false\n---\n\nRead the file.\n',
+  );
+});
+
+test.each([
+  ['# Title\n- point\n\nReads files.\nMore.', 'Reads files.'],
+  ['', 'Skill instructions for pdf.'],
+  [`${'a'.repeat(179)}😀`, 'a'.repeat(179)],
+])('a skill without a description gets one from %j', (body, description) => {
+  expect(parseItem(skill('a: b', body)).meta.get('description')).toBe(description);
+});

@@ -1,0 +1,131 @@
+import type { LibraryKind } from '../../protocol/settingsRequests.ts';
+import { readWholeValue, splitFrontMatter, type FrontMatterEntry } from './frontMatter.ts';
+
+const MAX_DERIVED_DESCRIPTION_LENGTH = 180;
+
+type MetaValue = string | number | boolean | null;
+
+export interface ItemText {
+  /** The values of its front matter; the last one when a key is repeated. */
+  meta: Map<string, MetaValue>;
+  /** Everything below the front matter, trimmed. */
+  body: string;
+}
+
+interface NewItemText {
+  kind: LibraryKind;
+  name: string;
+  enabled: boolean;
+  /** Only commands take it from here; a skill's stands in its content. */
+  description?: string;
+  content: string;
+}
+
+export function parseItem(text: string): ItemText {
+  const { entries, body } = splitFrontMatter(text);
+  const fields = (entries ?? []).flatMap(entry =>
+    entry.key === undefined ? [] : [[entry.key, parseMetaValue(entry)] as const],
+  );
+  return { meta: new Map(fields), body: body.trim() };
+}
+
+/**
+ * The file's new text. `present` is what the file holds now: the content of a rule or command comes without its front
+ * matter, and what users have written there by hand stays.
+ */
+export function buildItemMarkdown(item: NewItemText, present = ''): string {
+  const { kind, content } = item;
+  const presentItem = parseItem(present);
+  // Such a body begins with a line of dashes itself, and what follows isn't front matter of the content.
+  const isAllBody = kind !== 'skills' && splitFrontMatter(presentItem.body).entries !== null;
+  const { meta, body } = isAllBody ? { meta: new Map(), body: content.trim() } : parseItem(content);
+  const lines =
+    kind === 'skills'
+      ? skillLines(item, body)
+      : ruleOrCommandLines(item, present, textOf(meta) ?? textOf(presentItem.meta));
+  return ['---', ...lines, '---', '', body, ''].join('\n');
+}
+
+function ruleOrCommandLines(
+  { kind, name, enabled, description }: NewItemText,
+  present: string,
+  knownDescription: string | undefined,
+) {
+  const lines = [`name: ${quoteYamlString(name)}`, `enabled: ${enabled}`];
+  const written = ['name', 'enabled'];
+  if (kind === 'commands') {
+    const text = description?.trim() ?? knownDescription;
+    if (text) lines.push(`description: ${quoteYamlString(text)}`);
+    written.push('description');
+  }
+  const others = (splitFrontMatter(present).entries ?? []).filter(({ key }) => !written.includes(key ?? ''));
+  return [...lines, ...others.flatMap(entry => entry.lines)];
+}
+
+function skillLines({ name, enabled, content }: NewItemText, body: string) {
+  const { entries } = splitFrontMatter(content);
+  const description = textOf(parseItem(content).meta) || deriveSkillDescription(name, body);
+  const own = [
+    ['name', `name: ${quoteYamlString(name)}`],
+    ['enabled', `enabled: ${enabled}`],
+    ['description', `description: ${quoteYamlString(description)}`],
+  ] as const;
+  // A repeated key keeps its first place and its last value. Lines that are no fields are keyed by their number.
+  const linesByKey = new Map<string | number, string[]>(
+    (entries ?? []).map((entry, index) => [entry.key ?? index, formatEntry(entry)]),
+  );
+  for (const [key, line] of own) linesByKey.set(key, [line]);
+  return [...linesByKey.values()].flat();
+}
+
+/** What can't be told as one text, or would change in double quotes, stays as it was written. */
+function formatEntry(entry: FrontMatterEntry): string[] {
+  const { key, value, lines } = entry;
+  const isPlain = key !== undefined && lines.length === 1 && !/^($|[[{>|]|'.*(\\|''))|\s#/.test(value);
+  const parsed = parseMetaValue(entry);
+  if (!isPlain || typeof parsed === 'number') return lines;
+  return [`${key}: ${typeof parsed === 'string' ? quoteYamlString(parsed) : parsed}`];
+}
+
+function parseMetaValue(entry: FrontMatterEntry): MetaValue {
+  const { text, isBlock } = readWholeValue(entry);
+  if (isBlock) return text;
+  if (text === 'true' || text === 'false') return text === 'true';
+  if (text === 'null') return null;
+  if (/^-?\d+(\.\d+)?$/.test(text)) return Number(text);
+  const [, quote, quoted] = /^(["'])([\s\S]*)\1$/.exec(text) ?? [];
+  if (quoted === undefined) return text;
+  return (quote === '"' ? parseJsonString(text) : null) ?? unescapeQuoted(quoted);
+}
+
+function parseJsonString(text: string): string | null {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // Written by hand, such as a Windows path between double quotes.
+    return null;
+  }
+}
+
+function unescapeQuoted(text: string) {
+  return text.replaceAll('\\n', '\n').replaceAll('\\"', '"');
+}
+
+function quoteYamlString(text: string) {
+  return JSON.stringify(text.trim());
+}
+
+function textOf(meta: ItemText['meta']): string | undefined {
+  const description = meta.get('description');
+  return typeof description === 'string' ? description.trim() : undefined;
+}
+
+function deriveSkillDescription(name: string, body: string): string {
+  const line = body
+    .split(/\r?\n/)
+    .map(each => each.trim())
+    .find(each => each && !/^[#*-]/.test(each));
+  if (!line) return `Skill instructions for ${name.trim() || 'this skill'}.`;
+  // Half of a character that takes two would be no character.
+  return line.slice(0, MAX_DERIVED_DESCRIPTION_LENGTH).replace(/[\uD800-\uDBFF]$/, '');
+}

@@ -1,0 +1,223 @@
+import { mkdir, readdir, readFile, stat, unlink } from 'node:fs/promises';
+import { dirname, join, parse, resolve } from 'node:path';
+import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
+import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
+import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
+import { createFile } from '../storage/createFile.ts';
+import { contains, inFileOrder } from '../storage/fileOrder.ts';
+import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
+import { overwriteFile } from '../storage/overwriteFile.ts';
+import { compareNames } from '../workspace/nameOrder.ts';
+import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
+import { buildItemMarkdown, parseItem } from './itemText.ts';
+
+const KINDS: readonly LibraryKind[] = ['rules', 'skills', 'commands'];
+const SCOPES: readonly LibraryScope[] = ['user', 'project'];
+const SKILL_FILE_NAMES = ['SKILL.md', 'skill.md'];
+const MAX_NAME_NUMBER = 10_000;
+const MAX_FILE_NAME_LENGTH = 200;
+
+interface ItemPlace {
+  workspaceRoot?: string;
+  kind: LibraryKind;
+  scope: LibraryScope;
+}
+
+interface ItemInput extends ItemPlace {
+  name: string;
+  /** Only commands take it; a skill's stands in its content. */
+  description?: string;
+  enabled?: boolean;
+  content?: string;
+}
+
+export interface ScopedCommand extends ScopedItem {
+  /** What the user types after the slash. */
+  slug: string;
+}
+
+// Every call reads the folders again, so that files changed by hand count at once.
+
+/** The items of the user and of the project, by name. */
+export async function listScopedItems(
+  workspaceRoot: string | undefined,
+  scope: LibraryScope | 'all',
+  kind?: LibraryKind,
+): Promise<ScopedItem[]> {
+  const places = (kind ? [kind] : KINDS).flatMap(each =>
+    (scope === 'all' ? SCOPES : [scope]).map(itsScope => ({ workspaceRoot, kind: each, scope: itsScope })),
+  );
+  const items = await Promise.all(places.map(listFolder));
+  return items.flat().sort((left, right) => compareNames(left.name, right.name));
+}
+
+export async function createScopedItem(input: ItemInput): Promise<ScopedItem> {
+  const { kind, name, content = '', enabled = true } = input;
+  const folder = requireFolder(input);
+  const text = buildItemMarkdown({ ...input, enabled, content });
+  await createKindFolder(folder, input.scope);
+  const base = normalizeCommandSlug(name || kind).slice(0, MAX_FILE_NAME_LENGTH) || 'item';
+  const create = kind === 'skills' ? createSkill : createMarkdownFile;
+  for (let number = 1; number <= MAX_NAME_NUMBER; number++) {
+    const path = await create(join(folder, number === 1 ? base : `${base}-${number}`), text);
+    if (path) return requireItem(path, input, 'Failed to read created item.');
+  }
+  throw new Error(`Unable to generate unique ${kind === 'skills' ? 'skill directory' : 'file'} name.`);
+}
+
+/** The file stays where it is, also when the name changes. */
+export async function updateScopedItem(input: ItemInput & { path: string }): Promise<ScopedItem> {
+  const { content = '', enabled = true } = input;
+  const path = resolveScopedPath(input);
+  return inFileOrder(path, async () => {
+    const present = await readFile(path).catch(error => {
+      if (isMissingFileError(error)) return Buffer.alloc(0);
+      throw error;
+    });
+    refuseUnlessUtf8(present);
+    await mkdir(dirname(path), { recursive: true });
+    await overwriteFile(path, buildItemMarkdown({ ...input, enabled, content }, decode(present)));
+    return requireItem(path, input, 'Failed to read updated item.');
+  });
+}
+
+export async function deleteScopedItem(input: ItemPlace & { path: string }): Promise<void> {
+  const path = resolveScopedPath(input);
+  await inFileOrder(path, () => unlink(path));
+  const folder = dirname(path);
+  if (input.kind === 'skills' && folder !== requireFolder(input)) await removeDirectoryIfEmpty(folder);
+}
+
+/** The enabled commands, one for each slug: the project's goes before the user's. */
+export async function listScopedCommands(workspaceRoot: string | undefined): Promise<ScopedCommand[]> {
+  const commandBySlug = new Map<string, ScopedCommand>();
+  for (const item of await listScopedItems(workspaceRoot, 'all', 'commands')) {
+    const slug = normalizeCommandSlug(parse(item.path).name) || normalizeCommandSlug(item.name);
+    if (!item.enabled || !slug) continue;
+    const known = commandBySlug.get(slug);
+    if (!known || (known.scope === 'user' && item.scope === 'project')) {
+      commandBySlug.set(slug, { ...item, slug });
+    }
+  }
+  return [...commandBySlug.values()].sort((left, right) => compareNames(left.name, right.name));
+}
+
+export async function findScopedCommandBySlug(
+  workspaceRoot: string | undefined,
+  slug: string,
+): Promise<ScopedCommand | null> {
+  const wanted = normalizeCommandSlug(slug);
+  if (!wanted) return null;
+  return (await listScopedCommands(workspaceRoot)).find(command => command.slug === wanted) ?? null;
+}
+
+// ------------------------------------------------------------ folders and files
+
+function folderOf({ workspaceRoot, kind, scope }: ItemPlace): string | null {
+  if (scope === 'user') return join(getOrvanteelHomeDir(), kind);
+  return workspaceRoot ? resolve(workspaceRoot, CODEX_DIR_NAME, kind) : null;
+}
+
+function requireFolder(place: ItemPlace): string {
+  const folder = folderOf(place);
+  if (!folder) throw new Error('Project scope requires an open workspace.');
+  return folder;
+}
+
+function resolveScopedPath(input: ItemPlace & { path: string }): string {
+  const folder = requireFolder(input);
+  const path = resolve(folder, input.path);
+  if (!contains(folder, path)) throw new Error('Path is outside the scoped directory.');
+  return path;
+}
+
+async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
+  const folder = folderOf(place);
+  if (!folder) return [];
+  const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
+    if (isMissingFileError(error)) return [];
+    throw error;
+  });
+  const items = await Promise.all(
+    entries.map(async entry => {
+      const path = join(folder, entry.name);
+      if (entry.isFile()) return isMarkdownFile(entry.name) ? readScopedItem(path, place) : null;
+      const skillPath = entry.isDirectory() && place.kind === 'skills' ? await findSkillFile(path) : null;
+      return skillPath ? readScopedItem(skillPath, place) : null;
+    }),
+  );
+  return items.filter(item => item !== null);
+}
+
+export function isMarkdownFile(name: string): boolean {
+  return /\.(md|markdown)$/i.test(name);
+}
+
+async function findSkillFile(folder: string): Promise<string | null> {
+  for (const name of SKILL_FILE_NAMES) {
+    const path = join(folder, name);
+    // A project may hold a link to a device in its place, which would never end.
+    if ((await stat(path).catch(() => null))?.isFile()) return path;
+  }
+  return null;
+}
+
+/** Null when the file can't be read: one of them must not cost the user the others. */
+async function readScopedItem(path: string, { kind, scope }: ItemPlace): Promise<ScopedItem | null> {
+  let text: string;
+  try {
+    text = decode(await readFile(path));
+  } catch (error) {
+    console.warn('[Settings] Failed to read scoped item:', path, error);
+    return null;
+  }
+  const { meta, body } = parseItem(text);
+  const [name, description, enabled] = ['name', 'description', 'enabled'].map(key => meta.get(key));
+  return {
+    id: `${scope}:${kind}:${path}`,
+    name: (typeof name === 'string' && name.trim()) || parse(path).name,
+    ...(typeof description === 'string' && { description: description.trim() }),
+    enabled: typeof enabled === 'boolean' ? enabled : true,
+    kind,
+    scope,
+    path,
+    content: kind === 'skills' ? text.trim() : body,
+  };
+}
+
+async function requireItem(path: string, place: ItemPlace, failure: string): Promise<ScopedItem> {
+  const item = await readScopedItem(path, place);
+  if (!item) throw new Error(failure);
+  return item;
+}
+
+/** Some editors put a mark at the start of a text, which would hide the front matter. */
+function decode(bytes: Buffer): string {
+  return bytes.toString('utf8').replace(/^\uFEFF/, '');
+}
+
+async function createKindFolder(folder: string, scope: LibraryScope) {
+  await mkdir(folder, { recursive: true, ...(scope === 'user' && { mode: 0o700 }) });
+}
+
+async function createMarkdownFile(pathWithoutExtension: string, text: string): Promise<string | null> {
+  const path = `${pathWithoutExtension}.md`;
+  return (await createFile(path, text)) ? path : null;
+}
+
+async function createSkill(folder: string, text: string): Promise<string | null> {
+  try {
+    await mkdir(folder);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return null;
+    throw error;
+  }
+  const path = join(folder, SKILL_FILE_NAMES[0]!);
+  try {
+    if (!(await createFile(path, text))) throw new Error(`Cannot create ${path}: somebody else just did.`);
+  } catch (error) {
+    await removeDirectoryIfEmpty(folder);
+    throw error;
+  }
+  return path;
+}

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -85,6 +85,21 @@ test.each([
 ])('the user is asked before anything else runs: %j', command => {
   expect(isSafeReadOnlyCommand(command, '/nowhere', 'linux')).toBe(false);
 });
+
+test.runIf(process.platform !== 'win32')(
+  'a pattern is no way to a device that the project links to',
+  async () => {
+    const root = await scratchHome();
+    await mkdir(join(root, 'src/logs'), { recursive: true });
+    await writeFile(join(root, 'src/logs/a.log'), '');
+    const isSafe = (command: string) => isSafeReadOnlyCommand(command, root, 'linux');
+    expect(isSafe('tail -c +1 src/*/*.log')).toBe(true);
+    await symlink('/dev/zero', join(root, 'src/logs/b.log'));
+    expect(isSafe('tail -c +1 src/*/*.log')).toBe(false);
+    expect(isSafe('tail -c +1 src/logs/[b].log')).toBe(false);
+    expect(isSafe('tail -c +1 src/*')).toBe(true);
+  },
+);
 
 test('a shell with a language of its own is not trusted to read a command as others do', () => {
   vi.stubEnv('SHELL', '/usr/bin/pwsh');

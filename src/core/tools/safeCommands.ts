@@ -1,4 +1,4 @@
-import { existsSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { trimCommand } from '../../protocol/prompts.ts';
@@ -73,6 +73,9 @@ const programsWithDangerousOptions = ['file', 'rg', 'find', 'git'];
 /** Programs that read what they are given to its end, which a device may not have. */
 const readingPrograms = ['head', 'tail', 'wc', 'rg', 'find', 'git', 'file'];
 
+/** Looking at more would hold up the application. */
+const MOST_PATTERN_FILES = 5000;
+
 /**
  * Whether a command only looks at things, so that nobody needs to be asked. Any doubt means no: what is
  * tested here is what a shell makes of the text, not how it looks.
@@ -102,16 +105,41 @@ export function isSafeReadOnlyCommand(
   return platform !== 'win32' || isSafeOnWindows(text, program, workspaceRoot);
 }
 
-/** Devices and pipes may go on for ever, or wait for somebody. What only a pattern finds in the project is let through. */
+/** Devices and pipes may go on for ever, or wait for somebody. */
 function mayNameDevice(word: string, expands: boolean, workspaceRoot: string) {
   if (/^~[^/]/.test(word)) return true;
-  if (expands && /[$*?[{]/.test(word) && !/^(\.\/)?([^/.~${][^/${]*(\/|$))+$/.test(word)) return true;
+  if (expands && /[$*?[{]/.test(word)) {
+    const staysInProject = /^(\.\/)?([^/.~${][^/${]*(\/|$))+$/.test(word);
+    if (!staysInProject || patternMayFindDevice(word, workspaceRoot)) return true;
+  }
   // An option may have the path behind it, with or without "=".
   const ends = word.startsWith('-') ? [2, word.indexOf('=') + 1, word.indexOf('/')] : [0];
   return ends.some(end => {
     const path = word.slice(end);
     return [path, path.replace(/^~(?=\/)/, homedir())].some(each => isDevice(resolve(workspaceRoot, each)));
   });
+}
+
+/** A project may hold links to devices. What lies beside the files that match counts as well: shells differ in patterns. */
+function patternMayFindDevice(pattern: string, workspaceRoot: string) {
+  let found = [workspaceRoot];
+  for (const name of pattern.split('/').filter(Boolean)) {
+    found = found.flatMap(folder => {
+      const names = /[*?[]/.test(name) ? namesIn(folder) : [name];
+      return names.map(each => join(folder, each));
+    });
+    if (found.length > MOST_PATTERN_FILES) return true;
+  }
+  return found.some(isDevice);
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    // No folder, so the pattern finds nothing below it.
+    return [];
+  }
 }
 
 function isDevice(path: string) {

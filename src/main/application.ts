@@ -1,3 +1,4 @@
+import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -42,7 +43,7 @@ export async function startApplication(platform: Platform): Promise<void> {
   answerRunRequests(requests, services);
   answerWorkspaceRequests(requests, services, system);
   answerTerminalRequests(requests, services);
-  answerReferenceRequests(requests, services);
+  answerReferenceRequests(requests, services, platform);
   answerPluginRequests(requests, services);
   answerBrowserRequests(requests);
 
@@ -50,6 +51,7 @@ export async function startApplication(platform: Platform): Promise<void> {
   if (app.packaged) await adoptShellEnvironment(app.scriptMode);
   protectWindowData(app.userDataDir);
   setOvsearchInstallation(app);
+  setReviewedServerHost(app);
   addOvsearchSearchRoot(app.appDir);
   installApplicationMenu(
     platform,

@@ -23,6 +23,14 @@ test.each([
   expect(await sharp(await picture.png()).metadata()).toMatchObject({ format: 'png', ...expected });
 });
 
+test('a photo that was taken on its side stands upright', async () => {
+  const photo = await plain(200, 100).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+  const picture = await decodePicture(photo);
+  expect(picture.size()).toEqual({ width: 100, height: 200 });
+  const small = await picture.resize({ height: 40 }).png();
+  expect(await sharp(small).metadata()).toMatchObject({ width: 20, height: 40 });
+});
+
 test('unreadable and damaged bytes give an empty picture', async () => {
   const whole = await sharp(Buffer.from(Array.from({ length: 30_000 }, (_, n) => (n * 7919) % 251)), {
     raw: { width: 100, height: 100, channels: 3 },

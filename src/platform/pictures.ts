@@ -8,10 +8,10 @@ const MOST_PIXELS = 100_000_000;
 export async function decodePicture(bytes: Uint8Array): Promise<Picture> {
   try {
     const open = await openerFor(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
-    const { width, height, format } = await open().metadata();
+    const { autoOrient: size, format } = await open().metadata();
     // Only a whole pass shows damage further down in the file.
     await open().stats();
-    return new DecodedPicture(open, { width, height }, format === 'png' ? bytes : null);
+    return new DecodedPicture(open, size, format === 'png' ? bytes : null);
   } catch {
     return emptyPicture;
   }
@@ -63,7 +63,7 @@ const side = (length: number) => Math.max(1, Math.round(length));
 async function openerFor(bytes: Buffer): Promise<() => Sharp> {
   const { default: sharp } = await import('sharp');
   const icon = bytes.length > 6 && bytes.readUInt32LE(0) === 0x00010000 ? largestIconImage(bytes) : bytes;
-  if (Buffer.isBuffer(icon)) return () => sharp(icon, { limitInputPixels: MOST_PIXELS });
+  if (Buffer.isBuffer(icon)) return () => sharp(icon, { limitInputPixels: MOST_PIXELS, autoOrient: true });
   return () => sharp(icon.pixels, { raw: { width: icon.width, height: icon.height, channels: 4 } });
 }
 

@@ -1,5 +1,6 @@
 import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { expect, onTestFinished, test } from 'vitest';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
@@ -44,6 +45,11 @@ test("the agent uses the user's MCP server, and a project's own one starts only 
   await app.click('button', /^Allow/);
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/answered:[^]*ahoy/);
   expect(await hasRun()).toBe(false);
+  const picture = sharp({ create: { width: 30, height: 20, channels: 3, background: 'red' } }).png();
+  const data = (await picture.toBuffer()).toString('base64');
+  await sendMessage(app, `use \`picture\` of \`mine\` with {"data": "${data}"}`);
+  await app.click('button', /^Allow/);
+  await app.waitFor('image', /mcp-outputs/);
   await app.close();
 
   app = await launch();

@@ -36,6 +36,7 @@ server.setRequestHandler(ListToolsRequestSchema, () => ({ tools }));
 if (resources) server.setRequestHandler(ListResourcesRequestSchema, () => ({ resources }));
 server.setRequestHandler(CallToolRequestSchema, ({ params: { name, arguments: args = {} } }) => {
   if (name === 'exit') process.exit(1);
+  if (name === 'picture') return { content: [{ type: 'image', mimeType: 'image/png', data: args.data }] };
   if (name === 'wait') return new Promise(() => {});
   const text = name === 'env' ? (process.env[args.name] ?? '') : name === 'pid' ? String(process.pid) : name;
   return { content: [{ type: 'text', text }], structuredContent: args, extra: 1 };

@@ -21,6 +21,7 @@ import {
   hasSubstitution,
   isBoundedText,
   isLoopbackRedirect,
+  isSlug,
   loopbackUri,
 } from './policyValues.ts';
 import { GRANT_MISMATCH, readGrant, writeGrant, type ReviewedGrant } from './reviewedGrants.ts';
@@ -252,8 +253,7 @@ function isRegistrationInput(value: unknown): value is RegistrationInput {
   if (!hasExactKeys(value, keys)) return false;
   const { id, type, sensitive, required, title, help, stage, role } = value;
   const isRight =
-    typeof id === 'string' &&
-    /^[a-z0-9][a-z0-9_-]*$/.test(id) &&
+    isSlug(id) &&
     type === 'string' &&
     stage === 'register' &&
     typeof sensitive === 'boolean' &&

@@ -20,8 +20,8 @@ export const withoutSchemaChecks: ClientOptions = {
   },
 };
 
-export function createMcpClient(): Client {
-  return new Client({ name: 'orvanteel-cli', version: CLI_VERSION }, withoutSchemaChecks);
+export function createMcpClient(info = { name: 'orvanteel-cli', version: CLI_VERSION }): Client {
+  return new Client(info, withoutSchemaChecks);
 }
 
 export function createServerTransport(config: ServerConfig): Transport {

@@ -22,6 +22,10 @@ export function isBoundedText(value: unknown, longest: number): value is string 
   );
 }
 
+export function isSlug(value: unknown): value is string {
+  return typeof value === 'string' && /^[a-z0-9][a-z0-9_-]*$/.test(value);
+}
+
 export function isLoopbackRedirect(value: unknown): value is LoopbackRedirect {
   return (
     hasExactKeys(value, ['hostname', 'port', 'pathname']) &&

@@ -1,13 +1,19 @@
 import { readReferenceFile, writeReferenceFile } from '../../core/chat/referenceFiles.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
 import { rebindSkillReferences } from '../../core/chat/skillRebinding.ts';
+import { readMcpImagePreview } from '../../core/mcp/imagePreview.ts';
 import { toWorkspaceRelativePath } from '../../core/tools/toolPaths.ts';
+import type { Platform } from '../../platform/platform.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { Services } from '../services.ts';
-import { refuseAsMissing, type Requests } from './requests.ts';
+import type { Requests } from './requests.ts';
 
 /** What a conversation refers to: commands, skills, and files that a reply has led to. */
-export function answerReferenceRequests(requests: Requests, { chat, settings }: Services) {
+export function answerReferenceRequests(
+  requests: Requests,
+  { chat, settings }: Services,
+  platform: Platform,
+) {
   requests.answer({
     'desktop:list-slash-catalog': async sessionId => {
       const id = trimmedText(sessionId);
@@ -25,8 +31,11 @@ export function answerReferenceRequests(requests: Requests, { chat, settings }: 
       if (typeof sessionId !== 'string' || typeof relativePath !== 'string') {
         throw new Error('Invalid image preview request.');
       }
-      if (!(await chat.sessions.storeForSession(sessionId))) throw new Error('Conversation not found.');
-      return refuseAsMissing('previews of MCP images');
+      const store = await chat.sessions.storeForSession(sessionId);
+      // Without its messages, which can be many.
+      const workspaceRoot = (await store?.readPersistedSession(sessionId))?.workspaceRoot;
+      if (typeof workspaceRoot !== 'string') throw new Error('Conversation not found.');
+      return readMcpImagePreview(workspaceRoot, relativePath, platform.decode);
     },
     'desktop:rebind-skill-references': input => rebindSkillReferences(chat, input),
     'desktop:open-reference-source': async ({ sessionId, kind, slug, id }) => {

@@ -3,8 +3,7 @@ import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { decodePicture } from '../../platform/pictures.ts';
-import { readMcpImagePreview } from './imagePreview.ts';
+import { readMcpImagePreview, type DecodedImage } from './imagePreview.ts';
 
 const folder = '.orvanteel/mcp-outputs/server';
 
@@ -58,6 +57,19 @@ async function workspace() {
       await mkdir(dirname(join(root, path)), { recursive: true });
       await writeFile(join(root, path), bytes);
     },
-    read: (path: string) => readMcpImagePreview(root, path, decodePicture),
+    read: (path: string) => readMcpImagePreview(root, path, decode),
   };
+}
+
+async function decode(bytes: Uint8Array) {
+  const found = await sharp(bytes)
+    .metadata()
+    .catch(() => null);
+  const image = (side: { width?: number; height?: number }): DecodedImage => ({
+    empty: !found,
+    size: () => ({ width: found!.width, height: found!.height }),
+    resize: image,
+    png: () => sharp(bytes).resize(side).png().toBuffer(),
+  });
+  return image({});
 }

@@ -5,7 +5,7 @@ import type { Rect } from './rect.ts';
  *  pixels IS the guest's innerWidth x innerHeight, also under a CSS scale transform, within
  *  2000 ms. `inert` or a covering layer stops all input. */
 export interface GuestElement {
-  src: string; // changing it navigates
+  src: string; // setting it navigates, also to where it is
   partition: string; // before src. "persist:orvanteel-browser": on disk, shared;
   // any other name: in memory, one per tab, gone with it
   guestId(): number; // getters are synchronous and already current inside events

@@ -67,7 +67,6 @@ export function installGuestElement(line: Line) {
     }
     set src(value: string) {
       const url = String(value ?? '').trim();
-      if (url === this.#src && this.#frame) return;
       this.#src = url;
       if (!url) this.#close();
       else if (this.#id !== null) line.post('guest:load', this.#token, url);
@@ -148,6 +147,8 @@ export function installGuestElement(line: Line) {
         this.#opening = null;
         // Another address may be welcome.
         if (this.#src !== url) void this.#open();
+        else
+          this.#emit('loadfail', { code: -20, description: 'ERR_BLOCKED_BY_CLIENT', url, mainFrame: true });
         return;
       }
       this.#token = token;
@@ -196,6 +197,8 @@ export function installGuestElement(line: Line) {
         const { url } = element.#state;
         element.#close();
         element.#state = { ...blank, url };
+        // It may have gone on from where it began, and is reloaded where it was.
+        element.#src = url || element.#src;
         element.#emit('loadfail', { code: 0, description: 'The page crashed.', url, mainFrame: true });
         element.#emit('loadstop', undefined);
       };
@@ -238,5 +241,32 @@ export function installGuestElement(line: Line) {
   addEventListener('focus', event => {
     if (event.target === window) line.post('guest:focused', false);
   });
+  keepPressedFocus(element => element instanceof Guest);
   customElements.define('orvanteel-guest', Guest);
+}
+
+/** Whoever presses the mouse beside a guest takes the focus from it. The guest's process may hear of it so late that its
+ *  own report gives the focus back to the guest, and then the next keys would go there. */
+function keepPressedFocus(isGuest: (element: unknown) => boolean) {
+  let pressedAt = -Infinity;
+  let focused: HTMLElement | null = null;
+  const isJustPressed = () => performance.now() - pressedAt < 300;
+  addEventListener(
+    'pointerdown',
+    ({ target }) => {
+      pressedAt = isGuest(target) ? -Infinity : performance.now();
+      focused = null;
+    },
+    true,
+  );
+  addEventListener(
+    'focusin',
+    ({ target }) => {
+      if (isJustPressed() && !isGuest(target)) focused = target as HTMLElement;
+    },
+    true,
+  );
+  addEventListener('blur', ({ target }) => {
+    if (target === window && isJustPressed() && isGuest(document.activeElement)) focused?.focus();
+  });
 }

@@ -2,6 +2,7 @@ import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';
 import { createRoot } from 'react-dom/client';
+import { Browser } from './Browser.tsx';
 import { Composers } from './Composers.tsx';
 import { Files } from './Files.tsx';
 import { Gallery } from './Gallery.tsx';
@@ -13,6 +14,7 @@ import { Surfaces } from './Surfaces.tsx';
 
 /** What the address asks for after the "#". */
 const pages: Record<string, typeof Gallery> = {
+  browser: Browser,
   composer: Composers,
   rows: Rows,
   long: LongConversation,

@@ -4,6 +4,7 @@ import { mkdtempSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createPlatform } from '../../src/platform/index.ts';
+import { answerForBrowser, lookAfterPages } from './browserAnswers.ts';
 import { answerForFiles } from './fileAnswers.ts';
 import { answerForRepositories } from './repositoryAnswers.ts';
 import { answerForWorkspaces } from './workspaceAnswers.ts';
@@ -24,6 +25,7 @@ channels.on('desktop:host-message', ({ page }, message) => page.send('desktop:ho
 answerForWorkspaces(channels);
 answerForRepositories(channels);
 answerForFiles(platform);
+answerForBrowser(channels);
 
 await app.whenReady();
 const window = openWindow({
@@ -36,4 +38,5 @@ const window = openWindow({
   titleBar: 'system',
   bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
 });
+lookAfterPages(window);
 await window.load({ file: join(app.appDir, 'dist', 'testing', 'gallery', 'index.html') });

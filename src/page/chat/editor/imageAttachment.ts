@@ -72,13 +72,16 @@ export function withImageExtension(name: string, extension: string): string {
   return `${dot > 0 ? name.slice(0, dot) : name}.${extension.replace(/^\.+/, '')}`;
 }
 
+/** Undefined unless the address holds a picture in base64. */
+export function imageOfDataUrl(dataUrl: string): Blob | undefined {
+  const [, type, base64] = /^data:(image\/[a-z0-9.+-]+);base64,(.*)$/is.exec(dataUrl) ?? [];
+  if (!type || !base64) return undefined;
+  return new Blob([Uint8Array.from(atob(base64), character => character.charCodeAt(0))], { type });
+}
+
 export async function dataUrlToPngBlob(dataUrl: string): Promise<Blob> {
-  const [, base64] = /^data:image\/png;base64,(.*)$/is.exec(dataUrl) ?? [];
-  if (base64 !== undefined) {
-    return new Blob([Uint8Array.from(atob(base64), character => character.charCodeAt(0))], {
-      type: 'image/png',
-    });
-  }
+  const own = imageOfDataUrl(dataUrl);
+  if (own?.type === 'image/png') return own;
   const image = await decodeImage(dataUrl, 'Failed to decode image.');
   const canvas = document.createElement('canvas');
   canvas.width = image.naturalWidth;

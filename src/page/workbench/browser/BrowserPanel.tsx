@@ -1,0 +1,258 @@
+import {
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type ComponentProps,
+  type RefObject,
+} from 'react';
+import { CircleAlert, Globe } from 'lucide-react';
+import type { BrowserViewport } from '../../../protocol/browser.ts';
+import type { InlineImage } from '../../../protocol/messages.ts';
+import { classNames } from '../../kit/classNames.ts';
+import { Icon } from '../../kit/Icon.tsx';
+import type { Size } from '../../kit/placement.ts';
+import { isMacPlatform } from '../../kit/shortcutLabels.ts';
+import { useLatest } from '../../kit/useLatest.ts';
+import { BLANK_PAGE, describeLoadError, type LoadError } from './address.ts';
+import { BrowserPage, type Guest, type SentElement } from './BrowserPage.ts';
+import { BrowserTakeOverLayer } from './BrowserTakeOver.tsx';
+import { BrowserToolbar } from './BrowserToolbar.tsx';
+import { FindBar } from './FindBar.tsx';
+import { focusAll } from './focusAll.ts';
+import { InspectionCard } from './InspectionCard.tsx';
+import { FIRST_RESPONSIVE, ResponsiveControls } from './ResponsiveControls.tsx';
+import { useBrowserAutomation } from './useBrowserAutomation.ts';
+import { scaleToFit } from './viewport.ts';
+import './BrowserPanel.css';
+
+declare module 'react' {
+  // eslint-disable-next-line @typescript-eslint/no-namespace
+  namespace JSX {
+    interface IntrinsicElements {
+      'orvanteel-guest': Omit<ComponentProps<'div'>, 'ref'> & {
+        ref?: (guest: Guest) => () => void;
+        partition: string;
+      };
+    }
+  }
+}
+
+const CONTROLS_HEIGHT = 44;
+
+interface BrowserPanelProps {
+  /** "browser:" and a UUID. */
+  tabId: string;
+  /** Empty without a conversation. */
+  sessionId: string;
+  /** The user sees it. */
+  active?: boolean;
+  initialTitle?: string;
+  initialUrl?: string;
+  /** Shares no cookies and no storage with other tabs, and keeps none. */
+  isolatedSession?: boolean;
+  /** The size that the agent has the page believe in. */
+  emulatedViewport?: BrowserViewport;
+  onGuestReady(guestId: number): void;
+  onTitleChange(title: string): void;
+  onUrlChange(url: string): void;
+  /** Empty when the page has none. */
+  onFaviconChange(favicon: string): void;
+  onOpenNewTab(url: string): void;
+  onSendToComposer?: (sent: SentElement) => void;
+  onSendScreenshotToComposer?: (image: InlineImage) => void;
+}
+
+/** A web page with the controls of a browser, and what helps to talk about it in the chat. */
+export function BrowserPanel(props: BrowserPanelProps) {
+  const { tabId, sessionId, active = true, initialUrl, isolatedSession = false, emulatedViewport } = props;
+  const { onSendToComposer, onSendScreenshotToComposer } = props;
+  const [page] = useState(() => new BrowserPage({ url: initialUrl, title: props.initialTitle }));
+  const state = useSyncExternalStore(page.subscribe, page.get);
+  const { hasPage, loadError, picked, search } = state;
+  const panelRef = useRef<HTMLDivElement>(null);
+  const addressRef = useRef<HTMLInputElement>(null);
+  const searchRef = useRef<HTMLInputElement>(null);
+  const [isResponsive, setIsResponsive] = useState(false);
+  const [responsive, setResponsive] = useState(FIRST_RESPONSIVE);
+  const [room, measure] = useSize();
+  const automation = useBrowserAutomation(sessionId);
+  const { state: control } = automation;
+  const isHeld = !state.isPicking && control?.viewId === tabId && !control.blocked;
+
+  const openSearch = useCallback(() => {
+    page.openSearch();
+    requestAnimationFrame(() => focusAll(searchRef.current));
+  }, [page]);
+
+  useReports(page, props);
+  useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
+  useEffect(() => {
+    // The agent wants to use a tab that has no page yet.
+    if (initialUrl === BLANK_PAGE && !page.get().hasPage) page.load(BLANK_PAGE);
+  }, [page, initialUrl]);
+
+  const hasControls = isResponsive && !emulatedViewport && hasPage;
+  const size = emulatedViewport ?? (isResponsive ? responsive.size : null);
+  const fits = emulatedViewport !== undefined || responsive.fits;
+  const roomForPage = room && { ...room, height: room.height - (hasControls ? CONTROLS_HEIGHT : 0) };
+  const scale = size && fits && roomForPage ? scaleToFit(size, roomForPage) : 1;
+  return (
+    <div ref={panelRef} className="browser-panel">
+      <BrowserToolbar
+        page={page}
+        state={state}
+        addressRef={addressRef}
+        isResponsive={isResponsive}
+        onToggleResponsive={() => setIsResponsive(!isResponsive)}
+        onFind={openSearch}
+        onAddScreenshot={
+          onSendScreenshotToComposer && (() => void page.sendScreenshot(onSendScreenshotToComposer))
+        }
+      />
+      <div
+        ref={measure}
+        className={classNames(
+          'browser-viewport',
+          isResponsive && 'responsive',
+          emulatedViewport && 'emulated',
+        )}
+      >
+        {hasControls && <ResponsiveControls responsive={responsive} scale={scale} onChange={setResponsive} />}
+        <div className="browser-stage">
+          {hasPage ? (
+            <div className="browser-page-room">
+              <div
+                className="browser-page"
+                style={size ? { width: size.width * scale, height: size.height * scale } : undefined}
+              >
+                <orvanteel-guest
+                  ref={page.attach}
+                  partition={browserPartitionFor(tabId, isolatedSession)}
+                  inert={isHeld}
+                  style={size ? { ...size, transform: `scale(${scale})` } : undefined}
+                />
+              </div>
+            </div>
+          ) : (
+            <div className="browser-note">
+              <Icon of={Globe} size={24} />
+              <p>Open a site or local dev server.</p>
+            </div>
+          )}
+          {loadError && <LoadErrorCard error={loadError} />}
+          {isHeld && <BrowserTakeOverLayer automation={automation} />}
+          {hasPage && search && <FindBar page={page} search={search} inputRef={searchRef} />}
+          {picked && !loadError && (
+            <InspectionCard
+              key={picked.id}
+              element={picked.element}
+              viewport={size ? null : room}
+              isBusy={state.isCapturing}
+              onSubmit={onSendToComposer && (comment => void page.sendElement(comment, onSendToComposer))}
+              onCancel={page.clearSelection}
+            />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function LoadErrorCard({ error }: { error: LoadError }) {
+  return (
+    <div className="browser-note browser-load-error" role="alert">
+      <Icon of={CircleAlert} size={24} />
+      <h2>Can’t connect to this site</h2>
+      <p>
+        {describeLoadError(error)}
+        {error.code !== 0 && ` (${error.code})`}
+      </p>
+    </div>
+  );
+}
+
+/** Shared tabs have their cookies and storage in common, and keep them. */
+function browserPartitionFor(tabId: string, isIsolated: boolean): string {
+  const [, id] = /^browser:(.*)$/s.exec(tabId) ?? [];
+  if (id === undefined || tabId.length > 200) throw new Error('Invalid browser tab identity.');
+  return isIsolated ? `orvanteel-browser-isolated:${id}` : 'persist:orvanteel-browser';
+}
+
+/** Tells the owner of the tab what is known of its page. */
+function useReports(page: BrowserPage, props: BrowserPanelProps) {
+  const { url, title, favicon, guestId } = useSyncExternalStore(page.subscribe, page.get);
+  const host = useLatest(props);
+  useEffect(() => host.current.onUrlChange(url), [host, url]);
+  useEffect(() => host.current.onTitleChange(title), [host, title]);
+  useEffect(() => host.current.onFaviconChange(favicon), [host, favicon]);
+  useEffect(() => {
+    if (guestId !== undefined) host.current.onGuestReady(guestId);
+  }, [host, guestId]);
+  useEffect(
+    () =>
+      orvanteelDesktop.onBrowserEvent(event => {
+        if (event.type === 'open-new-tab' && page.hasGuest(event.webContentsId)) {
+          host.current.onOpenNewTab(event.url);
+        }
+      }),
+    [page, host],
+  );
+}
+
+interface BrowserKeys {
+  page: BrowserPage;
+  active: boolean;
+  panelRef: RefObject<HTMLElement | null>;
+  addressRef: RefObject<HTMLInputElement | null>;
+  openSearch(): void;
+}
+
+/** The keys of every browser. Pressed in the page itself they arrive as events of the main process. */
+function useBrowserKeys({ page, active, panelRef, addressRef, openSearch }: BrowserKeys) {
+  useEffect(() => {
+    if (!active) return;
+    const stop = orvanteelDesktop.onBrowserEvent(event => {
+      if (!page.hasGuest(event.webContentsId)) return;
+      if (event.type === 'focus-address') focusAll(addressRef.current);
+      else if (event.type === 'focus-find') openSearch();
+    });
+    const actions: Record<string, (isShifted: boolean) => void> = {
+      KeyL: () => focusAll(addressRef.current),
+      KeyR: isShifted => page.reload({ ignoresCache: isShifted }),
+      KeyF: openSearch,
+    };
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || event.isComposing) return;
+      if (!panelRef.current?.contains(document.activeElement)) return;
+      const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
+      const action = isPrimaryHeld && !event.altKey ? actions[event.code] : undefined;
+      if (action) {
+        event.preventDefault();
+        if (!event.repeat) action(event.shiftKey);
+      } else if (event.key === 'Escape' && page.get().search) {
+        event.preventDefault();
+        page.closeSearch();
+      }
+    };
+    addEventListener('keydown', onKeyDown);
+    return () => {
+      stop();
+      removeEventListener('keydown', onKeyDown);
+    };
+  }, [page, active, panelRef, addressRef, openSearch]);
+}
+
+function useSize(): [Size | null, (element: HTMLElement | null) => (() => void) | undefined] {
+  const [size, setSize] = useState<Size | null>(null);
+  const measure = useCallback((element: HTMLElement | null) => {
+    if (!element) return undefined;
+    const observer = new ResizeObserver(() =>
+      setSize({ width: element.clientWidth, height: element.clientHeight }),
+    );
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return [size, measure];
+}

@@ -1,0 +1,186 @@
+import { useRef, type RefObject } from 'react';
+import {
+  ArrowLeft,
+  ArrowRight,
+  Camera,
+  CodeXml,
+  Ellipsis,
+  Globe,
+  RotateCw,
+  SquareDashedMousePointer,
+  TabletSmartphone,
+  X,
+} from 'lucide-react';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { TextField } from '../../kit/TextField.tsx';
+import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { isWebAddress } from './address.ts';
+import type { BrowserPage, BrowserPageState } from './BrowserPage.ts';
+import './BrowserToolbar.css';
+
+const MENU_WIDTH = 220;
+
+interface BrowserToolbarProps {
+  page: BrowserPage;
+  state: BrowserPageState;
+  addressRef: RefObject<HTMLInputElement | null>;
+  isResponsive: boolean;
+  onToggleResponsive(): void;
+  onFind(): void;
+  /** Absent where there is no conversation to add it to. */
+  onAddScreenshot?: () => void;
+}
+
+export function BrowserToolbar(props: BrowserToolbarProps) {
+  const { page, state, addressRef, isResponsive, onToggleResponsive, onFind, onAddScreenshot } = props;
+  const { hasPage, isReady, isLoading, isPicking, isCapturing, message } = state;
+  return (
+    <div className="browser-toolbar">
+      <IconButton name="Back" disabled={!state.canGoBack} onClick={page.goBack}>
+        <Icon of={ArrowLeft} />
+      </IconButton>
+      <IconButton name="Forward" disabled={!state.canGoForward} onClick={page.goForward}>
+        <Icon of={ArrowRight} />
+      </IconButton>
+      <IconButton name={isLoading ? 'Stop' : 'Reload'} disabled={!isReady} onClick={page.reloadOrStop}>
+        <Icon of={isLoading ? X : RotateCw} />
+      </IconButton>
+      <AddressBar page={page} state={state} inputRef={addressRef} />
+      {(isPicking || message) && (
+        <span
+          className="browser-message"
+          role="status"
+          data-error={message ? true : undefined}
+          title={message || 'Select an element in the page'}
+        >
+          {message || 'Select an element'}
+        </span>
+      )}
+      <IconButton
+        name={isResponsive ? 'Exit responsive mode' : 'Responsive mode'}
+        aria-pressed={isResponsive}
+        disabled={!hasPage}
+        onClick={onToggleResponsive}
+      >
+        <Icon of={TabletSmartphone} />
+      </IconButton>
+      <IconButton
+        name={onAddScreenshot ? 'Add screenshot to chat' : 'Open a conversation to add a screenshot'}
+        disabled={!isReady || !onAddScreenshot || isCapturing}
+        onClick={onAddScreenshot}
+      >
+        {isCapturing ? <Spinner /> : <Icon of={Camera} />}
+      </IconButton>
+      <IconButton
+        name="Inspect element"
+        aria-pressed={isPicking}
+        disabled={!isReady || isPicking}
+        onClick={() => void page.inspect()}
+      >
+        <Icon of={SquareDashedMousePointer} />
+      </IconButton>
+      <IconButton name="Open DevTools" disabled={!isReady} onClick={() => void page.openDevTools()}>
+        <Icon of={CodeXml} />
+      </IconButton>
+      <MoreActions page={page} state={state} onFind={onFind} />
+    </div>
+  );
+}
+
+interface AddressBarProps {
+  page: BrowserPage;
+  state: BrowserPageState;
+  inputRef: RefObject<HTMLInputElement | null>;
+}
+
+function AddressBar({ page, state, inputRef }: AddressBarProps) {
+  const isFirstPress = useRef(false);
+  return (
+    <form
+      className="browser-address"
+      onSubmit={event => {
+        event.preventDefault();
+        page.submitAddress();
+      }}
+    >
+      <TextField
+        ref={inputRef}
+        icon={<Icon of={Globe} size={14} />}
+        aria-label="Address"
+        placeholder="https://localhost:3000"
+        value={state.address}
+        action={state.isLoading && <Spinner label="Loading" />}
+        onChange={({ target }) => page.editAddress(target.value)}
+        onFocus={() => (page.isAddressFocused = true)}
+        onBlur={() => (page.isAddressFocused = false)}
+        onMouseDown={({ currentTarget }) => {
+          isFirstPress.current = currentTarget !== document.activeElement;
+        }}
+        onClick={({ currentTarget }) => {
+          // The first click takes the whole address, to type another one over it.
+          const { selectionStart, selectionEnd } = currentTarget;
+          if (isFirstPress.current && selectionStart === selectionEnd) currentTarget.select();
+        }}
+        onKeyDown={event => {
+          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          event.stopPropagation();
+          page.restoreAddress();
+          event.currentTarget.blur();
+        }}
+      />
+    </form>
+  );
+}
+
+function MoreActions({ page, state, onFind }: Pick<BrowserToolbarProps, 'page' | 'state' | 'onFind'>) {
+  const menu = useContextMenu();
+  const choose = (action: () => unknown) => () => {
+    menu.close();
+    void action();
+  };
+  return (
+    <>
+      <IconButton
+        name="More browser actions"
+        aria-haspopup="menu"
+        aria-expanded={menu.state !== null}
+        disabled={!state.hasPage}
+        onClick={event => menu.open(event, undefined, 'element')}
+      >
+        <Icon of={Ellipsis} />
+      </IconButton>
+      {menu.state && (
+        <PopupMenu
+          {...menu.state}
+          // Ends where the button ends.
+          position={{
+            x: menu.state.trigger.getBoundingClientRect().right - MENU_WIDTH,
+            y: menu.state.position.y,
+          }}
+          label="Browser actions"
+          width={MENU_WIDTH}
+          estimatedHeight={124}
+          onDismiss={menu.close}
+        >
+          <MenuItem label="Find in page" disabled={!state.isReady} onClick={choose(onFind)} />
+          <MenuItem
+            label="Hard reload"
+            disabled={!state.isReady}
+            onClick={choose(() => page.reload({ ignoresCache: true }))}
+          />
+          <MenuSeparator />
+          <MenuItem label="Copy URL" disabled={!state.url} onClick={choose(page.copyUrl)} />
+          <MenuItem
+            label="Open externally"
+            disabled={!isWebAddress(state.url)}
+            onClick={choose(page.openExternally)}
+          />
+        </PopupMenu>
+      )}
+    </>
+  );
+}

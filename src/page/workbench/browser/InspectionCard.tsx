@@ -1,0 +1,76 @@
+import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { Button } from '../../kit/Button.tsx';
+import type { Size } from '../../kit/placement.ts';
+import type { PickedElement } from './elementPicker.ts';
+import './InspectionCard.css';
+
+const HEIGHT = 44;
+const DISTANCE = 12;
+const MARGIN = 10;
+
+interface InspectionCardProps {
+  element: PickedElement;
+  /** Where the page fills it; null where the page has a size of its own. */
+  viewport: Size | null;
+  isBusy: boolean;
+  onSubmit?: (comment: string) => void;
+  onCancel(): void;
+}
+
+/** Asks what is to be done about the picked element. */
+export function InspectionCard({ element, viewport, isBusy, onSubmit, onCancel }: InspectionCardProps) {
+  const [comment, setComment] = useState('');
+  const fieldRef = useRef<HTMLTextAreaElement>(null);
+  useLayoutEffect(() => fieldRef.current!.focus(), []);
+  const submit = () => {
+    if (!isBusy) onSubmit?.(comment);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Escape') onCancel();
+    else if (event.key === 'Enter' && !event.shiftKey && event.target === fieldRef.current) submit();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  return (
+    <form
+      className="inspection-card"
+      aria-label={`Add <${element.tag}> to chat`}
+      style={viewport ? inspectionCardPosition(element.rect, viewport) : undefined}
+      onSubmit={event => {
+        event.preventDefault();
+        submit();
+      }}
+      onKeyDown={onKeyDown}
+    >
+      <code>{element.tag}</code>
+      <textarea
+        ref={fieldRef}
+        rows={1}
+        placeholder="Describe the change"
+        aria-label="Describe the change"
+        value={comment}
+        onChange={({ target }) => setComment(target.value)}
+      />
+      <Button type="submit" primary pending={isBusy} disabled={!onSubmit}>
+        {isBusy ? 'Adding…' : 'Add to chat'}
+      </Button>
+    </form>
+  );
+}
+
+/** Below the element, above it where there is no room, and always inside. */
+export function inspectionCardPosition(element: PickedElement['rect'], viewport: Size) {
+  const width = Math.min(420, Math.max(280, viewport.width - 2 * MARGIN));
+  const within = (value: number, length: number, room: number) =>
+    Math.max(MARGIN, Math.min(value, room - length - MARGIN));
+  const bottom = element.y + element.height;
+  const below = bottom + DISTANCE;
+  const top = below + HEIGHT <= viewport.height - MARGIN ? below : element.y - HEIGHT - DISTANCE;
+  return {
+    width,
+    left: within(element.x + element.width / 2 - width / 2, width, viewport.width),
+    top: within(top, HEIGHT, viewport.height),
+  };
+}

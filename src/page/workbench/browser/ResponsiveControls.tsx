@@ -1,0 +1,105 @@
+import { useState } from 'react';
+import { Maximize, RotateCwSquare, Shrink } from 'lucide-react';
+import { IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import type { Size } from '../../kit/placement.ts';
+import { OWN_SIZE, SIZE_LIMITS, typedSize, VIEWPORT_PRESETS } from './viewport.ts';
+import './ResponsiveControls.css';
+
+export interface Responsive {
+  presetId: string;
+  size: Size;
+  /** Scaled down to what the panel has room for. */
+  fits: boolean;
+}
+
+export const FIRST_RESPONSIVE: Responsive = { presetId: OWN_SIZE, size: VIEWPORT_PRESETS[0]!, fits: true };
+
+interface ResponsiveControlsProps {
+  responsive: Responsive;
+  scale: number;
+  onChange(responsive: Responsive): void;
+}
+
+/** The size that the page is shown in. */
+export function ResponsiveControls({ responsive, scale, onChange }: ResponsiveControlsProps) {
+  const { presetId, size, fits } = responsive;
+  const change = (changes: Partial<Responsive>) => onChange({ ...responsive, ...changes });
+  const field = (side: keyof Size) => (
+    <SizeField
+      side={side}
+      value={size[side]}
+      onType={() => change({ presetId: OWN_SIZE })}
+      onChange={value => change({ presetId: OWN_SIZE, size: { ...size, [side]: value } })}
+    />
+  );
+  return (
+    <div className="browser-responsive">
+      <select
+        aria-label="Responsive viewport"
+        value={presetId}
+        onChange={({ target }) => {
+          const { width, height } = VIEWPORT_PRESETS.find(({ id }) => id === target.value)!;
+          change({ presetId: target.value, size: { width, height } });
+        }}
+      >
+        {VIEWPORT_PRESETS.map(({ id, label }) => (
+          <option key={id} value={id}>
+            {label}
+          </option>
+        ))}
+      </select>
+      {field('width')}
+      <span aria-hidden>×</span>
+      {field('height')}
+      <IconButton
+        name="Rotate viewport"
+        onClick={() => change({ presetId: OWN_SIZE, size: { width: size.height, height: size.width } })}
+      >
+        <Icon of={RotateCwSquare} />
+      </IconButton>
+      <IconButton
+        name={fits ? 'Show actual size' : 'Fit viewport'}
+        aria-pressed={fits}
+        onClick={() => change({ fits: !fits })}
+      >
+        <Icon of={fits ? Shrink : Maximize} />
+      </IconButton>
+      {scale < 1 && <span className="browser-scale">{Math.round(scale * 100)}%</span>}
+    </div>
+  );
+}
+
+interface SizeFieldProps {
+  side: keyof Size;
+  value: number;
+  onType(): void;
+  onChange(value: number): void;
+}
+
+/** The page gets its new size once the user has typed all of it. */
+function SizeField({ side, value, onType, onChange }: SizeFieldProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const [least, most] = SIZE_LIMITS[side];
+  return (
+    <label>
+      {side === 'width' ? 'W' : 'H'}
+      <input
+        type="number"
+        min={least}
+        max={most}
+        value={typed ?? value}
+        onChange={({ target }) => {
+          setTyped(target.value);
+          onType();
+        }}
+        onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
+        onBlur={() => {
+          const size = typed === null ? undefined : typedSize(typed, side);
+          setTyped(null);
+          if (size !== undefined) onChange(size);
+        }}
+      />
+    </label>
+  );
+}

@@ -1,0 +1,39 @@
+const LOCAL_ADDRESS = /^(localhost|127\.0\.0\.1|0\.0\.0\.0)(:\d+)?([/?#].*)?$/i;
+const ADDRESS_WITH_PORT = /^[\w.-]+:\d+([/?#].*)?$/;
+
+export const BLANK_PAGE = 'about:blank';
+
+/** The address that is meant by what somebody typed; empty when that is nothing. Servers on a port of their own seldom
+ *  speak https. */
+export function normalizeAddressInput(typed: string): string {
+  const text = typed.trim();
+  if (!text) return '';
+  if (text.toLowerCase() === BLANK_PAGE) return BLANK_PAGE;
+  if (/^https?:\/\//i.test(text)) return text;
+  const isPlain = LOCAL_ADDRESS.test(text) || ADDRESS_WITH_PORT.test(text);
+  return `${isPlain ? 'http' : 'https'}://${text}`;
+}
+
+export const isWebAddress = (url: string) => /^https?:\/\//i.test(url);
+
+/** Empty when it has none. */
+export const originOf = (url: string) => (isWebAddress(url) && URL.canParse(url) ? new URL(url).origin : '');
+
+export interface LoadError {
+  /** 0 when the browser gave none. */
+  code: number;
+  /** Holds the browser's name for it, such as "ERR_TIMED_OUT". */
+  description: string;
+  url: string;
+}
+
+export function describeLoadError({ description, url }: LoadError): string {
+  const host = (URL.canParse(url) && new URL(url).host) || 'this address';
+  if (description.includes('NAME_NOT_RESOLVED')) return `We couldn’t find ${host}. Check the address.`;
+  if (description.includes('CONNECTION_REFUSED')) {
+    return `${host} refused the connection. Make sure the server is running.`;
+  }
+  if (description.includes('INTERNET_DISCONNECTED')) return 'Check your internet connection.';
+  if (description.includes('TIMED_OUT')) return `${host} took too long to respond.`;
+  return `We couldn’t load ${host}. ${description}`;
+}

@@ -1,0 +1,206 @@
+import type { Rect } from '../../../protocol/rect.ts';
+
+/** What a page tells of the element that was clicked. */
+export interface PickedElement {
+  /** In lower case. */
+  tag: string;
+  /** As a stylesheet finds it. */
+  selector: string;
+  /** As a person reads it: each step from the body down, with the place among its like, counted from 0. */
+  domPath: string;
+  id: string;
+  className: string;
+  text: string;
+  href: string;
+  src: string;
+  role: string;
+  ariaLabel: string;
+  /** In the visible part of the page. */
+  rect: Rect;
+  attributes: Record<string, string>;
+  html: string;
+}
+
+export type PickerResult = PickedElement | { cancelled: true };
+
+/** Runs in the page, so it knows nothing of this file. Resolves once the user has clicked an element or pressed Escape;
+ *  the page itself never hears of either. */
+function pickElement(): Promise<PickerResult> {
+  const page = globalThis as typeof globalThis & {
+    __orvanteelInspectorCleanup?: () => void;
+    __orvanteelSelectedElementCleanup?: () => void;
+  };
+  page.__orvanteelInspectorCleanup?.();
+  page.__orvanteelSelectedElementCleanup?.();
+
+  const root = document.documentElement;
+  const make = (style: Partial<CSSStyleDeclaration>) => {
+    const element = document.createElement('div');
+    Object.assign(element.style, {
+      all: 'initial',
+      position: 'fixed',
+      boxSizing: 'border-box',
+      zIndex: '2147483647',
+      pointerEvents: 'none',
+      ...style,
+    });
+    root.append(element);
+    // Above open dialogs too.
+    element.popover = 'manual';
+    element.showPopover();
+    return element;
+  };
+  const box = make({
+    border: '2px solid #3b82f6',
+    background: 'rgb(59 130 246 / 18%)',
+    boxShadow: '0 0 0 100vmax rgb(0 0 0 / 12%)',
+  });
+  const label = make({
+    padding: '2px 6px',
+    borderRadius: '4px',
+    background: '#2563eb',
+    color: '#fff',
+    font: '500 12px/18px system-ui, sans-serif',
+    whiteSpace: 'nowrap',
+  });
+
+  // Frames keep the mouse to themselves, lists open on a press, and what is disabled is never clicked.
+  const untouchable = new CSSStyleSheet();
+  untouchable.replaceSync(
+    'iframe, frame, object, embed, select, :disabled { pointer-events: none !important }',
+  );
+  document.adoptedStyleSheets = [...document.adoptedStyleSheets, untouchable];
+  const elementAt = ({ clientX, clientY }: MouseEvent) => {
+    untouchable.disabled = true;
+    const element = document.elementFromPoint(clientX, clientY);
+    untouchable.disabled = false;
+    return element;
+  };
+
+  let highlighted: Element | null = null;
+  const placeBox = (element: Element) => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    Object.assign(box.style, {
+      left: `${left}px`,
+      top: `${top}px`,
+      width: `${width}px`,
+      height: `${height}px`,
+    });
+  };
+  const between = (low: number, value: number, high: number) => Math.max(low, Math.min(value, high));
+  const highlight = (element: Element | null) => {
+    if (!element || element === box || element === label) return;
+    highlighted = element;
+    placeBox(element);
+    const classes = [...element.classList].slice(0, 2).map(name => `.${name}`);
+    label.textContent = [element.localName, element.id && `#${element.id}`, ...classes].join('');
+    const { left, top, bottom } = element.getBoundingClientRect();
+    const labelTop = top > 28 ? top - 26 : bottom + 6;
+    label.style.top = `${between(6, labelTop, innerHeight - 30)}px`;
+    label.style.left = `${between(6, left, innerWidth - 220)}px`;
+  };
+
+  /** Those of the same kind under the same parent. */
+  const alike = (element: Element) =>
+    [...(element.parentElement?.children ?? [])].filter(({ localName }) => localName === element.localName);
+  const selectorOf = (element: Element) => {
+    const steps: string[] = [];
+    for (let at: Element | null = element; at && at !== root && steps.length < 6; at = at.parentElement) {
+      if (at.id) {
+        steps.unshift(`${at.localName}#${CSS.escape(at.id)}`);
+        break;
+      }
+      const classes = [...at.classList].slice(0, 3).map(name => `.${CSS.escape(name)}`);
+      const siblings = alike(at);
+      const place = siblings.length > 1 ? `:nth-of-type(${siblings.indexOf(at) + 1})` : '';
+      steps.unshift(at.localName + classes.join('') + place);
+    }
+    return steps.join(' > ');
+  };
+  const domPathOf = (element: Element) => {
+    const steps: string[] = [];
+    for (let at: Element | null = element; at && at !== root && steps.length < 10; at = at.parentElement) {
+      const classes = [...at.classList].slice(0, 4).map(name => `.${name}`);
+      const siblings = alike(at);
+      const place = !at.id && siblings.length > 1 ? `[${siblings.indexOf(at)}]` : '';
+      steps.unshift(at.localName + (at.id && `#${at.id}`) + classes.join('') + place);
+    }
+    return steps.join(' > ');
+  };
+  const describe = (element: Element): PickedElement => {
+    const { href, src, className, innerText } = element as unknown as Record<string, unknown>;
+    const textOr = (value: unknown) => (typeof value === 'string' ? value : '');
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const rounded = (value: number) => Math.round(value * 10) / 10;
+    const text = textOr(innerText) || (element.textContent ?? '');
+    return {
+      tag: element.localName.toLowerCase(),
+      selector: selectorOf(element),
+      domPath: domPathOf(element),
+      id: element.id,
+      className: textOr(className),
+      text: text.trim().replace(/\s+/g, ' ').slice(0, 240),
+      href: textOr(href),
+      src: textOr(src),
+      role: element.getAttribute('role') ?? '',
+      ariaLabel: element.getAttribute('aria-label') ?? '',
+      rect: { x: rounded(left), y: rounded(top), width: rounded(width), height: rounded(height) },
+      attributes: Object.fromEntries([...element.attributes].map(({ name, value }) => [name, value])),
+      html: element.outerHTML.slice(0, 1600),
+    };
+  };
+
+  /** The box stays on the element until somebody takes it away. */
+  const keepHighlight = (element: Element) => {
+    box.style.background = 'rgb(59 130 246 / 10%)';
+    box.style.boxShadow = 'none';
+    const follow = () => placeBox(element);
+    const cleanUp = () => {
+      removeEventListener('scroll', follow, true);
+      removeEventListener('resize', follow);
+      box.remove();
+      if (page.__orvanteelSelectedElementCleanup === cleanUp) delete page.__orvanteelSelectedElementCleanup;
+    };
+    addEventListener('scroll', follow, true);
+    addEventListener('resize', follow);
+    page.__orvanteelSelectedElementCleanup = cleanUp;
+  };
+
+  return new Promise(resolve => {
+    const end = (element: Element | null) => {
+      removeEventListener('mousemove', onMove, true);
+      removeEventListener('click', onClick, true);
+      removeEventListener('keydown', onKey, true);
+      document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== untouchable);
+      label.remove();
+      if (element) keepHighlight(element);
+      else box.remove();
+      if (page.__orvanteelInspectorCleanup === cancel) delete page.__orvanteelInspectorCleanup;
+      resolve(element ? describe(element) : { cancelled: true });
+    };
+    const cancel = () => end(null);
+    const swallow = (event: Event) => {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    };
+    const onMove = (event: MouseEvent) => highlight(elementAt(event));
+    const onClick = (event: MouseEvent) => {
+      swallow(event);
+      highlight(highlighted?.isConnected ? highlighted : elementAt(event));
+      end(highlighted);
+    };
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      swallow(event);
+      cancel();
+    };
+    addEventListener('mousemove', onMove, true);
+    addEventListener('click', onClick, true);
+    addEventListener('keydown', onKey, true);
+    page.__orvanteelInspectorCleanup = cancel;
+    highlight(document.body);
+  });
+}
+
+export const ELEMENT_PICKER_SCRIPT = `(${String(pickElement)})()`;
+export const CLEAR_HIGHLIGHT_SCRIPT = 'globalThis.__orvanteelSelectedElementCleanup?.()';

@@ -20,7 +20,7 @@ interface Page extends PageState {
   readonly workbench: Workbench;
 }
 
-const BLANK_PAGE = 'about:blank';
+export const BLANK_PAGE = 'about:blank';
 
 /** The web pages in the panel beside the chat. The agent uses them too: it sees those of the open conversation. */
 export class BrowserTabs {

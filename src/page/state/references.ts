@@ -17,7 +17,7 @@ import { maxImages, takesImages } from './selectors.ts';
 /** What the user has picked in a page of the built-in browser. */
 export interface BrowserElementPick {
   sessionId: string;
-  element: Record<string, unknown>;
+  element: object;
   pageUrl: string;
   comment: string;
   screenshot?: InlineImage;

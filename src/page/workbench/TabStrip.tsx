@@ -22,6 +22,7 @@ import { copyText } from '../kit/useCopy.ts';
 import { currentSideChats, isCurrentRunning, workspaceRoot } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
 import { hasUnsavedChanges, type WorkbenchTab } from '../state/workbenchTabs.ts';
+import { BrowserTakeOverButton } from './browser/BrowserTakeOver.tsx';
 import { PanelTab } from './PanelTab.tsx';
 import './TabStrip.css';
 
@@ -124,9 +125,11 @@ function PaneActions() {
   const app = useAppStore();
   const isMaximized = useApp(state => state.rightMaximized);
   const isChatBusy = useApp(isCurrentRunning);
+  const sessionId = useApp(state => state.currentConversation?.id) ?? '';
   const toggleMaximized = () => app.set({ rightMaximized: !isMaximized });
   return (
     <div className="workbench-pane-actions">
+      <BrowserTakeOverButton sessionId={sessionId} />
       {isMaximized ? (
         <Button
           title={isChatBusy ? 'Show the chat (the agent is working)' : 'Show the chat beside this panel'}

@@ -5,9 +5,10 @@ import type { Rect } from '../../../protocol/rect.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
 import { copyText } from '../../kit/useCopy.ts';
+import { BLANK_PAGE } from '../../state/browserTabs.ts';
 import { browserWindow } from '../../state/pageWindow.ts';
 import { Store } from '../../state/store.ts';
-import { BLANK_PAGE, normalizeAddressInput, originOf, type LoadError } from './address.ts';
+import { normalizeAddressInput, originOf, type LoadError } from './address.ts';
 import {
   CLEAR_HIGHLIGHT_SCRIPT,
   ELEMENT_PICKER_SCRIPT,

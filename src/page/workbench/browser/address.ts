@@ -1,7 +1,7 @@
+import { BLANK_PAGE } from '../../state/browserTabs.ts';
+
 const LOCAL_ADDRESS = /^(localhost|127\.0\.0\.1|0\.0\.0\.0)(:\d+)?([/?#].*)?$/i;
 const ADDRESS_WITH_PORT = /^[\w.-]+:\d+([/?#].*)?$/;
-
-export const BLANK_PAGE = 'about:blank';
 
 /** The address that is meant by what somebody typed; empty when that is nothing. Servers on a port of their own seldom
  *  speak https. */

@@ -10,6 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { isProcessAlive } from '../processTree.ts';
 import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cliMcpManager.ts';
+import { getDescriptorRoot } from './descriptorFiles.ts';
 import type { ApprovalForm } from './projectApprovals.ts';
 import type { ServerConfig } from './serverConfig.ts';
 
@@ -102,7 +103,10 @@ test('no program outlives the manager, not even a stubborn one or one that is st
   const { manager, project, configure, pidOf } = await home();
   await configure({ stubborn: server({ ignoresEnd: true }) });
   const pid = await pidOf('stubborn');
-  await configure({ stubborn: server({ ignoresEnd: true }), slow: server({ startMs: 60_000 }) });
+  await configure({
+    stubborn: server({ ignoresEnd: true }),
+    slow: server({ startMs: 60_000, errorOutput: 'Starting' }),
+  });
   const starting = manager.callTool(project, 'slow', 'pid', {}).catch((error: Error) => error.message);
   await vi.waitFor(async () => expect(await noted()).toHaveLength(2));
   const pids = (await noted()).map(({ pid }) => pid);
@@ -129,6 +133,11 @@ test('a failed start says what the program said, without the secrets it was give
     ),
   });
   const [long, telling] = await manager.getStatus(project);
+  // What a running server prints explains no failure of ours.
+  await mkdir(await getDescriptorRoot(project), { recursive: true });
+  await writeFile(join(await getDescriptorRoot(project), 'full'), '');
+  await configure({ full: server({ errorOutput: 'Ready' }) });
+  expect((await manager.getStatus(project))[0]!.lastError).toMatch(/^ENOTDIR.*$/);
   expect(long!.lastError).toBe(`MCP error -32000: Connection closed\n${'a'.repeat(4096)}`);
   expect(telling!.lastError).toMatch(/\nBad key \[hidden\]$/);
 });

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
-import { objectsIn } from '../../protocol/values.ts';
+import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
 import type { CredentialStore } from '../storage/credentials.ts';
@@ -200,7 +200,7 @@ export class CliMcpManager implements McpManager {
     const resources: unknown[] = [];
     for (const server of names) {
       const entry = await this.#getEnabledConnectedEntry(workspaceRoot, server);
-      for (const { uri, ...described } of await this.#list(entry, 'resources')) {
+      for (const { uri = '', ...described } of await this.#list(entry, 'resources')) {
         const texts = ['name', 'description', 'mimeType'].filter(key => typeof described[key] === 'string');
         resources.push({
           server,
@@ -236,7 +236,8 @@ export class CliMcpManager implements McpManager {
   }
 
   protected async readConfigSources(workspaceRoot: string): Promise<McpConfigSource[]> {
-    const { configPathOverride, projectRoot = workspaceRoot } = this.#options;
+    const { projectRoot = workspaceRoot } = this.#options;
+    const configPathOverride = trimmedText(this.#options.configPathOverride);
     const sources = await Promise.all([
       this.#readSource('user', userMcpFile()),
       this.#readProjectSource(workspaceRoot).then(
@@ -399,26 +400,23 @@ export class CliMcpManager implements McpManager {
         client.onclose = () => loseConnection(entry, client);
         await this.#refreshServerDescriptors(workspaceRoot, entry);
         this.#requireStillWanted(entry);
+        // Its program may have ended meanwhile.
+        if (entry.client !== client) throw new Error('Connection closed');
       } catch (error) {
-        if (entry.client === client) entry.client = entry.transport = undefined;
+        const isServing = entry.client === client;
+        entry.client = entry.transport = undefined;
         await closeQuietly(client, transport);
         this.#requireStillWanted(entry);
-        throw error;
+        // Only now has everything been read that the program had to say. Of a server that runs it explains nothing.
+        throw isServing ? error : withOutput(secrets.clean(error), errorOutput.end());
       } finally {
         entry.openingTransport = undefined;
       }
-      // Its program may have ended meanwhile.
-      if (entry.client !== client) throw new Error('Connection closed');
       entry.status = 'connected';
       entry.needsAuthentication = false;
       entry.lastError = undefined;
     } catch (error) {
-      const failure = secrets.clean(error);
-      // Only now has everything been read that the program had to say.
-      const output = errorOutput.end();
-      if (!output) throw failure;
-      const message = failure.message || 'Failed to connect to MCP server';
-      throw new Error(`${message}\n${output}`, { cause: failure });
+      throw secrets.clean(error);
     }
   }
 
@@ -468,13 +466,14 @@ export class CliMcpManager implements McpManager {
     await this.#loadConfig(workspaceRoot);
     const entry = this.#servers.get(serverName);
     if (!entry) throw new Error(`Unknown MCP server: ${serverName}`);
-    await closeEntry(entry);
     const { name, folderName, config, source, sourcePath, sessionToken } = entry;
     const fresh: McpServerEntry = {
       ...{ name, folderName, config, source, sourcePath, sessionToken },
       ...{ status: 'idle', needsAuthentication: false, tools: [], resources: [] },
     };
+    // At once: a change of the files may replace it again while the old one closes.
     this.#servers.set(serverName, fresh);
+    await closeEntry(entry);
     await this.#ensureConnected(workspaceRoot, fresh);
   }
 
@@ -647,6 +646,11 @@ async function closeEntry(entry: McpServerEntry) {
 async function closeQuietly(client: Client, transport: Transport | undefined) {
   await client.close().catch(() => {});
   await transport?.close().catch(() => {});
+}
+
+function withOutput(error: Error, output: string) {
+  if (!output) return error;
+  return new Error(`${error.message || 'Failed to connect to MCP server'}\n${output}`, { cause: error });
 }
 
 /** The status with which a server refused a request; errors of the protocol itself have codes, too. */

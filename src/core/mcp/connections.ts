@@ -44,7 +44,8 @@ export function createBearerTransport(url: string, token: string): Transport {
 }
 
 export function signInRequired(): Error {
-  return new StreamableHTTPError(401, 'Sign-in required.');
+  // Its own texts all tell of the transport, which was never reached.
+  return Object.assign(new StreamableHTTPError(401, ''), { message: 'Sign-in required.' });
 }
 
 export type McpRequest =

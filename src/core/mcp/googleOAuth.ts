@@ -254,7 +254,7 @@ async function exchange(form: Record<string, string>, signal: AbortSignal, resou
     scope: (tokens.scope ?? scope) as string,
     access: tokens.access_token as string,
     expires: expiryAfter(tokens.expires_in) ?? Date.now(),
-    ...(typeof tokens.refresh_token === 'string' && { refresh: tokens.refresh_token }),
+    ...(isFilledText(tokens.refresh_token) && { refresh: tokens.refresh_token }),
   };
 }
 

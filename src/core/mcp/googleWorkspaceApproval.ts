@@ -147,7 +147,7 @@ export class GoogleWorkspaceApprovalClient extends Client {
     signal.throwIfAborted();
     const question = title ?? `Allow this ${this.#product} action?`;
     const chosen = await this.#ui.choose({ product: this.#product, tool, question, message, labels }, signal);
-    if (chosen === undefined) return { action: 'cancel' };
+    if (chosen == null) return { action: 'cancel' };
     if (!Number.isInteger(chosen) || !(chosen in choices)) {
       throw new Error('Invalid Google Workspace approval selection.');
     }

@@ -106,8 +106,9 @@ export function assignFolderNames(names: Iterable<string>): Map<string, string> 
   for (const name of names) {
     const plain = sanitizeFolderName(name);
     const isTaken = taken.has(plain.toLowerCase());
-    folderNames.set(name, isTaken ? `${plain}-${hashText(name).slice(0, 8)}` : plain);
-    taken.add(plain.toLowerCase());
+    const folderName = isTaken ? `${plain}-${hashText(name).slice(0, 8)}` : plain;
+    folderNames.set(name, folderName);
+    taken.add(folderName.toLowerCase());
   }
   return folderNames;
 }

@@ -75,7 +75,7 @@ export async function handleMcpSave(
     const storedUrl = Object.hasOwn(servers, name) ? trimmedText(servers[name]?.url) : '';
     const forgetSignIn = async (isRemoved: boolean) => {
       if (storedUrl.toLowerCase().startsWith('https://')) {
-        const source = config.mcpConfigPath ? 'override' : 'user';
+        const source = trimmedText(config.mcpConfigPath) ? 'override' : 'user';
         const owner = { name, source, sourcePath: resolve(path), config: { url: storedUrl } } as const;
         await getCredentialStore('desktop').delete(savedCredentialName(owner));
       }

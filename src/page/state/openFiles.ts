@@ -60,6 +60,11 @@ export class OpenFiles {
     if (!hasUnsavedChanges(tab)) return undefined;
     const reason = unsavableReason(tab);
     if (reason) return reason;
+    // Nobody has looked at this text for a while. The file may have been changed since, and saved elsewhere.
+    if (this.#app.recordOf(id).workbench?.isLeft) {
+      const onDisk = await this.read(id, { ...tab, relativePath: tab.preview.relativePath });
+      if (onDisk && onDisk.content !== tab.savedContent) return 'It was changed on disk meanwhile.';
+    }
     const writing = this.#write(id, tab);
     this.#writes.set(tabId, writing);
     const failure = await writing;

@@ -16,6 +16,7 @@ import {
 import type { PageWindow } from './pageWindow.ts';
 import { findRepositoryOfSession, repositoriesOf, workspaceName } from './selectors.ts';
 import { Store, type Drawing } from './store.ts';
+import { hasUnsavedChanges } from './workbenchTabs.ts';
 
 /** What only the mounted page can tell or do. */
 export interface ShellView {
@@ -118,7 +119,13 @@ export abstract class PageState extends Store<AppShellState> {
   }
 
   forgetRecord(id: string) {
-    this.set({ conversations: withEntry(this.get().conversations, id, undefined) });
+    const { workbench } = this.recordOf(id);
+    // The files are still there: before the window closes, their user is asked about them.
+    const hasUnsavedFiles = workbench?.tabs.some(hasUnsavedChanges);
+    const left = hasUnsavedFiles
+      ? { ...EMPTY_RECORD, workbench: { ...workbench!, isLeft: true } }
+      : undefined;
+    this.set({ conversations: withEntry(this.get().conversations, id, left) });
   }
 
   /** Undefined while nothing runs there. */

@@ -1,0 +1,88 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
+
+/** A conversation with the panel beside it. */
+async function openPanel(files: Record<string, string> = {}) {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  const folder = await openProject(app, 'harbour', files);
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Show right panel');
+  return { app, folder, panel: app.within('complementary', 'Right panel') };
+}
+
+async function openFromNewTab(app: RunningApp, kind: string) {
+  await app.click('button', 'New tab');
+  await app.click('menuitem', kind);
+}
+
+test('text that is not saved survives other conversations, and is asked about before the window closes', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
+  const onDisk = () => readFile(join(folder, 'a.txt'), 'utf8');
+  const editor = () => app.evaluate(() => document.querySelector<HTMLElement>('.cm-content')?.innerText);
+  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.type('textbox', /a\.txt/, 'typed ');
+  await panel.within('tab', 'a.txt').waitFor('image', 'Unsaved changes');
+
+  await app.within('navigation').click('button', 'New Agent');
+  await app.waitFor('heading', /^What should we work on/);
+  await app.within('navigation').click('button', /^Where is the tide/);
+  await expect.poll(editor).toContain('typed');
+  expect(await onDisk()).toBe('one\n');
+
+  // As the window's own button does it.
+  const closeWindow = () => app.session.send('Page.close');
+  await closeWindow();
+  expect(await app.messageBox('Cancel')).toContain('Save changes to “a.txt”?');
+  await closeWindow();
+  await app.messageBox('Save');
+  expect(await app.exited).toMatchObject({ code: 0 });
+  expect(await onDisk()).toContain('typed');
+});
+
+test('a terminal keeps its size while the panel is hidden, and its screen while another conversation is shown', async () => {
+  const { app, panel } = await openPanel();
+  await openFromNewTab(app, 'Terminal');
+  const shown = () =>
+    app.evaluate(() => document.querySelector<HTMLElement>('.right-pane .xterm-rows')?.innerText ?? '');
+  await expect.poll(shown).toMatch(/[$#] /);
+  await app.session.send('Input.insertText', { text: 'while sleep 0.2; do stty size; done | uniq' });
+  await app.press('Enter');
+  await expect.poll(shown).toMatch(/^\d+ \d+$/m);
+  await app.click('button', 'Hide panel');
+  await sleep(1000);
+  await app.click('button', 'Show right panel');
+  await sleep(1000);
+  const sizes = (await shown()).match(/^\d+ \d+$/gm);
+  expect(sizes).toHaveLength(1);
+
+  await app.within('navigation').click('button', 'New Agent');
+  await app.waitFor('heading', /^What should we work on/);
+  await app.within('navigation').click('button', /^Where is the tide/);
+  await expect.poll(shown).toContain(sizes![0]);
+
+  for (const { name } of await panel.findAll('tab')) await panel.click('tab', name, { button: 'middle' });
+  await app.waitFor('button', 'Show right panel');
+});
+
+test('a panel without tabs opens files and addresses by what is typed', async () => {
+  const { app, panel } = await openPanel({ 'tides.md': 'High' });
+  await panel.click('button', 'Close Open file');
+  await app.click('button', 'Show right panel');
+  const results = async () =>
+    (await panel.within('region', 'Results').findAll('button')).map(({ name }) => name);
+  const field = 'Search files or enter a URL';
+  await panel.type('textbox', field, 'tid');
+  await expect.poll(results).toEqual(['tides.md', 'Search in files for “tid”']);
+  await panel.fill('textbox', field, 'localhost:3000');
+  await expect.poll(results).toEqual(['Open localhost:3000 Browser']);
+  await app.press('Enter');
+  await panel.waitFor('tab', 'localhost');
+});

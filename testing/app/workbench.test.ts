@@ -37,6 +37,9 @@ test('text that is not saved survives other conversations, and is asked about be
   await expect.poll(editor).toContain('typed');
   expect(await onDisk()).toBe('one\n');
 
+  await panel.click('button', 'Close a.txt');
+  await app.messageBox('Cancel');
+
   // As the window's own button does it.
   const closeWindow = () => app.session.send('Page.close');
   await closeWindow();

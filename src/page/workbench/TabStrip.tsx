@@ -50,7 +50,16 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
 
   return (
     <header className="workbench-tabs">
-      <div ref={listRef} className="workbench-tab-list" role="tablist" aria-label="Open tabs">
+      <div
+        ref={listRef}
+        className="workbench-tab-list"
+        role="tablist"
+        aria-label="Open tabs"
+        // A wheel turns one way only, and there is no other.
+        onWheel={({ deltaX, deltaY, currentTarget }) => {
+          if (!deltaX) currentTarget.scrollLeft += deltaY;
+        }}
+      >
         {tabs.map(tab => {
           const listed = tab.kind === 'side-chat' && sideChats.find(({ id }) => id === tab.id)?.title;
           const title = listed || tab.title;

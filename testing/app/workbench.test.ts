@@ -45,7 +45,7 @@ test('text that is not saved survives other conversations, and is asked about be
   await closeWindow();
   expect(await app.messageBox('Cancel')).toContain('Save changes to “a.txt”?');
   await closeWindow();
-  await app.messageBox('Save');
+  await app.within('alertdialog').click('button', 'Save');
   expect(await app.exited).toMatchObject({ code: 0 });
   expect(await onDisk()).toContain('typed');
 });

@@ -45,6 +45,12 @@ export function stayOnPage(line: Line) {
     else askWindow(url);
   });
 
+  // The browser would offer to store the page itself as a file.
+  addEventListener('keydown', event => {
+    if ((event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase() === 's')
+      event.preventDefault();
+  });
+
   // The browser's own menu would load the page anew, or look inside it.
   addEventListener('contextmenu', event => event.preventDefault(), true);
 

@@ -1,5 +1,5 @@
 // A small MCP server for tests, over standard input and output. Its argument is the JSON of these settings:
-//   tools, resources   what it lists; without resources it has none to offer
+//   tools, resources   what it lists; without resources it has none to offer, nor tools when they are null
 //   startMs            how long it takes to start
 //   errorOutput        written to standard error first
 //   exits              ends then, before it has answered anything
@@ -30,15 +30,17 @@ await new Promise(resolve => setTimeout(resolve, startMs));
 
 const server = new Server(
   { name: 'test', version: '1' },
-  { capabilities: { tools: {}, ...(resources && { resources: {} }) } },
+  { capabilities: { ...(tools && { tools: {} }), ...(resources && { resources: {} }) } },
 );
-server.setRequestHandler(ListToolsRequestSchema, () => ({ tools }));
+if (tools) server.setRequestHandler(ListToolsRequestSchema, () => ({ tools }));
 if (resources) server.setRequestHandler(ListResourcesRequestSchema, () => ({ resources }));
-server.setRequestHandler(CallToolRequestSchema, ({ params: { name, arguments: args = {} } }) => {
-  if (name === 'exit') process.exit(1);
-  if (name === 'picture') return { content: [{ type: 'image', mimeType: 'image/png', data: args.data }] };
-  if (name === 'wait') return new Promise(() => {});
-  const text = name === 'env' ? (process.env[args.name] ?? '') : name === 'pid' ? String(process.pid) : name;
-  return { content: [{ type: 'text', text }], structuredContent: args, extra: 1 };
-});
+if (tools)
+  server.setRequestHandler(CallToolRequestSchema, ({ params: { name, arguments: args = {} } }) => {
+    if (name === 'exit') process.exit(1);
+    if (name === 'picture') return { content: [{ type: 'image', mimeType: 'image/png', data: args.data }] };
+    if (name === 'wait') return new Promise(() => {});
+    const text =
+      name === 'env' ? (process.env[args.name] ?? '') : name === 'pid' ? String(process.pid) : name;
+    return { content: [{ type: 'text', text }], structuredContent: args, extra: 1 };
+  });
 await server.connect(new StdioServerTransport());

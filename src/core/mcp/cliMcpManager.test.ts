@@ -34,11 +34,12 @@ test('connects all servers, describes them and their tools, and passes calls on 
     a: { command: 'no-such-program' },
     off: server(),
     'b!': server(),
+    library: server({ tools: null, resources }),
   });
   manager.setServerEnabled({ off: false });
 
   const context = await manager.prepareForChat(project);
-  expect(context?.servers.map(({ name }) => name)).toEqual(['b', 'a', 'b!']);
+  expect(context?.servers.map(({ name }) => name)).toEqual(['b', 'a', 'b!', 'library']);
   const folder = context!.servers[0]!.folderPath;
   const [, long, other] = await filesOf(join(folder, 'tools'));
   expect([long, other]).toEqual(['search-files.json', expect.stringMatching(/^x{166}--[0-9a-f]{12}\.json$/)]);
@@ -49,6 +50,7 @@ test('connects all servers, describes them and their tools, and passes calls on 
     { name: 'a', status: 'error', lastError: 'spawn no-such-program ENOENT', toolCount: 0 },
     { name: 'b', status: 'connected', toolCount: 3, resourceCount: 1, source: 'user' },
     { name: 'b!', status: 'connected', resourceCount: 0 },
+    { name: 'library', status: 'connected', toolCount: 0, resourceCount: 1 },
     { name: 'off', status: 'disabled', enabled: false },
   ]);
   expect(await manager.callTool(project, 'b', 'odd', { n: 1 })).toEqual({
@@ -60,6 +62,7 @@ test('connects all servers, describes them and their tools, and passes calls on 
     { server: 'b', uri: 'file:///a/b.txt', mimeType: 'text/plain' },
   ]);
   expect(await manager.listResources(project, 'b!')).toEqual([]);
+  expect(await manager.listResources(project, 'library')).toHaveLength(1);
   await expect(manager.listResources(project)).rejects.toThrow('ENOENT');
   await expect(manager.callTool(project, 'off', 'x', {})).rejects.toThrow('MCP server "off" is disabled.');
   await expect(manager.callTool(project, 'none', 'x', {})).rejects.toThrow(

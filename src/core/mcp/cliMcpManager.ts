@@ -447,7 +447,9 @@ export class CliMcpManager implements McpManager {
       const { [kind]: items } = await this.#request(entry, { method: `${kind}/list` });
       return objectsIn(items);
     } catch (error) {
-      if (kind === 'resources' && isMethodNotFoundError(error)) return [];
+      // Some servers have nothing but resources.
+      const isOptional = kind === 'resources' || !entry.client?.getServerCapabilities()?.tools;
+      if (isOptional && isMethodNotFoundError(error)) return [];
       throw error;
     }
   }

@@ -3,6 +3,7 @@ import { launchApp, type RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
 import { startStandInService, type StandInService } from '../service/standInService.ts';
+import { timeToFirstByte, untilIdle } from '../timeToFirstByte.ts';
 
 const ROUNDS = 9;
 
@@ -46,34 +47,12 @@ async function createConversations(app: RunningApp, service: StandInService) {
     await app.click('button', 'New Agent');
     await app.waitFor('heading', 'What should we work on in project?');
   }
-  await app.evaluate(() => {
-    const note = ({ key }: KeyboardEvent) => {
-      if (key === 'Enter') document.title = String(Date.now());
-    };
-    addEventListener('keydown', note, true);
-  });
 }
 
-/** Milliseconds, without those that it takes to write the request itself. */
 async function send(app: RunningApp, service: StandInService, conversation: string) {
   await app.within('navigation').click('button', new RegExp(`^${conversation}`));
   await app.waitFor('log', 'Conversation');
-  await untilIdle(app);
-  const count = service.requests.filter(({ path }) => path === '/api/chat/stream').length + 1;
-  service.turn(turn => turn.reply('Yes.'));
-  await sendMessage(app, 'Does it still work?');
-  const { beganAt, body } = await service.request('/api/chat/stream', count);
-  const enteredAt = Number(await app.evaluate(() => document.title));
-  await untilIdle(app);
-  const start = performance.now();
-  JSON.stringify(body);
-  return beganAt - enteredAt - (performance.now() - start);
-}
-
-async function untilIdle(app: RunningApp) {
-  await app.waitForGone('button', 'Stop response');
-  // What the end of a turn leaves to be saved isn't part of the next one.
-  await new Promise(resolve => setTimeout(resolve, 500));
+  return timeToFirstByte(app, service);
 }
 
 /** A question and its answer, over and over. */

@@ -1,21 +1,30 @@
-import { mkdir, readdir, readFile, stat, unlink } from 'node:fs/promises';
+import { readFile as readFileWithCallback, stat as statWithCallback, type Stats } from 'node:fs';
+import { mkdir, readdir, unlink } from 'node:fs/promises';
 import { dirname, join, parse, resolve } from 'node:path';
+import { promisify } from 'node:util';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
 import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
+import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
 import { contains, inFileOrder } from '../storage/fileOrder.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
+import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
 import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
-import { buildItemMarkdown, parseItem } from './itemText.ts';
+import { buildItemMarkdown, parseItem, type ItemText } from './itemText.ts';
 
 const KINDS: readonly LibraryKind[] = ['rules', 'skills', 'commands'];
 const SCOPES: readonly LibraryScope[] = ['user', 'project'];
 const SKILL_FILE_NAMES = ['SKILL.md', 'skill.md'];
 const MAX_NAME_NUMBER = 10_000;
 const MAX_FILE_NAME_LENGTH = 200;
+const MAX_REMEMBERED_BYTES = 16 * 1024 * 1024;
+
+// Hundreds of files are read before a turn begins, and these take a third of the time of those with promises.
+const readFile = promisify(readFileWithCallback);
+const stat = promisify(statWithCallback);
 
 interface ItemPlace {
   workspaceRoot?: string;
@@ -36,7 +45,13 @@ export interface ScopedCommand extends ScopedItem {
   slug: string;
 }
 
-// Every call reads the folders again, so that files changed by hand count at once.
+interface ItemFile extends ItemText {
+  /** All of it, trimmed. */
+  text: string;
+}
+
+/** Every call looks at the folders again, so that files changed by hand count at once; only what is new is read. */
+const readFiles = new RecentlyUsed<ItemFile & { identity: FileIdentity }>(MAX_REMEMBERED_BYTES);
 
 /** The items of the user and of the project, by name. */
 export async function listScopedItems(
@@ -142,8 +157,7 @@ async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
     entries.map(async entry => {
       const path = join(folder, entry.name);
       if (entry.isFile()) return isMarkdownFile(entry.name) ? readScopedItem(path, place) : null;
-      const skillPath = entry.isDirectory() && place.kind === 'skills' ? await findSkillFile(path) : null;
-      return skillPath ? readScopedItem(skillPath, place) : null;
+      return entry.isDirectory() && place.kind === 'skills' ? readSkillFolder(path, place) : null;
     }),
   );
   return items.filter(item => item !== null);
@@ -153,26 +167,30 @@ export function isMarkdownFile(name: string): boolean {
   return /\.(md|markdown)$/i.test(name);
 }
 
-async function findSkillFile(folder: string): Promise<string | null> {
+async function readSkillFolder(folder: string, place: ItemPlace): Promise<ScopedItem | null> {
   for (const name of SKILL_FILE_NAMES) {
     const path = join(folder, name);
+    const status = await stat(path).catch(() => null);
     // A project may hold a link to a device in its place, which would never end.
-    if ((await stat(path).catch(() => null))?.isFile()) return path;
+    if (status?.isFile()) return readScopedItem(path, place, status);
   }
   return null;
 }
 
 /** Null when the file can't be read: one of them must not cost the user the others. */
-async function readScopedItem(path: string, { kind, scope }: ItemPlace): Promise<ScopedItem | null> {
-  let text: string;
+async function readScopedItem(
+  path: string,
+  { kind, scope }: ItemPlace,
+  status?: Stats,
+): Promise<ScopedItem | null> {
+  let file: ItemFile;
   try {
-    text = decode(await readFile(path));
+    file = await readItemFile(path, status ?? (await stat(path)));
   } catch (error) {
     console.warn('[Settings] Failed to read scoped item:', path, error);
     return null;
   }
-  const { meta, body } = parseItem(text);
-  const [name, description, enabled] = ['name', 'description', 'enabled'].map(key => meta.get(key));
+  const [name, description, enabled] = ['name', 'description', 'enabled'].map(key => file.meta.get(key));
   return {
     id: `${scope}:${kind}:${path}`,
     name: (typeof name === 'string' && name.trim()) || parse(path).name,
@@ -181,8 +199,19 @@ async function readScopedItem(path: string, { kind, scope }: ItemPlace): Promise
     kind,
     scope,
     path,
-    content: kind === 'skills' ? text.trim() : body,
+    content: kind === 'skills' ? file.text : file.body,
   };
+}
+
+async function readItemFile(path: string, status: Stats): Promise<ItemFile> {
+  const identity = identityOf(status);
+  const known = readFiles.get(path);
+  if (known && isSameFile(known.identity, identity)) return known;
+  const text = decode(await readFile(path));
+  const file = { identity, text: text.trim(), ...parseItem(text) };
+  // Another change within the same tick of the file system's clock would leave no trace.
+  if (Date.now() - status.ctimeMs > 2000) readFiles.set(path, file, 4 * status.size);
+  return file;
 }
 
 async function requireItem(path: string, place: ItemPlace, failure: string): Promise<ScopedItem> {

@@ -49,8 +49,8 @@ await withLock('build', async () => {
   try {
     await buildInto(unfinished);
   } catch (error) {
-    // esbuild has already shown its own errors, with their lines.
-    if (!error.errors) console.error(error.message);
+    // esbuild has already shown its own errors, with their lines; Vite hasn't, though its errors have a list too.
+    if (!error.warnings) console.error(error.message);
     process.exitCode = 1;
     return;
   }

@@ -87,6 +87,44 @@ test('no text moves while the agent thinks, searches, runs commands and writes',
   expect(await whatMoved(app)).toMatchObject({ moved: [], emptyFrames: 0 });
 });
 
+test('the room that folded steps leave closes with another size of the window, and when the turn ends', async () => {
+  const { app, service } = await launch();
+  const room = () =>
+    app.evaluate(() => {
+      const bottomOf = (selector: string) => document.querySelector(selector)!.getBoundingClientRect().bottom;
+      return Math.round(bottomOf('.transcript') - bottomOf('.transcript-rows'));
+    });
+  service.turn(longReply('First'));
+  await sendMessage(app, 'Begin');
+  await app.waitFor('button', 'Copy reply');
+  const lookAround = async (turn: Turn) => {
+    await turn.tools(Array.from({ length: 9 }, () => ['read_file', { target_file: 'a.ts' }]));
+    await turn.say('There is little.');
+  };
+  let goOn = () => {};
+  const isLookedAt = new Promise<void>(resolve => (goOn = resolve));
+  service.turn(async turn => {
+    await lookAround(turn);
+    await isLookedAt;
+    turn.reply();
+  });
+  await sendMessage(app, 'Go on');
+  await expect.poll(room).toBeGreaterThan(110);
+  await app.resize(1000, 700);
+  await expect.poll(room).toBe(0);
+
+  goOn();
+  await app.waitFor('button', 'Send message');
+  service.turn(async turn => {
+    await lookAround(turn);
+    turn.reply();
+  });
+  await sendMessage(app, 'Once more');
+  await app.waitFor('button', 'Stop response');
+  await app.waitFor('button', 'Send message');
+  await expect.poll(room).toBe(0);
+});
+
 test('sending shows the message and what follows; another conversation replaces this one without a gap', async () => {
   const { app, service } = await launch();
   service.turn(longReply('First'));

@@ -11,8 +11,8 @@ const RESTORE_ATTEMPTS = 12;
 const RESTORE_IDLE_FRAMES = 3;
 /** Scrolling by key or scroll bar is animated; until it has rested this long, nobody knows where it leads. */
 const REST_MS = 150;
-/** At least so much of the view shows rows; the rest may be room that rows have left. */
-const LEAST_SHOWN = 0.25;
+/** So much of the view may be room that rows have left: while more rows are coming, and afterwards. */
+const MOST_ROOM = { growing: 0.75, ended: 0.2 };
 
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Spacebar'];
 const INTERACTIVE =
@@ -49,6 +49,10 @@ export class ScrollFollow {
   #observeRows = () => {};
   /** Lies at the end of the view and keeps it from moving up when rows fold: the next rows fill the room they leave. */
   readonly #held = document.createElement('div');
+  #isGrowing = false;
+  /** The room at the end closes by itself, as nothing more will fill it. */
+  #isClosingRoom = false;
+  #layout = '';
 
   constructor(container: () => HTMLElement | null, onAwayChange: (away: boolean) => void) {
     this.#container = container;
@@ -66,6 +70,7 @@ export class ScrollFollow {
     this.#firstPaint = !restores;
     this.#smoothTo = null;
     this.#settling = null;
+    this.#isClosingRoom = false;
     this.#held.remove();
     this.#setAway(false);
   }
@@ -99,6 +104,7 @@ export class ScrollFollow {
     addEventListener('pointerup', onRelease, true);
     addEventListener('pointercancel', onRelease, true);
     this.#lastTop = container.scrollTop;
+    this.#layout = layoutOf(container);
     this.#check();
 
     this.#stopWatching = () => {
@@ -124,9 +130,10 @@ export class ScrollFollow {
     const container = this.#container();
     if (!container) return;
     this.#observeRows();
+    this.#isGrowing = instant;
     if (this.#restore) return this.#continueRestore(container);
     if (!this.#following) return;
-    const jumps = this.#firstPaint || instant || matchMedia('(prefers-reduced-motion: reduce)').matches;
+    const jumps = this.#firstPaint || instant || prefersStillness();
     this.#toBottom(container, jumps ? 'instant' : 'smooth');
     // Also tells the list of rows, which draws only those in view.
     container.dispatchEvent(new Event('scroll'));
@@ -227,11 +234,12 @@ export class ScrollFollow {
     if (wheeledUp) this.#intent = 'up';
     else if (this.#intent !== 'none') this.#intent = 'returning';
 
-    if (this.#smoothTo !== null || this.#restore) {
+    if (this.#smoothTo !== null || this.#isClosingRoom || this.#restore) {
       // Stops the animation where it is.
       container.scrollTo({ top: container.scrollTop, behavior: 'instant' });
     }
     this.#smoothTo = null;
+    this.#isClosingRoom = false;
     this.#cancelRestore();
     this.#letGo();
     this.#scheduleCheck();
@@ -251,6 +259,10 @@ export class ScrollFollow {
       this.#resizeFrame = 0;
       const container = this.#container();
       if (!container) return;
+      const layout = layoutOf(container);
+      // All texts have moved anyway, and the room no longer fits.
+      if (layout !== this.#layout) this.#held.remove();
+      this.#layout = layout;
       if (this.#following && !this.#restore) {
         // A smooth scroll under way goes on, to the new end.
         if (this.#smoothTo === null) this.#toBottom(container, 'instant');
@@ -261,8 +273,17 @@ export class ScrollFollow {
   }
 
   #toBottom(container: HTMLElement, behavior: 'instant' | 'smooth') {
-    if (this.#firstPaint || leavesTooMuchRoom(container)) this.#held.remove();
+    const room = roomBelowRows(container);
+    const { scrollTop, clientHeight } = container;
+    const mostRoom = this.#isClosingRoom ? TOLERANCE : clientHeight * MOST_ROOM.ended;
+    this.#isClosingRoom = !this.#isGrowing && !this.#firstPaint && scrollTop > 0 && room > mostRoom;
+    if (this.#firstPaint || room > clientHeight * MOST_ROOM.growing) this.#held.remove();
     else this.#holdEnd(container);
+    if (this.#isClosingRoom) {
+      this.#smoothTo = null;
+      container.scrollTo({ top: scrollTop - room, behavior: prefersStillness() ? 'instant' : 'smooth' });
+      return;
+    }
     this.#smoothTo = behavior === 'smooth' ? container.scrollHeight : null;
     container.scrollTo({ top: container.scrollHeight, behavior });
     this.#lastTop = container.scrollTop;
@@ -337,11 +358,19 @@ function distanceFromBottom({ scrollHeight, scrollTop, clientHeight }: HTMLEleme
   return scrollHeight - scrollTop - clientHeight;
 }
 
-/** Many rows have gone, as when an earlier message was changed. */
-function leavesTooMuchRoom(container: HTMLElement) {
+/** Between the last row and the lower edge of the view. */
+function roomBelowRows(container: HTMLElement) {
   const rows = container.firstElementChild;
-  const { top, height } = container.getBoundingClientRect();
-  return rows !== null && rows.getBoundingClientRect().bottom < top + height * LEAST_SHOWN;
+  return rows ? container.getBoundingClientRect().bottom - rows.getBoundingClientRect().bottom : 0;
+}
+
+/** What all texts have their places from. The composer below may grow without moving them. */
+function layoutOf({ clientWidth }: HTMLElement) {
+  return [clientWidth, innerHeight, getComputedStyle(document.documentElement).fontSize].join();
+}
+
+function prefersStillness() {
+  return matchMedia('(prefers-reduced-motion: reduce)').matches;
 }
 
 /** One step towards the place. Rows out of view may not be in the page yet, so it can take several. */

@@ -17,7 +17,7 @@ interface Block {
 
 const BLOCK_LENGTH = 40;
 /** As long as nothing wraps. */
-const ROW_HEIGHT = 20.15;
+const ROW_HEIGHT = 20;
 /** Colours for more than that take the highlighter seconds, in which nothing else gets any. */
 const MOST_COLOURED = 500_000;
 

@@ -1,0 +1,61 @@
+import { spawn } from 'node:child_process';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+
+/** Serves public repositories on this computer: the bare ones in the folder, as OWNER/REPO. */
+export async function startGitHub(folder: string) {
+  const server = createServer((request, response) => {
+    answer(folder, request, response).catch(error => response.writeHead(500).end(String(error)));
+  });
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', resolve);
+  });
+  return {
+    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    close: () =>
+      new Promise<void>(resolve => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}
+
+async function answer(folder: string, request: IncomingMessage, response: ServerResponse) {
+  const { pathname, search } = new URL(request.url ?? '/', 'http://github');
+  const backend = spawn('git', ['-c', 'uploadpack.allowFilter=true', 'http-backend'], {
+    env: {
+      PATH: process.env.PATH,
+      GIT_PROJECT_ROOT: folder,
+      GIT_HTTP_EXPORT_ALL: '1',
+      // The folder may belong to somebody else than who runs the tests.
+      GIT_CONFIG_COUNT: '2',
+      GIT_CONFIG_KEY_0: 'safe.directory',
+      GIT_CONFIG_VALUE_0: '*',
+      GIT_CONFIG_KEY_1: 'uploadpack.allowAnySHA1InWant',
+      GIT_CONFIG_VALUE_1: 'true',
+      GIT_PROTOCOL: String(request.headers['git-protocol'] ?? ''),
+      HTTP_CONTENT_ENCODING: request.headers['content-encoding'],
+      CONTENT_TYPE: request.headers['content-type'],
+      REQUEST_METHOD: request.method,
+      PATH_INFO: pathname,
+      QUERY_STRING: search.slice(1),
+    },
+  });
+  request.pipe(backend.stdin);
+  backend.stdin.on('error', () => {});
+  const output = await buffer(backend.stdout);
+  const end = output.indexOf('\r\n\r\n');
+  const headers = new Map(
+    output
+      .toString('latin1', 0, end)
+      .split('\r\n')
+      .map(line => [line.slice(0, line.indexOf(':')), line.slice(line.indexOf(':') + 2)]),
+  );
+  const status = parseInt(headers.get('Status') ?? '200');
+  headers.delete('Status');
+  // It doesn't tell a repository that doesn't exist from a private one.
+  if (status === 404) return response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="GitHub"' }).end();
+  response.writeHead(status, Object.fromEntries(headers)).end(output.subarray(end + 4));
+}

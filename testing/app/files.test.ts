@@ -1,0 +1,101 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+
+let app: RunningApp;
+beforeAll(async () => {
+  app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  await app.resize(1100, 760);
+});
+afterAll(() => app.close());
+
+/** Shows a new folder with these files. */
+async function showFolder(files: Record<string, string>) {
+  const folder = await mkdtemp(join(tmpdir(), 'files-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), text);
+  }
+  await app.evaluate(folder => void (location.hash = `files/${encodeURIComponent(folder)}`), folder);
+  await app.waitFor('heading', folder.split('/').at(-1));
+  return { read: (path: string) => readFile(join(folder, path), 'utf8'), folder };
+}
+const press = async (...keys: string[]) => {
+  for (const key of keys) await app.press(key);
+};
+const names = () =>
+  app.evaluate(() => Array.from(document.querySelectorAll('.file-tree-row'), row => row.textContent));
+const shownText = () =>
+  app.evaluate(() =>
+    Array.from(document.querySelectorAll<HTMLElement>('.cm-line'), line => line.innerText.trimEnd()),
+  );
+const edits = () => app.text('status');
+
+test.each([
+  ['Windows line breaks', 'a\r\nb\r\n', ['x', 'End', 'Enter', 'y'], 'xa\r\ny\r\nb\r\n'],
+  ['both kinds of line breaks', 'a\r\nb\nc\r\n', ['x', 'End', 'y', 'ArrowRight', 'z'], 'xay\r\nzb\nc\r\n'],
+  ['a deleted break of two characters', 'a\r\nb\nc', ['ArrowDown', 'Home', 'Backspace'], 'ab\nc'],
+  ['a byte order mark', '\ufeffa\n', ['x'], '\ufeffxa\n'],
+  ['old line breaks', 'a\rb', ['x'], 'xa\rb'],
+])('saving changes only what was typed: %s', async (_, text, keys, saved) => {
+  const { read } = await showFolder({ 'a.txt': text });
+  await app.click('button', 'a.txt');
+  await app.click('textbox', 'a.txt');
+  await press('Control+Home', ...keys, 'Control+s');
+  await expect.poll(() => read('a.txt')).toBe(saved);
+});
+
+test('a change on the disk shows without being an edit; undo, caret and place outlive other files', async () => {
+  const lines = Array.from({ length: 300 }, (_, line) => `line ${line + 1}`);
+  const { folder } = await showFolder({ 'a.txt': lines.join('\n'), 'b.txt': '' });
+  await app.click('button', 'a.txt');
+  await app.click('textbox', 'a.txt');
+  await press('Control+End', 'X');
+  await expect.poll(edits).toBe('1 edits');
+  await app.click('button', 'b.txt');
+  await app.waitFor('textbox', 'b.txt');
+  await app.click('tab', /^a\.txt/);
+  await app.waitFor('textbox', 'a.txt');
+  await expect.poll(async () => (await shownText()).at(-1)).toBe('line 300X');
+  await app.evaluate(() => document.querySelector<HTMLElement>('.cm-content')!.focus());
+  await press('Y', 'Control+z', 'Control+z', 'Control+s');
+  await expect.poll(async () => (await shownText()).at(-1)).toBe('line 300');
+
+  const before = await edits();
+  await writeFile(join(folder, 'a.txt'), ['new', 'lines', ...lines].join('\n').replace('300', 'last'));
+  await app.evaluate(() => void dispatchEvent(new Event('focus')));
+  await expect.poll(async () => (await shownText()).at(-1)).toBe('line last');
+  expect(await edits()).toBe(before);
+  // The caret is still in the last line.
+  await press('Home', '!');
+  await expect.poll(async () => (await shownText()).at(-1)).toBe('!line last');
+});
+
+test('files are created, renamed and found where the user works', async () => {
+  const { read } = await showFolder({ 'src/old.ts': 'needle\n', 'b.txt': 'needle' });
+  await expect.poll(names).toEqual(['src', 'b.txt']);
+  await app.click('button', 'src');
+  await app.click('button', 'New file');
+  await press(...'lib/new.ts', 'Enter');
+  await app.waitFor('textbox', 'src/lib/new.ts');
+  await expect.poll(names).toEqual(['src', 'lib', 'new.ts', 'old.ts', 'b.txt']);
+  expect(await read('src/lib/new.ts')).toBe('');
+
+  await app.click('button', 'old.ts', { button: 'right' });
+  await app.click('menuitem', 'Rename');
+  await press('b', 'Control+a', ...'../b.ts', 'Enter');
+  await app.waitFor('alert');
+  expect(await app.text('alert')).toBe('Enter a name without slashes.');
+  await press('Control+a', ...'found.ts', 'Enter');
+  await app.waitForGone('dialog');
+
+  await app.type('textbox', 'Filter files by name', 'fou');
+  await press('Enter');
+  await app.waitFor('textbox', 'src/found.ts');
+  await app.click('button', 'Search inside files');
+  await app.fill('textbox', 'Search inside files', 'needle');
+  await expect.poll(() => app.within('region', 'Files').text('status')).toBe('2 matching lines in 2 files');
+});

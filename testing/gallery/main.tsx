@@ -6,6 +6,7 @@ import { Browser } from './Browser.tsx';
 import { Composers } from './Composers.tsx';
 import { Files } from './Files.tsx';
 import { Gallery } from './Gallery.tsx';
+import { LargeFile } from './LargeFile.tsx';
 import { LongConversation } from './LongConversation.tsx';
 import { ManyRows } from './ManyRows.tsx';
 import { Review } from './Review.tsx';
@@ -22,6 +23,7 @@ const pages: Record<string, typeof Gallery> = {
   surfaces: Surfaces,
   review: Review,
   files: Files,
+  'large-file': LargeFile,
 };
 const root = createRoot(document.getElementById('root')!);
 

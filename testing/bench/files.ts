@@ -1,0 +1,113 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { compare, limit } from '../bench.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { longestTask, tasksDuring } from './longestTask.ts';
+
+const ENTRIES = 20_000;
+
+/** Of the gallery's page. */
+declare const openLargeFile: () => Promise<void>;
+declare const openBareEditor: () => Promise<void>;
+
+compare({
+  name: 'open a file of 500 KB',
+  yardstickName: 'a bare editor with the same language',
+  aim: 1.5,
+  ours: () => withLargeFile(app => workOfThird(app, () => openLargeFile())),
+  yardstick: () => withLargeFile(app => workOfThird(app, () => openBareEditor())),
+});
+
+limit({
+  name: 'type in a file of 500 KB: longest task of the page',
+  aim: 16,
+  rounds: 3,
+  ours: () =>
+    withLargeFile(async app => {
+      await app.click('textbox', 'ships.ts');
+      await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 2000)));
+      return longestTask(app, async () => {
+        for (const key of 'const more = ships;'.repeat(3)) await app.press(key);
+      });
+    }),
+});
+
+limit({
+  name: 'show the first rows of a folder with 20,000 entries',
+  aim: 100,
+  ours: () =>
+    withManyFiles((app, address) =>
+      workOf(app, () =>
+        app.evaluate(async address => {
+          const nextFrame = () => new Promise<unknown>(resolve => requestAnimationFrame(resolve));
+          location.hash = address;
+          do await nextFrame();
+          while (!document.querySelector('.file-tree-row'));
+          await nextFrame();
+        }, address),
+      ),
+    ),
+});
+
+limit({
+  name: 'scroll a folder with 20,000 entries: longest task of the page',
+  aim: 50,
+  rounds: 3,
+  ours: () =>
+    withManyFiles(async (app, address) => {
+      await app.evaluate(address => void (location.hash = address), address);
+      await app.waitUntil(() => document.querySelector('.file-tree-row') !== null);
+      await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)));
+      return longestTask(app, async () => {
+        for (const deltaY of [...Array(60).fill(2000), ...Array(60).fill(-2000)]) {
+          const wheel = { type: 'mouseWheel', x: 900, y: 500, deltaX: 0, deltaY };
+          await app.session.send('Input.dispatchMouseEvent', wheel);
+        }
+      });
+    }),
+});
+
+/** What the page itself works, because on a busy computer everything takes long by the clock. */
+async function workOf(app: RunningApp, work: () => Promise<unknown>) {
+  const tasks = await tasksDuring(app, async () => void (await work()));
+  return tasks.reduce((sum, task) => sum + task, 0);
+}
+
+/** The browser prepares code when it first runs, which is another matter. */
+async function workOfThird(app: RunningApp, open: () => Promise<void>) {
+  await app.evaluate(open);
+  await app.evaluate(open);
+  return workOf(app, () => app.evaluate(open));
+}
+
+const withLargeFile = (measure: (app: RunningApp) => Promise<number>) =>
+  withGallery(async app => {
+    await app.evaluate("void (location.hash = 'large-file')");
+    await app.waitFor('textbox', 'ships.ts');
+    return measure(app);
+  });
+
+async function withGallery(measure: (app: RunningApp) => Promise<number>) {
+  const app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  try {
+    await app.resize(1000, 800);
+    return await measure(app);
+  } finally {
+    await app.close();
+  }
+}
+
+let manyFiles: Promise<string> | undefined;
+
+async function withManyFiles(measure: (app: RunningApp, address: string) => Promise<number>) {
+  const folder = await (manyFiles ??= createManyFiles());
+  return withGallery(app => measure(app, `files/${encodeURIComponent(folder)}`));
+}
+
+async function createManyFiles() {
+  const folder = await createScratchHome();
+  process.once('beforeExit', () => void deleteFolder(folder));
+  for (let file = 0; file < ENTRIES; file++) await writeFile(join(folder, `file${file}.ts`), '');
+  return folder;
+}

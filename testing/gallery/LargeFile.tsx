@@ -1,0 +1,74 @@
+import { useState } from 'react';
+import { flushSync } from 'react-dom';
+import { javascript } from '@codemirror/lang-javascript';
+import { basicSetup } from 'codemirror';
+import { EditorView } from '@codemirror/view';
+import { fileTab, type FileTab } from '../../src/page/state/workbenchTabs.ts';
+import { FilePreviewPane } from '../../src/page/workbench/editor/FilePreviewPane.tsx';
+
+/** 500 KB of TypeScript. */
+const text = Array.from(
+  { length: 1820 },
+  (_, index) => `/** The ${index}th of many. */
+export function harbour${index}(ships: Ship[], { limit = ${index} }: Options): string[] {
+  const names = ships.filter(ship => ship.length < limit).map(({ name }) => name);
+  if (names.length === 0) throw new Error(\`No room in harbour \${limit}.\`);
+  return names;
+}
+
+`,
+).join('');
+
+const newTab = () =>
+  fileTab({ workspaceRoot: '/harbour', workspaceName: 'harbour' }, 'ships.ts', {
+    path: '/harbour/ships.ts',
+    relativePath: 'ships.ts',
+    content: text,
+    truncated: false,
+    binary: false,
+  });
+
+/** A large file in our editor; `openLargeFile` opens it anew, and `openBareEditor` the bare one with the same text. */
+export function LargeFile() {
+  const [tab, setTab] = useState<FileTab | null>(newTab);
+  const opened = (open: () => () => void) => async () => {
+    flushSync(() => setTab(null));
+    const close = open();
+    await new Promise(requestAnimationFrame);
+    await new Promise(resolve => setTimeout(resolve));
+    close();
+  };
+  Object.assign(globalThis, {
+    openLargeFile: opened(() => {
+      flushSync(() => setTab(newTab()));
+      return () => {};
+    }),
+    openBareEditor: opened(() => {
+      const parent = document.querySelector<HTMLElement>('.bare-editor')!;
+      const view = new EditorView({
+        doc: text,
+        extensions: [
+          basicSetup,
+          javascript({ typescript: true }),
+          EditorView.theme({ '&': { height: '100%' } }),
+        ],
+        parent,
+      });
+      return () => view.destroy();
+    }),
+  });
+  return (
+    <>
+      {tab ? (
+        <FilePreviewPane
+          key={tab.id}
+          {...tab}
+          onContentChange={content => setTab(tab => tab && { ...tab, content })}
+          onSave={() => {}}
+        />
+      ) : (
+        <div className="bare-editor" style={{ height: '100%' }} />
+      )}
+    </>
+  );
+}

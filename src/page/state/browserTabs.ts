@@ -48,7 +48,8 @@ export class BrowserTabs {
         const error = `Close a browser tab before opening another (maximum ${MAX_BROWSER_TABS}).`;
         return { ...workbench, error };
       }
-      return { ...openTab(workbench, browserTab({ url })), error: undefined };
+      const tab = { ...browserTab({ url }), isNew: !url };
+      return { ...openTab(workbench, tab), error: undefined };
     });
 
   /** What its page tells of itself. */

@@ -40,6 +40,8 @@ export interface FileTab extends TabOf<'file'>, Workspace {
 export interface BrowserTab extends TabOf<'browser'> {
   /** Empty until it has been given one. */
   url: string;
+  /** The user has just opened it, to type an address. */
+  isNew?: boolean;
   favicon?: string;
   isolatedSession?: boolean;
   /** The number of its page, once that is ready. */

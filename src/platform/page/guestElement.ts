@@ -27,6 +27,8 @@ export function installGuestElement(line: Line) {
   let obey!: (element: Guest, command: 'reload' | 'stop') => void;
   let ended!: (element: Guest) => void;
 
+  const pressedFocus = keepPressedFocus(element => element instanceof Guest);
+
   class Guest extends HTMLElement implements GuestElement {
     readonly #root = this.attachShadow({ mode: 'closed' });
     /** Has a size only while the element or one around it is inert. */
@@ -131,6 +133,7 @@ export function installGuestElement(line: Line) {
       return { toDataURL: () => url };
     }
     override focus() {
+      pressedFocus.letGo();
       this.#frame?.focus();
     }
 
@@ -241,7 +244,6 @@ export function installGuestElement(line: Line) {
   addEventListener('focus', event => {
     if (event.target === window) line.post('guest:focused', false);
   });
-  keepPressedFocus(element => element instanceof Guest);
   customElements.define('orvanteel-guest', Guest);
 }
 
@@ -269,4 +271,10 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   addEventListener('blur', ({ target }) => {
     if (target === window && isJustPressed() && isGuest(document.activeElement)) focused?.focus();
   });
+  return {
+    /** The application itself gives the focus to a guest. */
+    letGo: () => {
+      pressedAt = -Infinity;
+    },
+  };
 }

@@ -51,6 +51,8 @@ interface BrowserPanelProps {
   active?: boolean;
   initialTitle?: string;
   initialUrl?: string;
+  /** An address can be typed as soon as it is there. */
+  takesFocus?: boolean;
   /** Shares no cookies and no storage with other tabs, and keeps none. */
   isolatedSession?: boolean;
   /** The size that the agent has the page believe in. */
@@ -87,6 +89,13 @@ export function BrowserPanel(props: BrowserPanelProps) {
     requestAnimationFrame(() => focusAll(searchRef.current));
   }, [page]);
 
+  const { takesFocus } = props;
+  useEffect(() => {
+    if (!takesFocus) return;
+    // The menu that it was chosen from gives the focus back first.
+    const frame = requestAnimationFrame(() => focusAll(addressRef.current));
+    return () => cancelAnimationFrame(frame);
+  }, [takesFocus]);
   useReports(page, props);
   useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
   useEffect(() => {

@@ -33,6 +33,7 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         active={active}
         initialTitle={tab.title}
         initialUrl={tab.url}
+        takesFocus={tab.isNew}
         isolatedSession={isolatedSession}
         emulatedViewport={tab.viewport}
         onGuestReady={guestId => app.browserTabs.note(id, { guestId })}

@@ -1,0 +1,213 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp, type Surface } from '../driver.ts';
+import { openProject } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
+
+const GALLERY = join(import.meta.dirname, '../../dist/testing/gallery.js');
+
+const site = createServer(({ url }, response) => {
+  if (url === '/file') {
+    return response.writeHead(200, { 'content-disposition': 'attachment; filename=a' }).end('a');
+  }
+  response.writeHead(200, { 'content-type': 'text/html' });
+  response.end(`<!doctype html><title>Page ${url}</title><body style="margin: 0">
+    <a href="/next">next</a> <a href="/opened" target="_blank">elsewhere</a>
+    <ul id="list"><li>one</li><li class="a b">two  words</li></ul>
+    <button disabled onclick="document.title = 'Pressed'">buy</button>
+    <iframe src="/framed" title="frame" style="border: 0"></iframe>`);
+});
+let address: string;
+beforeAll(async () => {
+  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve));
+  address = `127.0.0.1:${(site.address() as AddressInfo).port}`;
+});
+afterAll(() => {
+  site.close();
+  site.closeAllConnections();
+});
+
+async function go(app: RunningApp, typed: string) {
+  await app.fill('textbox', 'Address', typed);
+  await app.press('Enter');
+}
+const shownAddress = (app: RunningApp) => app.waitFor('textbox', 'Address').then(({ value }) => value);
+/** Once it can be worked with. */
+const isReady = (app: RunningApp) =>
+  expect.poll(() => app.findAll('button', 'Reload')).not.toMatchObject([{ disabled: true }]);
+
+async function openGallery(conversation: string) {
+  const app = await launchApp({ program: GALLERY });
+  onTestFinished(() => app.close());
+  // The page gets 960 by 700 of it.
+  await app.resize(960, 830);
+  await app.evaluate(name => void (location.hash = `browser/${name}`), conversation);
+  return app;
+}
+
+test('a web page beside the chat: its elements and its picture go into the message', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await app.resize(1400, 900);
+  await openProject(app, 'harbour');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  // An address can be typed at once.
+  await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Address');
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.click('link', 'next');
+  await app.waitFor('tab', /^Page \/next/);
+  await app.click('button', 'Back');
+  await expect.poll(() => shownAddress(app)).toBe(`http://${address}/start`);
+
+  // Its document stays the same one, whatever the panel does.
+  await page.evaluate('globalThis.isSame = true');
+  await page.click('link', 'elsewhere');
+  await app.waitFor('tab', /^Page \/opened/);
+  await app.click('tab', /^Page \/start/);
+  await app.click('button', 'Fill the window');
+  await app.click('button', 'Show chat');
+  expect(await page.evaluate('isSame')).toBe(true);
+
+  const surface = app.within('tabpanel', 'Page /start');
+  await surface.click('button', 'Inspect element');
+  await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+  await page.click('link', 'next');
+  await surface.type('textbox', 'Describe the change', 'make it red');
+  await app.press('Enter');
+  await expect.poll(() => app.text('textbox', /^Message/)).toMatch(/a[^]*make it red/);
+  await app.waitFor('button', 'Preview a-selection.png');
+  await surface.click('button', 'Add screenshot to chat');
+  await app.waitFor('button', 'Preview 127.0.0.1-screenshot.png');
+});
+
+test('every element can be picked, and the page hears nothing of it', async () => {
+  const app = await openGallery('plain');
+  await go(app, address);
+  await isReady(app);
+  const page = await app.guest();
+  const pick = async (click: () => Promise<void>) => {
+    await app.click('button', 'Inspect element');
+    await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+    await click();
+  };
+  const clickAt = (selector: string) => async () => {
+    const at = await page.evaluate(selector => {
+      const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
+      return { x: x + width / 2, y: y + height / 2, button: 'left', clickCount: 1 };
+    }, selector);
+    for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased']) {
+      await page.session.send('Input.dispatchMouseEvent', { type, ...at });
+    }
+  };
+  const picked = async () => {
+    await app.click('button', 'Add to chat');
+    await app.waitForGone('form', /^Add </);
+    return app.evaluate<[], any>('sent.element');
+  };
+
+  await pick(clickAt('li.a'));
+  expect(await picked()).toMatchObject({
+    selector: 'ul#list > li.a.b:nth-of-type(2)',
+    domPath: 'body > ul#list > li.a.b[1]',
+    text: 'two words',
+    attributes: { class: 'a b' },
+  });
+  await pick(clickAt('button'));
+  expect(await picked()).toMatchObject({ tag: 'button', text: 'buy' });
+  await pick(clickAt('iframe'));
+  expect(await picked()).toMatchObject({ tag: 'iframe', src: `http://${address}/framed` });
+
+  await pick(() => page.press('Escape'));
+  await expect.poll(() => app.findAll('button', 'Inspect element')).not.toMatchObject([{ disabled: true }]);
+  expect(await app.findAll('form', /^Add </)).toEqual([]);
+  expect(
+    await page.evaluate('[document.title, document.documentElement.lastElementChild.localName]'),
+  ).toEqual(['Page /', 'body']);
+});
+
+test('whoever clicks the address bar types there, and not into the page', async () => {
+  const app = await openGallery('plain');
+  await go(app, address);
+  await isReady(app);
+  const page = await app.guest();
+  // The page told of its focus too late in one of about six.
+  for (let round = 0; round < 25; round++) {
+    await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
+    await page.waitUntil(() => document.hasFocus());
+    await app.fill('textbox', 'Address', `${round}`);
+    expect(await shownAddress(app)).toBe(`${round}`);
+  }
+  await page.click('link', 'next');
+  await expect.poll(() => shownAddress(app)).toBe(`http://${address}/next`);
+});
+
+test('what can’t be loaded is explained, and loads once it can be', async () => {
+  const app = await openGallery('plain');
+  await go(app, '127.0.0.1:40999');
+  await expect.poll(() => app.text('alert')).toMatch(/127\.0\.0\.1:40999 refused the connection.*\(-102\)/);
+  const late = createServer((_, response) => response.end('Here now'));
+  await new Promise<void>(resolve => late.listen(40999, '127.0.0.1', resolve));
+  onTestFinished(() => void (late.close(), late.closeAllConnections()));
+  await app.click('button', 'Reload');
+  await app.waitForGone('alert');
+  const page = await app.guest();
+  await page.waitUntil(`document.body.textContent === 'Here now'`);
+
+  await go(app, 'not an address');
+  await expect.poll(() => app.text('alert')).toContain('Check the address.');
+  // A file is no page: the old one stays, and can be used.
+  await go(app, `${address}/file`);
+  await expect.poll(() => shownAddress(app)).toBe('http://127.0.0.1:40999/');
+  await isReady(app);
+
+  await go(app, `${address}/start`);
+  await isReady(app);
+  await page.click('link', 'next');
+  await expect.poll(() => shownAddress(app)).toBe(`http://${address}/next`);
+  page.session.send('Page.crash').catch(() => {});
+  await expect.poll(() => app.text('alert')).toContain('The page crashed.');
+  await app.click('button', 'Reload');
+  await app.waitForGone('alert');
+  expect(await shownAddress(app)).toBe(`http://${address}/next`);
+});
+
+test('the agent has the page to itself, in the size that it wants, until the user takes over', async () => {
+  const app = await openGallery('held');
+  await app.waitFor('region', 'Agent is controlling this page');
+  await app.evaluate(() => {
+    const detail = { width: 1920, height: 1080 };
+    dispatchEvent(new CustomEvent('viewport', { detail }));
+  });
+  const page = await app.guest();
+  await expect.poll(() => sizeOf(page)).toEqual([1920, 1080]);
+  expect(
+    await app.evaluate(() => {
+      const { width, height } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
+      return [width, height];
+    }),
+  ).toEqual([928, 522]);
+  await page.evaluate(`void addEventListener('mousedown', () => (globalThis.isPressed = true))`);
+  await app.click('region', 'Agent is controlling this page');
+  await app.within('region', 'Agent is controlling this page').click('button', 'Take over');
+  await app.waitForGone('region', 'Agent is controlling this page');
+  expect(await app.findAll('button', 'Browser paused')).toMatchObject([{ disabled: true }]);
+  expect(await page.evaluate('globalThis.isPressed')).toBe(undefined);
+
+  await app.evaluate(() => void dispatchEvent(new CustomEvent('viewport')));
+  await app.click('button', 'Responsive mode');
+  await expect.poll(() => sizeOf(page)).toEqual([390, 844]);
+  await app.fill('spinbutton', 'W', '100');
+  await app.press('Enter');
+  await app.fill('spinbutton', 'H', '');
+  await app.press('Enter');
+  await expect.poll(() => sizeOf(page)).toEqual([240, 844]);
+});
+
+const sizeOf = (page: Surface) => page.evaluate('[innerWidth, innerHeight]');

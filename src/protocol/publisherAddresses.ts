@@ -8,3 +8,5 @@ export const CHANGELOG_URL: string = '';
 export const UPDATE_FEED_URL: string = '';
 /** Answers the query keys `domain` and `sz` with a site's icon. */
 export const FAVICON_SERVICE_URL: string = '';
+/** By HTTPS, without a slash at the end. The manifests of reviewed plugins name their schemas below it. */
+export const PLUGIN_SCHEMA_ORIGIN: string = '';

@@ -1,4 +1,5 @@
 import type { LibraryKind } from '../../protocol/settingsRequests.ts';
+import { cutText } from '../../protocol/values.ts';
 import { readWholeValue, splitFrontMatter, type FrontMatterEntry } from './frontMatter.ts';
 
 const MAX_DERIVED_DESCRIPTION_LENGTH = 180;
@@ -126,6 +127,5 @@ function deriveSkillDescription(name: string, body: string): string {
     .map(each => each.trim())
     .find(each => each && !/^[#*-]/.test(each));
   if (!line) return `Skill instructions for ${name.trim() || 'this skill'}.`;
-  // Half of a character that takes two would be no character.
-  return line.slice(0, MAX_DERIVED_DESCRIPTION_LENGTH).replace(/[\uD800-\uDBFF]$/, '');
+  return cutText(line, MAX_DERIVED_DESCRIPTION_LENGTH);
 }

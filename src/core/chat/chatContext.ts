@@ -7,7 +7,7 @@ import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import { parseJsonObject } from '../../protocol/values.ts';
 import { repositoryId, threadId } from '../storage/repositories.ts';
 
-const BACKEND_FIELDS = [
+const BACKEND_FIELDS = new Set([
   'role',
   'text',
   'displayText',
@@ -17,7 +17,7 @@ const BACKEND_FIELDS = [
   'reasoningItems',
   'images',
   'meta',
-] as const;
+]);
 
 export interface ChatContextInput extends Pick<ChatContext, 'mcp' | 'rules' | 'skills' | 'promptCacheKey'> {
   workspaceRoot: string;
@@ -81,13 +81,21 @@ export async function collectUserInfo(workspaceRoot: string): Promise<UserInfo> 
 
 /** The history as the service may see it: without messages and fields that belong to this machine alone. */
 export function sanitizeMessagesForBackend(messages: CanonicalMessage[]): CanonicalMessage[] {
-  return messages
-    .filter(message => !isClientOnlyMessage(message))
-    .map(withoutLostImages)
-    .map(message => {
-      const present = BACKEND_FIELDS.filter(field => message[field] !== undefined);
-      return Object.fromEntries(present.map(field => [field, message[field]])) as unknown as CanonicalMessage;
-    });
+  const sent: CanonicalMessage[] = [];
+  // Every turn begins with this for the whole history.
+  for (const message of messages) {
+    if (!isClientOnlyMessage(message)) sent.push(withBackendFields(withoutLostImages(message)));
+  }
+  return sent;
+}
+
+function withBackendFields(message: CanonicalMessage): CanonicalMessage {
+  const sent: Record<string, unknown> = {};
+  for (const field in message) {
+    const value = message[field as keyof CanonicalMessage];
+    if (value !== undefined && BACKEND_FIELDS.has(field)) sent[field] = value;
+  }
+  return sent as unknown as CanonicalMessage;
 }
 
 /** The service takes no empty pictures, and the model has to know that it doesn't see all that the user did. */

@@ -457,13 +457,15 @@ async function writeRecord(
 
 /** Whether the turn that answers the message has begun. A change of an earlier message has that one's turn id. */
 function isHeldBy(messages: CanonicalMessage[], { turnId, submittedAt }: SentMessage) {
-  return messages.some(
+  if (turnId === undefined) return false;
+  // Most likely it is the last one, and there may be thousands.
+  const position = messages.findLastIndex(
     ({ role, localMeta }) =>
-      role === 'user' &&
-      turnId !== undefined &&
       localMeta?.turnId === turnId &&
+      role === 'user' &&
       Date.parse(localMeta.at ?? '') >= Date.parse(submittedAt ?? ''),
   );
+  return position !== -1;
 }
 
 /** Projects whose paths differ in punctuation or other scripts only share one storage folder. */

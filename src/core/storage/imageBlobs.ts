@@ -203,13 +203,17 @@ export async function transformImageContainers<Item>(
 ): Promise<Item[]> {
   if (!Array.isArray(items)) return [];
   const copy = [...items];
+  const replacing: Promise<void>[] = [];
+  const replaceAt = async (position: number) => {
+    const item = copy[position];
+    copy[position] = { ...item, images: await transform(item.images) };
+  };
   // Most items carry none; histories are long, so only the others cost a promise.
-  const containers = [...copy.entries()].filter(([, item]) => isObject(item) && Array.isArray(item.images));
-  await Promise.all(
-    containers.map(async ([position, item]) => {
-      copy[position] = { ...item, images: await transform(item.images) };
-    }),
-  );
+  for (let position = 0; position < copy.length; position++) {
+    const images = copy[position]?.images;
+    if (Array.isArray(images) && images.length > 0) replacing.push(replaceAt(position));
+  }
+  await Promise.all(replacing);
   return copy;
 }
 

@@ -18,7 +18,7 @@ interface SessionEnvelope {
 interface KnownRecord {
   record: StoredSessionRecord;
   /** Of the fields that have been written out before: a transcript is long, and most changes leave it alone. */
-  textByField: Map<string, string>;
+  bytesByField: Map<string, Buffer>;
   /** Of the file that holds the record, or an earlier one of it. */
   identity: FileIdentity;
 }
@@ -47,7 +47,7 @@ export class StateFiles {
     const record = await readRecord(path);
     if (!record) return null;
     if (record.id !== sessionId) throw new Error(`Session file ID mismatch for ${sessionId}`);
-    this.#recent.set(sessionId, { record, textByField: new Map(), identity }, identity.size);
+    this.#recent.set(sessionId, { record, bytesByField: new Map(), identity }, identity.size);
     return record;
   }
 
@@ -55,17 +55,18 @@ export class StateFiles {
   async change(sessionId: string, record: StoredSessionRecord): Promise<StoredSessionRecord> {
     const known = this.#unwritten.get(sessionId) ?? this.#recent.get(sessionId);
     const changed: StoredSessionRecord = { id: sessionId };
-    const textByField = new Map<string, string>();
+    const bytesByField = new Map<string, Buffer>();
     for (const [name, value] of Object.entries(record)) {
       const isSame = known !== undefined && value === known.record[name];
-      const text = (isSame && known.textByField.get(name)) || JSON.stringify(value);
+      const knownBytes = isSame && known.bytesByField.get(name);
+      const text = knownBytes ? '' : JSON.stringify(value);
       if (text === undefined) continue;
-      textByField.set(name, text);
+      bytesByField.set(name, knownBytes || Buffer.from(text));
       // Whoever has made the others may go on changing them.
       changed[name] = isSame ? value : JSON.parse(text);
     }
     const identity = await fileIdentity(this.#getPath(sessionId));
-    this.#unwritten.set(sessionId, { record: changed, textByField, identity });
+    this.#unwritten.set(sessionId, { record: changed, bytesByField, identity });
     return changed;
   }
 
@@ -98,10 +99,12 @@ export class StateFiles {
   }
 
   async #writeFile(sessionId: string, known: KnownRecord): Promise<KnownRecord> {
-    const fields = [...known.textByField].map(([name, text]) => `${JSON.stringify(name)}:${text}`);
-    const bytes = Buffer.from(
-      `{"storageVersion":${FILE_SESSION_STORAGE_VERSION},"session":{${fields.join(',')}}}`,
-    );
+    const parts: Buffer[] = [Buffer.from(`{"storageVersion":${FILE_SESSION_STORAGE_VERSION},"session":{`)];
+    for (const [name, value] of known.bytesByField) {
+      parts.push(Buffer.from(`${parts.length > 1 ? ',' : ''}${JSON.stringify(name)}:`), value);
+    }
+    parts.push(Buffer.from('}}'));
+    const bytes = Buffer.concat(parts);
     const path = this.#getPath(sessionId);
     await createFolder(dirname(path));
     await writeFileAtomically(path, bytes);

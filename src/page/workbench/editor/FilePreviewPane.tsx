@@ -1,7 +1,10 @@
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useState } from 'react';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
+import { classifyContextTarget, type ContextTarget } from '../../kit/contextTarget.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { TextContextMenu } from '../../kit/TextContextMenu.tsx';
+import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { isMarkdownPath } from '../../state/workbenchTabs.ts';
 import type { EditorLocation } from './FileEditor.ts';
 import { ImagePreview, type PreviewedImage } from './ImagePreview.tsx';
@@ -30,6 +33,8 @@ export interface FilePreviewPaneProps {
 export function FilePreviewPane(props: FilePreviewPaneProps) {
   const { preview, content = preview.content, error, mode, location, editorKey } = props;
   const { relativePath, truncated, binary, readOnly } = preview;
+  const menu = useContextMenu<ContextTarget>();
+  const [menuError, setMenuError] = useState('');
   const image = shownImage(preview, content, mode);
   const body = () => {
     if (image) return <ImagePreview image={image} name={lastPathSegment(relativePath)} />;
@@ -51,7 +56,14 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
   };
   return (
     <div className="file-preview">
-      <div className="file-preview-body">
+      <div
+        className="file-preview-body"
+        onContextMenu={event => {
+          const target = classifyContextTarget(event.target, event.currentTarget, getSelection());
+          setMenuError('');
+          if (target) menu.open(event, target);
+        }}
+      >
         <Suspense fallback={<Loading />}>{body()}</Suspense>
       </div>
       {truncated && !image && (
@@ -59,10 +71,18 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
           Preview truncated. Editing is disabled.
         </p>
       )}
-      {error && (
+      {(error || menuError) && (
         <p role="alert" className="file-preview-line">
-          {error}
+          {error || menuError}
         </p>
+      )}
+      {menu.state && (
+        <TextContextMenu
+          position={menu.state.position}
+          target={menu.state.target}
+          onDismiss={menu.close}
+          onError={setMenuError}
+        />
       )}
     </div>
   );

@@ -9,10 +9,11 @@ export function HighlightedMatchText({ text, ranges }: LinePreview) {
     parts.push(text.slice(shown, start), <mark key={start}>{text.slice(start, end)}</mark>);
     shown = end;
   }
+  const [before, ...others] = [...parts, text.slice(shown)];
   return (
     <span className="text-match-text">
-      {parts}
-      {text.slice(shown)}
+      <span>{before}</span>
+      <span>{others}</span>
     </span>
   );
 }

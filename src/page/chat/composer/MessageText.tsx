@@ -2,6 +2,7 @@ import { memo } from 'react';
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { chipName, openReference, quoteTooltip } from '../editor/chips.ts';
 import { fileIconUrl } from '../../kit/fileIcon.ts';
+import { LongText } from '../markdown/LongText.tsx';
 import { splitMessageText, type MentionSegment } from '../editor/messageText.ts';
 
 interface MessageTextProps {
@@ -13,7 +14,7 @@ interface MessageTextProps {
 /** A sent message with chips where it names files, commands and the like. */
 export const MessageText = memo(function MessageText({ text, mentions, references }: MessageTextProps) {
   return splitMessageText(text, references, mentions).map((segment, index) => {
-    if (segment.type === 'text') return segment.value;
+    if (segment.type === 'text') return <LongText key={index} text={segment.value} />;
     if (segment.type === 'mention') return <MentionToken key={index} {...segment} />;
     return <ReferenceChip key={index} reference={segment.reference} />;
   });

@@ -1,6 +1,7 @@
 import type { Element, ElementContent, Properties, Text } from 'hast';
 import MarkdownIt, { type StateBlock, type Token } from 'markdown-it';
 import footnotes from 'markdown-it-footnote';
+import { partsOfLongText, partsOfManyLines } from './longTexts.ts';
 import { setDirections } from './textDirection.ts';
 
 // Whatever a text holds, it is read in a time that grows with its length, and becomes no more than the page can draw at
@@ -12,12 +13,12 @@ export const MOST_ELEMENTS = 6000;
 const DEEPEST = 24;
 /** A line or paragraph that is longer holds data rather than words. */
 const LONGEST_PARAGRAPH = 20_000;
-/** No part of a text that still grows is as long. */
-const LONG_TEXT = 2500;
 /** Of a table: the browser takes long for its columns. */
 const MOST_COLUMNS = 200;
 /** What a code block takes with its head and its colours, in elements. */
 const CODE_BLOCK_ELEMENTS = 40;
+/** The mark of a task, which is a drawing. */
+const TASK_ELEMENTS = 6;
 /** A picture has to be fetched, too. */
 const PICTURE_ELEMENTS = 20;
 
@@ -82,21 +83,29 @@ export function readMarkdown(text: string, idPrefix = ''): { blocks: MarkdownBlo
   return builder;
 }
 
-/** The browser takes seconds to lay out a text of 100 kB in one node, above all when it has no blanks. A place where a
- *  line may end divides it, and isn't copied with it. */
 function divideLongTexts(node: Element) {
   if (node.tagName === 'code') return;
   node.children = node.children.flatMap<ElementContent>(child => {
     if (child.type === 'element') divideLongTexts(child);
-    if (child.type !== 'text' || child.value.length < LONG_TEXT) return [child];
-    // Between words, unless there are none.
-    const parts = child.value.match(/[^]{500,1000}?\s|[^]{500}|[^]+/gu) ?? [];
-    return parts.flatMap((part, index) => (index ? [element('wbr'), textNode(part)] : [textNode(part)]));
+    if (child.type !== 'text') return [child];
+    return partsOfLongText(child.value).flatMap((part, index) =>
+      index ? [element('wbr'), textNode(part)] : [textNode(part)],
+    );
   });
 }
 
+/** Tens of thousands of lines would take the page a second, so those that are far away are left out of its layout. */
 export function asWritten(text: string): Element {
-  return element('p', {}, [element('span', { className: ['as-written'] }, [textNode(text)])]);
+  const parts = partsOfManyLines(text);
+  const content =
+    parts.length === 1
+      ? [textNode(text)]
+      : parts.map(part =>
+          element('span', { className: ['many-lines'], style: `--lines: ${part.lines}` }, [
+            textNode(part.text),
+          ]),
+        );
+  return element('p', {}, [element('span', { className: ['as-written'] }, content)]);
 }
 
 /** The number of the note, and of the reference to it, both from 0. */
@@ -188,6 +197,7 @@ class BlockBuilder {
     if (item?.tagName === 'li' && item.children.length <= 1) {
       item.properties.className = ['task-list-item'];
       const checked = task![1] !== ' ';
+      this.elements += TASK_ELEMENTS;
       node.children.push(element('input', { type: 'checkbox', checked, disabled: true }));
       tokens[0]!.content = tokens[0]!.content.slice(3);
     }

@@ -19,6 +19,7 @@ import { UsageLimitCard } from '../cards/UsageLimitCard.tsx';
 import { DiffView, linesToFirstChange } from '../code/DiffView.tsx';
 import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
 import { UserMessageBubble } from '../composer/UserMessageBubble.tsx';
+import { LongText } from '../markdown/LongText.tsx';
 import { RichText } from '../markdown/RichText.tsx';
 import type {
   AnswersByQuestion,
@@ -160,7 +161,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       return (
         <section className="summary">
           <h3>{row.reason === 'manual' ? 'Summary' : 'Auto summary'}</h3>
-          {row.text}
+          <LongText text={row.text} />
         </section>
       );
     case 'limit_card':

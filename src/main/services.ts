@@ -19,6 +19,7 @@ import { ChatMcpManager } from '../core/mcp/runMcpManager.ts';
 import { serverProcesses } from '../core/mcp/serverProcesses.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../core/mcp/sessionTokens.ts';
 import { noPlugins } from '../core/plugins/pluginServices.ts';
+import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
 import { accountCredential, gatewayCredential } from '../core/storage/storedCredential.ts';
@@ -50,6 +51,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
 
   const sessions = new DesktopSessionStore();
   const authNotices = new AuthNotices(() => mainWindow.current);
+  onDamagedSettings(authNotices.show);
   const repositories = new DesktopRepositoryStore({
     findProjects: () => sessions.listProjects(),
     report: authNotices.show,

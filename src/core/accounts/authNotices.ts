@@ -1,8 +1,8 @@
 import type { PushTarget } from '../pushTarget.ts';
 
 /**
- * Tells the user about trouble with stored sign-ins, and with the list of projects. Notices are kept until the application quits, because the first
- * ones come up before there is a page to show them.
+ * Tells the user about trouble with stored sign-ins, settings and the list of projects. Notices are kept until the
+ * application quits, because the first ones come up before there is a page to show them.
  */
 export class AuthNotices {
   readonly #notices: string[] = [];

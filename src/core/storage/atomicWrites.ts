@@ -62,11 +62,14 @@ export async function syncFolder(path: string): Promise<void> {
 /** Copies a damaged file to the same name with ".damaged" before it is replaced, and answers where the copy is. */
 export async function keepDamagedFile(path: string): Promise<string> {
   const copy = `${path}.damaged`;
+  const content = await readFile(path);
+  const earlier = await readFile(copy).catch(() => null);
+  if (earlier?.equals(content)) return copy;
   // An earlier copy may hold what this file no longer has.
   await rename(copy, `${copy}-${Date.now()}`).catch(error => {
     if (!isMissingFileError(error)) throw error;
   });
-  await writeFileAtomically(copy, await readFile(path));
+  await writeFileAtomically(copy, content);
   return copy;
 }
 

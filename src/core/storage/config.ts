@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { SharedSettings } from '../../protocol/settings.ts';
 import { getOrvanteelHomeDir } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
-import { readJsonFile } from './jsonFile.ts';
+import { readUserSettings } from './damagedSettings.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { asRecord, DEFAULT_DISCOVERY } from './settingsDocument.ts';
 
@@ -138,7 +138,7 @@ export function mergeConfig(content: unknown): CliConfig {
 async function read(purpose: 'load' | 'change') {
   await ensureCliDirectories();
   return mergeConfig(
-    await readJsonFile(getConfigPath(), purpose, '[CLI] Failed to read config, using defaults:'),
+    await readUserSettings(getConfigPath(), purpose, '[CLI] Failed to read config, using defaults:'),
   );
 }
 

@@ -12,6 +12,7 @@ export async function readJsonFile(
   path: string,
   purpose: 'load' | 'change',
   warning: string,
+  onDamaged?: () => Promise<void>,
 ): Promise<unknown> {
   let text = '';
   try {
@@ -22,6 +23,7 @@ export async function readJsonFile(
     if (purpose === 'change' && !(error instanceof SyntaxError)) throw error;
     console.warn(warning, error);
     if (purpose === 'change' && text.trim()) await keepDamagedFile(path);
+    if (text.trim()) await onDamaged?.();
     return undefined;
   }
 }

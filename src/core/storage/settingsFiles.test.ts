@@ -1,8 +1,9 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { loadConfig, updateConfig } from './config.ts';
+import { onDamagedSettings } from './damagedSettings.ts';
 import {
   getEffectiveSettings,
   getGlobalSettings,
@@ -93,6 +94,18 @@ test('nothing is saved over settings that cannot be read at the moment', async (
   await expect(saveProjectSettings(project, {})).rejects.toMatchObject({ code: 'EISDIR' });
 
   await rm(settingsPath, { recursive: true });
+});
+
+test('damaged settings are copied and told at once, but only once', async () => {
+  const { settingsPath } = await scratchProject();
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const told = vi.fn();
+  onTestFinished(onDamagedSettings(told));
+  await loadConfig();
+  await writeFile(settingsPath, '{"general": {"textSize": "large",}}');
+  for (let time = 0; time < 3; time++) expect((await getGlobalSettings()).general.textSize).toBe('medium');
+  expect(told.mock.calls).toEqual([[expect.stringContaining(`kept as ${settingsPath}.damaged`)]]);
+  expect(await readFile(`${settingsPath}.damaged`, 'utf8')).toContain('"large"');
 });
 
 test('a damaged file is copied before anything is saved over it', async () => {

@@ -3,6 +3,7 @@ import { dirname, join, resolve } from 'node:path';
 import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
 import { CODEX_DIR_NAME, expandHome, getOrvanteelHomeDir } from './identity.ts';
 import { contains, findRealPath, inFileOrder } from './fileOrder.ts';
+import { readUserSettings } from './damagedSettings.ts';
 import { readJsonFile } from './jsonFile.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { type CliConfig, loadConfig, updateConfig } from './config.ts';
@@ -126,7 +127,7 @@ export function syncCliConfigFromSettings(config: CliConfig, settings: SharedSet
 
 async function readGlobal(config: CliConfig, purpose: 'load' | 'change') {
   const warning = '[Desktop Settings] Failed to read global settings:';
-  const content = await readJsonFile(getGlobalSettingsPath(), purpose, warning);
+  const content = await readUserSettings(getGlobalSettingsPath(), purpose, warning);
   return mergeSettings(settingsFromCliConfig(config), normalizePartial(content));
 }
 

@@ -21,7 +21,9 @@ export function ImageRow({ images, pendingImages, onRemove, onRemovePending, onP
     <div className="image-row">
       {images.map((image, index) => (
         <div key={index} className="image-thumb" title={image.name || 'image'}>
-          {onPreview ? (
+          {!image.data ? (
+            <span className="image-lost">{image.name || 'A picture'}: its file was lost.</span>
+          ) : onPreview ? (
             <button
               type="button"
               aria-label={image.name ? `Preview ${image.name}` : 'Preview attached image'}

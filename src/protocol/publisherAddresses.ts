@@ -10,3 +10,5 @@ export const UPDATE_FEED_URL: string = '';
 export const FAVICON_SERVICE_URL: string = '';
 /** By HTTPS, without a slash at the end. The manifests of reviewed plugins name their schemas below it. */
 export const PLUGIN_SCHEMA_ORIGIN: string = '';
+/** "OWNER/REPO" on GitHub: the reviewed plugins. */
+export const PLUGIN_CATALOG_REPOSITORY: string = '';

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 
-/** Serves public repositories on this computer: the bare ones in the folder, as OWNER/REPO. */
+/** Serves public repositories on this computer, and archives of them: the bare ones in the folder, as OWNER/REPO. */
 export async function startGitHub(folder: string) {
   const server = createServer((request, response) => {
     answer(folder, request, response).catch(error => response.writeHead(500).end(String(error)));
@@ -24,6 +25,14 @@ export async function startGitHub(folder: string) {
 
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse) {
   const { pathname, search } = new URL(request.url ?? '/', 'http://github');
+  const [, repo, commit] = /^\/([\w.-]+\/[\w.-]+)\/tar\.gz\/([0-9a-f]{40})$/.exec(pathname) ?? [];
+  if (repo && commit) {
+    const archive = spawn('git', ['archive', '--format=tar.gz', `--prefix=wrapper-${commit}/`, commit], {
+      cwd: join(folder, repo),
+    });
+    response.writeHead(200, { 'Content-Type': 'application/x-gzip' });
+    return void archive.stdout.pipe(response);
+  }
   const backend = spawn('git', ['-c', 'uploadpack.allowFilter=true', 'http-backend'], {
     env: {
       PATH: process.env.PATH,
@@ -39,7 +48,7 @@ async function answer(folder: string, request: IncomingMessage, response: Server
       HTTP_CONTENT_ENCODING: request.headers['content-encoding'],
       CONTENT_TYPE: request.headers['content-type'],
       REQUEST_METHOD: request.method,
-      PATH_INFO: pathname,
+      PATH_INFO: pathname.replace(/\.git(?=\/)/, ''),
       QUERY_STRING: search.slice(1),
     },
   });

@@ -124,3 +124,83 @@ test('the tabs of a conversation come back with it, except what can no longer be
   app.workbench.onSideUpdate({ id: 'a', child: 'side-chat', deleted: true });
   expect(app.recordOf('a').workbench!.activeTabId).toBe('file:/project:a.ts');
 });
+
+test('what is typed while a file is being saved stays, and is saved next', async () => {
+  const writes: { content: string; answer(value: object): void }[] = [];
+  const { app } = await openPage([{ id: 'a' }], {
+    ...reading,
+    writeWorkspaceFile: ({ content }) => new Promise(answer => writes.push({ content, answer })),
+  });
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  const id = 'file:/project:a.ts';
+  const finish = async () => {
+    const { content, answer } = writes.shift()!;
+    answer(file('a.ts', content));
+    await settled();
+  };
+  app.files.edit(id, 'one');
+  void app.files.save(id);
+  app.files.edit(id, 'one two');
+  const second = app.files.save(id);
+  await settled();
+  expect(writes.map(({ content }) => content)).toEqual(['one']);
+  await finish();
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'one two', savedContent: 'one' }]);
+  await finish();
+  expect([await second, hasUnsavedFiles(app.get())]).toEqual([undefined, false]);
+});
+
+test('the window closes once all files are saved; text that is older than its file is never written', async () => {
+  let onDisk = '';
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    ...reading,
+    readWorkspaceFile: ({ relativePath }) => file(relativePath, onDisk),
+    writeWorkspaceFile: ({ relativePath, content }) => file(relativePath, (onDisk = content)),
+  });
+  const id = 'file:/project:a.ts';
+  const edit = async (text: string) => {
+    app.workbench.openFileInWorkbench('a.ts');
+    await settled();
+    app.files.edit(id, text);
+  };
+  await edit('old thoughts');
+  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('b')!);
+  await settled();
+  await edit('newer');
+  await app.files.save(id);
+
+  app.closing.leave();
+  await app.closing.save();
+  expect(app.get().closing).toMatchObject({
+    error: 'Couldn’t save “a.ts”: It was changed on disk meanwhile.',
+    unsavedFiles: [{ workbenchId: 'a' }],
+  });
+  expect([onDisk, desktop.sent('leave').length]).toEqual(['newer', 0]);
+  app.closing.closeUnsaved();
+  expect(desktop.sent('leave')).toHaveLength(1);
+});
+
+test('the agent opens, sizes and closes web pages of the open conversation, and is told after each', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }], { claimBrowserCommand: () => true });
+  const tell = async (action: string, more: object = {}, sessionId = 'a') => {
+    desktop.tell('onBrowserCommand', { requestId: action, sessionId, tabId: 'browser:1', action, ...more });
+    await settled();
+    return desktop.sent('syncBrowserWorkbench').at(-1);
+  };
+  const blank = { id: 'browser:1', isolatedSession: true };
+  expect(await tell('new', { isolatedSession: true })).toMatchObject({
+    activeTabId: 'browser:1',
+    tabs: [blank],
+  });
+  expect(app.get().currentConversation!.workbench!.visible).toBe(true);
+  const viewport = { width: 390, height: 844 };
+  expect((await tell('viewport', { viewport })).tabs).toEqual([{ ...blank, viewport }]);
+  expect((await tell('viewport', { viewport: null })).tabs).toEqual([blank]);
+  const told = desktop.sent('syncBrowserWorkbench').length;
+  await tell('select');
+  // It waits for this word even when nothing had to change.
+  expect(desktop.sent('syncBrowserWorkbench')).toHaveLength(told + 1);
+  await tell('close', {}, 'another');
+  expect(await tell('close')).toMatchObject({ activeTabId: 'files:/project', tabs: [] });
+});

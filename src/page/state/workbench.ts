@@ -35,6 +35,9 @@ import {
 } from './workbenchTabs.ts';
 import { externalLinkPath, workspaceRelativeLinkPath } from './workspacePaths.ts';
 
+/** The one where the keyboard goes on; "last" is where the user was in that file. Without one it stays where it is. */
+type Line = number | 'last';
+
 const LONGEST_QUERY = 120;
 
 type ReferenceSourceName = OpenReferenceSourceInput extends infer Input
@@ -102,7 +105,7 @@ export class Workbench {
     }));
   };
 
-  readonly openFileInWorkbench = (path: string, { line }: { line?: number } = {}) => {
+  readonly openFileInWorkbench = (path: string, { line }: { line?: Line } = {}) => {
     const root = workspaceRoot(this.#app.get());
     const relativePath = workspaceRelativeLinkPath(path, root);
     const externalPath = externalLinkPath(relativePath, root);
@@ -219,7 +222,7 @@ export class Workbench {
   }
 
   /** In the open workspace, unless told of another. */
-  readonly openWorkspaceFile = (relativePath: string, line?: number, workspace = this.#workspace()) => {
+  readonly openWorkspaceFile = (relativePath: string, line?: Line, workspace = this.#workspace()) => {
     const { workspaceRoot } = workspace;
     const read = async () =>
       fileTab(
@@ -231,7 +234,7 @@ export class Workbench {
     return this.#openFile(id, read, openFileTab, `Failed to open ${relativePath}.`, line);
   };
 
-  #openExternalFile(path: string, line?: number) {
+  #openExternalFile(path: string, line?: Line) {
     const sessionId = this.#app.get().currentConversation?.id ?? '';
     const read = async () =>
       externalFileTab(path, await this.#app.desktop.readReferenceFile({ sessionId, path }));
@@ -243,7 +246,7 @@ export class Workbench {
     read: () => Promise<FileTab>,
     open: (workbench: WorkbenchTabs, tab: FileTab) => WorkbenchTabs,
     failure: string,
-    line: number | undefined,
+    line: Line | undefined,
   ) {
     const id = workbenchId(this.#app.get());
     this.setRightPaneVisible(true);
@@ -257,7 +260,8 @@ export class Workbench {
       if (id !== workbenchId(this.#app.get())) return;
       this.change(workbench => {
         const opened = open(workbench, tab);
-        if (!line) return opened;
+        if (line === undefined) return opened;
+        if (line === 'last') return { ...opened, lineToShow: { tabId } };
         return { ...changeTab(opened, 'file', tabId, { mode: 'source' }), lineToShow: { tabId, line } };
       });
     } catch (error) {

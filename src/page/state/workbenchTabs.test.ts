@@ -9,6 +9,7 @@ import {
   externalFileTab,
   fileTab,
   filesTab,
+  followMovedFiles,
   hasRoomForBrowserTab,
   openFilesTab,
   openFileTab,
@@ -77,6 +78,26 @@ test.each([
   const workbench = chooseTab(withTabs(...['a', 'b', 'c'].map(id => sideChatTab(id))), active);
   expect(closeTab(workbench, closed).activeTabId).toBe(next);
   expect(closeTab(withTabs(sideChatTab('a')), 'a').activeTabId).toBe('');
+});
+
+test('open files follow a folder that is renamed, and close with one that is deleted', () => {
+  const external = externalFileTab('/src/a.ts', preview('/src/a.ts'));
+  const workbench = withTabs(
+    file('src.ts'),
+    external,
+    changeTab(withTabs(file('src/a.ts')), 'file', file('src/a.ts').id, edited).tabs[0]!,
+  );
+  const renamed = followMovedFiles(workbench, '/project', 'src', 'lib/new');
+  expect(renamed.tabs.slice(0, 2)).toEqual(workbench.tabs.slice(0, 2));
+  expect(renamed).toMatchObject({
+    activeTabId: 'file:/project:lib/new/a.ts',
+    tabs: [
+      {},
+      {},
+      { content: 'typed', preview: { relativePath: 'lib/new/a.ts', path: '/project/lib/new/a.ts' } },
+    ],
+  });
+  expect(titles(followMovedFiles(renamed, '/project', 'lib'))).toEqual(['src.ts', 'a.ts']);
 });
 
 test('tabs are named after what they show', () => {

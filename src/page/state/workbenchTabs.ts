@@ -67,8 +67,9 @@ export interface WorkbenchTabs {
   activeTabId: string;
   /** The file tree beside the tabs. */
   explorerVisible: boolean;
-  /** To be scrolled to once the file is in view. Each object is one request, which the editor acts upon once. */
-  lineToShow?: { tabId: string; line: number };
+  /** Where the user wants to go on, once the file is in view. Without a line, the place in it stays. Each object is one
+   *  request, which the editor acts upon once. */
+  lineToShow?: { tabId: string; line?: number };
   /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
   searchRequest?: FileSearchRequest;
   /** Another number whenever the file tree is to show where the active file lies. */

@@ -1,4 +1,4 @@
-import { useEffect, type ReactNode } from 'react';
+import { memo, useEffect, type ReactNode } from 'react';
 import { FolderOpen } from 'lucide-react';
 import { Icon } from '../kit/Icon.tsx';
 import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
@@ -15,6 +15,7 @@ import { useApp, useAppStore } from '../state/useApp.ts';
 import {
   activeTab,
   hasUnsavedChanges,
+  type FileSearchRequest,
   type FileTab,
   type WorkbenchTab,
   type WorkbenchTabs,
@@ -22,7 +23,7 @@ import {
 } from '../state/workbenchTabs.ts';
 import { BrowserTabSurface } from './browser/BrowserTabSurface.tsx';
 import { FilePreviewPane } from './editor/FilePreviewPane.tsx';
-import { FileExplorer } from './files/FileExplorer.tsx';
+import { FileExplorer, type FileExplorerProps } from './files/FileExplorer.tsx';
 import { FileToolbar } from './FileToolbar.tsx';
 import { GitReviewPanel } from './gitReview/GitReviewPanel.tsx';
 import { WorkbenchLauncher } from './launcher/WorkbenchLauncher.tsx';
@@ -83,6 +84,9 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
   const sessionId = useApp(state => state.currentConversation?.id) ?? '';
   const { tabs, explorerVisible } = workbench;
   const active = activeTab(workbench);
+  const openRoot = useApp(workspaceRoot);
+  const openName = useApp(workspaceName);
+  const isExternal = active?.kind === 'file' && active.externalPath !== undefined;
   const isFile = active?.kind === 'file' || active?.kind === 'files';
   return (
     <>
@@ -116,24 +120,34 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
             );
           })}
         </div>
-        {isFile && explorerVisible && <Explorer tab={active} workbench={workbench} {...treeSize} />}
+        {isFile && explorerVisible && (
+          <Explorer
+            // A file from elsewhere stands beside the open workspace.
+            workspaceRoot={isExternal ? openRoot : active.workspaceRoot}
+            workspaceName={isExternal ? openName : active.workspaceName}
+            selectedPath={active.kind === 'file' && !isExternal ? active.preview.relativePath : ''}
+            revealCount={workbench.revealCount ?? 0}
+            searchRequest={workbench.searchRequest}
+            {...treeSize}
+          />
+        )}
       </div>
     </>
   );
 }
 
-interface ExplorerProps extends TreeSize {
-  tab: FileTab | WorkspaceTab;
-  workbench: WorkbenchTabs;
+interface ExplorerProps extends TreeSize, Pick<FileExplorerProps, 'workspaceRoot' | 'workspaceName'> {
+  selectedPath: string;
+  revealCount: number;
+  searchRequest: FileSearchRequest | undefined;
 }
 
-function Explorer({ tab, workbench, treeWidth, onTreeResize, onTreeResizeEnd }: ExplorerProps) {
-  const { files, workbench: opening } = useAppStore();
-  const own = { workspaceRoot: useApp(workspaceRoot), workspaceName: useApp(workspaceName) };
-  const isExternal = tab.kind === 'file' && tab.externalPath !== undefined;
-  const workspace = isExternal ? own : tab;
-  const root = workspace.workspaceRoot;
-  const open = (path: string, line?: number) => void opening.openWorkspaceFile(path, line, workspace);
+/** Nothing in it changes while the user types into a file. */
+const Explorer = memo(function Explorer(props: ExplorerProps) {
+  const { workspaceRoot, workspaceName, treeWidth, onTreeResize, onTreeResizeEnd } = props;
+  const { files, workbench } = useAppStore();
+  const open = (path: string, line?: number) =>
+    void workbench.openWorkspaceFile(path, line, { workspaceRoot, workspaceName });
   return (
     <>
       <Splitter
@@ -145,22 +159,22 @@ function Explorer({ tab, workbench, treeWidth, onTreeResize, onTreeResizeEnd }: 
       />
       <div className="workbench-tree" style={{ '--file-tree-w': `${treeWidth}px` }}>
         <FileExplorer
-          workspaceRoot={root}
-          workspaceName={workspace.workspaceName}
-          selectedPath={tab.kind === 'file' && !isExternal ? tab.preview.relativePath : ''}
-          revealToken={workbench.revealCount ?? 0}
+          workspaceRoot={workspaceRoot}
+          workspaceName={workspaceName}
+          selectedPath={props.selectedPath}
+          revealToken={props.revealCount}
           refreshToken={useApp(state => state.workspaceVersion)}
-          searchRequest={workbench.searchRequest}
+          searchRequest={props.searchRequest}
           onSelectFile={({ relativePath }) => open(relativePath)}
           onOpenCreatedFile={open}
           onOpenMatch={open}
-          onEntryRenamed={(path, newPath) => files.follow(root, path, newPath)}
-          onEntryDeleted={path => files.follow(root, path)}
+          onEntryRenamed={(path, newPath) => files.follow(workspaceRoot, path, newPath)}
+          onEntryDeleted={path => files.follow(workspaceRoot, path)}
         />
       </div>
     </>
   );
-}
+});
 
 function LastingSurface({
   tab,

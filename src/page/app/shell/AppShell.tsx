@@ -207,7 +207,7 @@ function FilesByName() {
       workspaceRoot={useApp(workspaceRoot)}
       workspaceName={useApp(workspaceName)}
       onClose={() => app.set({ quickOpenOpen: false })}
-      onOpenFile={app.workbench.openFileInWorkbench}
+      onOpenFile={path => app.workbench.openFileInWorkbench(path, { line: 'last' })}
     />
   );
 }

@@ -31,9 +31,9 @@ export interface EditorHost {
   onSave(): void;
 }
 
-/** Each object is one request to show the line. */
+/** Each object is one request to show the line and to take the keyboard; without a line, only the latter. */
 export interface EditorLocation {
-  line: number;
+  line?: number;
 }
 
 const fromOutside = Annotation.define<true>();
@@ -82,12 +82,14 @@ export class FileEditor {
   showLine(location: EditorLocation) {
     if (location === this.#shownLocation) return;
     this.#shownLocation = location;
-    const { doc } = this.#currentState;
-    const { from, to } = doc.line(Math.min(Math.max(location.line, 1), doc.lines));
-    this.#dispatch({
-      selection: { anchor: from, head: to },
-      effects: EditorView.scrollIntoView(from, { y: 'center' }),
-    });
+    if (location.line !== undefined) {
+      const { doc } = this.#currentState;
+      const { from, to } = doc.line(Math.min(Math.max(location.line, 1), doc.lines));
+      this.#dispatch({
+        selection: { anchor: from, head: to },
+        effects: EditorView.scrollIntoView(from, { y: 'center' }),
+      });
+    }
     this.#view?.focus();
   }
 

@@ -102,7 +102,7 @@ export class AppStore extends PageState {
       desktop.onSideUpdate(
         this.#onceKnown(update => {
           this.prompts.onSideUpdate(update);
-          this.workbench.onSideUpdate(update);
+          this.closing.onSideUpdate(update);
         }),
       ),
       desktop.onMenuAction(this.panels.runMenuAction),

@@ -1,4 +1,5 @@
-import type { UnsavedFile } from './appState.ts';
+import type { SideChatUpdate } from '../../protocol/sideChats.ts';
+import type { Closing, UnsavedFile } from './appState.ts';
 import type { OpenFiles } from './openFiles.ts';
 import type { PageState } from './pageState.ts';
 import { allUnsavedFiles, workbenchId } from './selectors.ts';
@@ -27,6 +28,10 @@ export class ClosingWithCare {
     this.#begin({ workbenchId: id, ids }, file => file.workbenchId === id && ids.includes(file.tabId));
   };
 
+  readonly onSideUpdate = ({ id, child, deleted }: SideChatUpdate) => {
+    if (deleted && id === this.#app.get().currentConversation?.id) this.closeTabs([child]);
+  };
+
   /** The window, or the whole application, is about to close. */
   readonly leave = () => this.#begin(null, () => true);
 
@@ -36,8 +41,7 @@ export class ClosingWithCare {
     const { closing } = this.#app.get();
     if (!closing) return;
     this.#app.set({ closing: null });
-    if (closing.tabs) void this.#closeTabs(closing.tabs);
-    else void this.#app.desktop.leave();
+    this.#close(closing.tabs);
   };
 
   /** Closes nothing unless all can be saved. */
@@ -54,13 +58,18 @@ export class ClosingWithCare {
     this.closeUnsaved();
   };
 
-  #begin(tabs: { workbenchId: string; ids: string[] } | null, isClosing: (file: UnsavedFile) => boolean) {
+  #begin(tabs: Closing['tabs'], isClosing: (file: UnsavedFile) => boolean) {
     const unsavedFiles = allUnsavedFiles(this.#app.get()).filter(isClosing);
-    this.#app.set({ closing: { tabs, unsavedFiles } });
-    if (unsavedFiles.length === 0) this.closeUnsaved();
+    if (unsavedFiles.length > 0) this.#app.set({ closing: { tabs, unsavedFiles } });
+    else this.#close(tabs);
   }
 
-  async #closeTabs({ workbenchId: id, ids }: { workbenchId: string; ids: string[] }) {
+  #close(tabs: Closing['tabs']) {
+    if (tabs) void this.#closeTabs(tabs);
+    else void this.#app.desktop.leave();
+  }
+
+  async #closeTabs({ workbenchId: id, ids }: NonNullable<Closing['tabs']>) {
     const { workbench, desktop } = this.#app;
     const tabs = this.#app.recordOf(id).workbench?.tabs.filter(tab => ids.includes(tab.id)) ?? [];
     for (const tab of tabs) {

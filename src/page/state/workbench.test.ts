@@ -121,7 +121,7 @@ test('the tabs of a conversation come back with it, except what can no longer be
     ],
     activeTabId: 'side-chat',
   });
-  app.workbench.onSideUpdate({ id: 'a', child: 'side-chat', deleted: true });
+  app.closing.onSideUpdate({ id: 'a', child: 'side-chat', deleted: true });
   expect(app.recordOf('a').workbench!.activeTabId).toBe('file:/project:a.ts');
 });
 

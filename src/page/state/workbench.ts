@@ -1,6 +1,6 @@
 import type { BackgroundTaskSummary } from '../../protocol/backgroundTasks.ts';
 import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
-import type { SideChatListEntry, SideChatUpdate } from '../../protocol/sideChats.ts';
+import type { SideChatListEntry } from '../../protocol/sideChats.ts';
 import type { TerminalEvent } from '../../protocol/terminals.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
@@ -205,10 +205,6 @@ export class Workbench {
       this.#app.showError(error, 'Could not delete the side chat.');
     }
     this.#app.set({ sideChatToDelete: null });
-  };
-
-  readonly onSideUpdate = ({ id, child, deleted }: SideChatUpdate) => {
-    if (deleted) this.change(workbench => closeTab(workbench, child), id);
   };
 
   // ------------------------------------------------------------ opening

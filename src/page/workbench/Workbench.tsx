@@ -15,8 +15,10 @@ import { useApp, useAppStore } from '../state/useApp.ts';
 import {
   activeTab,
   hasUnsavedChanges,
+  type BrowserTab,
   type FileSearchRequest,
   type FileTab,
+  type TerminalTab,
   type WorkbenchTab,
   type WorkbenchTabs,
   type WorkspaceTab,
@@ -95,7 +97,17 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
         <div className="workbench-surfaces">
           <PanelErrorBoundary key={active?.id} label={active?.title || 'This tab'}>
             {active ? (
-              <ActiveSurface tab={active} workbench={workbench} sessionId={sessionId} visible={visible} />
+              active.kind !== 'browser' &&
+              active.kind !== 'terminal' && (
+                <div className="workbench-passing-surface" role="tabpanel" aria-label={active.title}>
+                  <PassingSurface
+                    tab={active}
+                    workbench={workbench}
+                    sessionId={sessionId}
+                    visible={visible}
+                  />
+                </div>
+              )
             ) : (
               <Launcher isCreatingTerminal={workbench.isCreatingTerminal === true} />
             )}
@@ -198,13 +210,13 @@ function LastingSurface({
   );
 }
 
-interface ActiveSurfaceProps extends SurfacesProps {
-  tab: WorkbenchTab;
+interface PassingSurfaceProps extends SurfacesProps {
+  tab: Exclude<WorkbenchTab, BrowserTab | TerminalTab>;
   sessionId: string;
 }
 
 /** Of the tabs that begin anew each time they are shown. */
-function ActiveSurface({ tab, workbench, sessionId, visible }: ActiveSurfaceProps) {
+function PassingSurface({ tab, workbench, sessionId, visible }: PassingSurfaceProps) {
   switch (tab.kind) {
     case 'files':
       return (
@@ -217,7 +229,7 @@ function ActiveSurface({ tab, workbench, sessionId, visible }: ActiveSurfaceProp
     case 'file':
       return <File tab={tab} lineToShow={workbench.lineToShow} />;
     case 'changes':
-      return <Changes tab={tab as WorkspaceTab} workbench={workbench} />;
+      return <Changes tab={tab} workbench={workbench} />;
     case 'output':
       return (
         <TaskOutputView
@@ -230,8 +242,6 @@ function ActiveSurface({ tab, workbench, sessionId, visible }: ActiveSurfaceProp
       );
     case 'side-chat':
       return <SideChatPane key={tab.id} sessionId={sessionId} child={tab.id} />;
-    default:
-      return null;
   }
 }
 

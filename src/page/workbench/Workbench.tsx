@@ -1,4 +1,4 @@
-import { memo, useEffect, type ReactNode } from 'react';
+import { memo, useContext, useEffect, useState, type ReactNode } from 'react';
 import { FolderOpen } from 'lucide-react';
 import { Icon } from '../kit/Icon.tsx';
 import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
@@ -11,7 +11,7 @@ import {
   workspaceName,
   workspaceRoot,
 } from '../state/selectors.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+import { HeldContext, useApp, useAppStore } from '../state/useApp.ts';
 import {
   activeTab,
   hasUnsavedChanges,
@@ -35,6 +35,8 @@ import { TabStrip } from './TabStrip.tsx';
 import { TerminalView } from './terminals/TerminalView.tsx';
 import './Workbench.css';
 
+/** Hardly any conversation takes so long to show its tabs. */
+const LATE_MS = 400;
 const NO_TABS: WorkbenchTab[] = [];
 
 interface WorkbenchProps extends TreeSize {
@@ -52,9 +54,37 @@ interface TreeSize {
 /** The panel beside the chat: files, changes, web pages, terminals and side chats, as tabs. */
 export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
   const app = useAppStore();
+  useEffect(() => app.set({ rightPaneShown: visible }), [app, visible]);
+  const isRestoring = useApp(state => !currentWorkbench(state));
+  const isLate = useIsLate(isRestoring);
+  // One panel takes the place of the other at once, without an empty one between them.
+  const isHeld = isRestoring && !isLate;
+  return (
+    <HeldContext value={isHeld}>
+      <div className="workbench" inert={isHeld}>
+        <Panel visible={visible} {...treeSize} />
+      </div>
+    </HeldContext>
+  );
+}
+
+function useIsLate(isWaiting: boolean) {
+  const [isLate, setIsLate] = useState(false);
+  useEffect(() => {
+    if (!isWaiting) return;
+    const timer = setTimeout(() => setIsLate(true), LATE_MS);
+    return () => {
+      clearTimeout(timer);
+      setIsLate(false);
+    };
+  }, [isWaiting]);
+  return isLate;
+}
+
+function Panel({ visible, ...treeSize }: WorkbenchProps) {
+  const isHeld = useContext(HeldContext);
   const id = useApp(workbenchId);
   const workbench = useApp(currentWorkbench);
-  useEffect(() => app.set({ rightPaneShown: visible }), [app, visible]);
   const { tabs = NO_TABS, activeTabId = '', isCreatingTerminal = false, error } = workbench ?? {};
   return (
     <>
@@ -62,11 +92,13 @@ export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
       {workbench ? (
         <Surfaces key={id} workbench={workbench} visible={visible} {...treeSize} />
       ) : (
-        <div className="workbench-note is-late">
-          <Spinner />
-          <h2>Restoring workbench</h2>
-          <p>Reopening this conversation’s tabs.</p>
-        </div>
+        !isHeld && (
+          <div className="workbench-note">
+            <Spinner />
+            <h2>Restoring workbench</h2>
+            <p>Reopening this conversation’s tabs.</p>
+          </div>
+        )
       )}
       {error && (
         <p className="workbench-error" role="alert">

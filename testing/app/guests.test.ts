@@ -370,6 +370,19 @@ test('failures, sizes, pictures, icons and stored data', async () => {
   await expect
     .poll(() => call('capture', { x: 10, y: 10, width: 50, height: 20 }))
     .toEqual({ width: 50, height: 20 });
+  const zoom = (windowsVirtualKeyCode: number, nativeVirtualKeyCode: number) =>
+    app.session.send('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      modifiers: 2,
+      windowsVirtualKeyCode,
+      nativeVirtualKeyCode,
+    });
+  await zoom(187, 24);
+  await expect
+    .poll(() => call('capture', { x: 10, y: 10, width: 50, height: 20 }))
+    .toEqual({ width: 55, height: 22 });
+  await zoom(48, 29);
+  await expect.poll(() => app.evaluate('devicePixelRatio')).toBe(1);
   await app.evaluate(() => (guest.style.transform = 'scale(0.5)') && (guest.style.width = '900px'));
   await expect.poll(() => call('run', 'innerWidth')).toBe(900);
   await app.evaluate(() => (guest.style.display = 'none'));

@@ -180,10 +180,17 @@ export class GuestPageView implements GuestPage {
   async capturePng(rect?: Rect): Promise<Buffer> {
     let clip: object | undefined;
     if (rect) {
-      // The protocol counts from the document's corner, callers from that of the visible area.
+      // The protocol counts from the document's corner and before zooming, callers in the page's own pixels from the
+      // corner of the visible area.
       const { cssVisualViewport } = await this.#session.send('Page.getLayoutMetrics');
-      const { pageX, pageY } = cssVisualViewport;
-      clip = { ...rect, x: rect.x + pageX, y: rect.y + pageY, scale: 1 };
+      const { pageX, pageY, zoom = 1 } = cssVisualViewport;
+      clip = {
+        x: (rect.x + pageX) * zoom,
+        y: (rect.y + pageY) * zoom,
+        width: rect.width * zoom,
+        height: rect.height * zoom,
+        scale: 1,
+      };
     }
     let late: NodeJS.Timeout | undefined;
     const picture = await Promise.race([

@@ -12,6 +12,7 @@ import { normalizeAddressInput, originOf, type LoadError } from './address.ts';
 import {
   CLEAR_HIGHLIGHT_SCRIPT,
   ELEMENT_PICKER_SCRIPT,
+  STOP_PICKING_SCRIPT,
   type PickedElement,
   type PickerResult,
 } from './elementPicker.ts';
@@ -275,11 +276,14 @@ export class BrowserPage extends Store<BrowserPageState> {
         this.set({ picked: { id: ++this.#pickCount, element: result, pageUrl: this.get().url } });
       }
     } catch (error) {
-      this.#fail(error, 'Failed to inspect element.');
+      // Where another document comes, there is nothing left to pick from.
+      if (!this.get().isLoading) this.#fail(error, 'Failed to inspect element.');
     } finally {
       this.set({ isPicking: false });
     }
   };
+
+  readonly stopPicking = () => void this.#guest?.run(STOP_PICKING_SCRIPT, false).catch(() => {});
 
   readonly clearSelection = () => {
     this.#selecting.cancel();

@@ -154,10 +154,11 @@ export function BrowserPanel(props: BrowserPanelProps) {
           {loadError && <LoadErrorCard error={loadError} />}
           {isHeld && <BrowserTakeOverLayer automation={automation} />}
           {hasPage && search && <FindBar page={page} search={search} inputRef={searchRef} />}
-          {picked && !loadError && (
+          {picked && (
             <InspectionCard
               key={picked.id}
               element={picked.element}
+              isHidden={loadError !== null}
               viewport={size ? null : room}
               isBusy={state.isCapturing}
               onSubmit={onSendToComposer && (comment => void page.sendElement(comment, onSendToComposer))}
@@ -241,9 +242,10 @@ function useBrowserKeys({ page, active, panelRef, addressRef, openSearch }: Brow
       if (action) {
         event.preventDefault();
         if (!event.repeat) action(event.shiftKey);
-      } else if (event.key === 'Escape' && page.get().search) {
+      } else if (event.key === 'Escape' && (page.get().search || page.get().isPicking)) {
         event.preventDefault();
-        page.closeSearch();
+        if (page.get().search) page.closeSearch();
+        else page.stopPicking();
       }
     };
     addEventListener('keydown', onKeyDown);

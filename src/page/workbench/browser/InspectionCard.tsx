@@ -10,6 +10,8 @@ const MARGIN = 10;
 
 interface InspectionCardProps {
   element: PickedElement;
+  /** What was typed comes back with the page. */
+  isHidden: boolean;
   /** Where the page fills it; null where the page has a size of its own. */
   viewport: Size | null;
   isBusy: boolean;
@@ -18,7 +20,8 @@ interface InspectionCardProps {
 }
 
 /** Asks what is to be done about the picked element. */
-export function InspectionCard({ element, viewport, isBusy, onSubmit, onCancel }: InspectionCardProps) {
+export function InspectionCard(props: InspectionCardProps) {
+  const { element, isHidden, viewport, isBusy, onSubmit, onCancel } = props;
   const [comment, setComment] = useState('');
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => fieldRef.current!.focus(), []);
@@ -36,6 +39,7 @@ export function InspectionCard({ element, viewport, isBusy, onSubmit, onCancel }
   return (
     <form
       className="inspection-card"
+      hidden={isHidden}
       aria-label={`Add <${element.tag}> to chat`}
       style={viewport ? inspectionCardPosition(element.rect, viewport) : undefined}
       onSubmit={event => {

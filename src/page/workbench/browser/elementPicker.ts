@@ -203,4 +203,5 @@ function pickElement(): Promise<PickerResult> {
 }
 
 export const ELEMENT_PICKER_SCRIPT = `(${String(pickElement)})()`;
+export const STOP_PICKING_SCRIPT = 'globalThis.__orvanteelInspectorCleanup?.()';
 export const CLEAR_HIGHLIGHT_SCRIPT = 'globalThis.__orvanteelSelectedElementCleanup?.()';

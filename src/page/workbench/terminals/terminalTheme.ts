@@ -33,6 +33,9 @@ export function terminalTheme(): ITheme {
     foreground: cssVariable('--text-primary') || '#e6e8eb',
     cursor: cssVariable('--accent') || '#3b82f6',
     cursorAccent: background,
+    scrollbarSliderBackground: cssVariable('--scroll-thumb'),
+    scrollbarSliderHoverBackground: cssVariable('--text-faint'),
+    scrollbarSliderActiveBackground: cssVariable('--text-faint'),
     selectionBackground: isLight ? 'rgba(47, 111, 235, 0.20)' : 'rgba(59, 130, 246, 0.35)',
   };
 }

@@ -20,7 +20,7 @@ dialog {
   --fill: var(--accent-fill, #2f6fdf);
   --accented: var(--accent-text, #7db0ff);
   --floating: var(--shadow, 0 0 0 1px #ffffff12, 0 12px 32px #0000006b);
-  font: .9375rem/1.5 var(--font, 'Inter Variable', system-ui, sans-serif);
+  font: .9375rem/round(1.25rem, 2px) var(--font, 'Inter Variable', system-ui, sans-serif);
   color: var(--text);
   -webkit-font-smoothing: antialiased;
   cursor: default;
@@ -102,7 +102,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
   background: var(--pane); font-size: .875rem; user-select: text; cursor: text;
 }
 .field::placeholder { color: var(--faint); }
-.field:focus-visible { outline-offset: -1px; }
+.field:focus-visible { outline: none; border-color: var(--focus); }
 .folders .places { margin: 0 -8px; }
 .folders .path { margin: 0 4px; }
 .folders .filter { flex: 1; }
@@ -121,8 +121,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .folders .option .icon { color: var(--soft); }
 .folders .option span { overflow: hidden; text-overflow: ellipsis; }
 .folders .option:hover { background: var(--hover); }
-.folders .option[aria-selected=true] { background: var(--fill); color: #fff; }
-.folders .option[aria-selected=true] .icon { color: #fff; }
+.folders .option[aria-selected=true] { background: var(--selected); }
 .folders .note { padding: 24px; text-align: center; color: var(--soft); font-size: .875rem; overflow-wrap: anywhere; }
 .folders .create { padding: 8px 16px; border-top: 1px solid var(--thin); background: var(--pane); flex: none; gap: 8px !important; }
 .folders .create[hidden] { display: none; }
@@ -145,17 +144,16 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .bar button { padding: 0 10px; border-radius: 6px; font-size: .875rem; color: var(--soft); white-space: nowrap; }
 .bar button:hover, .bar button:focus, .bar button[aria-expanded=true] { background: var(--selected); color: var(--text); outline: none; }
 .menu {
-  position: absolute; min-width: 208px; max-width: calc(100vw - 8px); overflow: auto; padding: 4px;
-  background: var(--raised); border-radius: 8px; box-shadow: var(--floating);
+  position: absolute; min-width: 208px; max-width: calc(100vw - 8px); overflow: auto; padding: 6px;
+  background: var(--raised); border-radius: 12px; box-shadow: var(--floating);
 }
 .menu button {
-  display: flex; width: 100%; min-height: 28px; gap: 24px; align-items: center; padding: 0 10px; border-radius: 6px; font-size: .875rem;
+  display: flex; width: 100%; min-height: 32px; gap: 24px; align-items: center; padding: 0 8px; border-radius: 6px; font-size: .875rem;
   white-space: nowrap;
 }
 .menu button span { flex: 1; }
 .menu button kbd { font: inherit; font-size: .8125rem; color: var(--soft); font-variant-numeric: tabular-nums; }
-.menu button:focus { background: var(--fill); color: #fff; outline: none; }
-.menu button:focus kbd { color: #fff; }
+.menu button:focus { background: var(--selected); outline: none; }
 .menu button[aria-disabled=true] { color: var(--faint); }
-.menu hr { border: 0; border-top: 1px solid var(--thin); margin: 4px 10px; }
+.menu hr { border: 0; border-top: 1px solid var(--thin); margin: 5px 8px; }
 `;

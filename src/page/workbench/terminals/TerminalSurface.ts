@@ -41,6 +41,8 @@ export class TerminalSurface {
       fontSize: 12,
       lineHeight: 1.25,
       cursorBlink: true,
+      // Programs choose their colours for one background, and there are three.
+      minimumContrastRatio: 4.5,
       allowProposedApi: true,
       scrollback: 5000,
       linkHandler,

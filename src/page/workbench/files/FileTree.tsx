@@ -38,7 +38,10 @@ export interface FileTreeActions {
   onContextMenu(event: SyntheticEvent<HTMLElement>, entry?: WorkspaceEntry): void;
 }
 
-export function FileTree({ tree, selectedPath, activeDirectory, reveal, actions }: FileTreeProps) {
+/** Its owner is drawn anew with every key that is typed into a file, and to measure the rows then would take longer than
+ *  all the rest. */
+export const FileTree = memo(function FileTree(props: FileTreeProps) {
+  const { tree, selectedPath, activeDirectory, reveal, actions } = props;
   const { rows, isLoading, error } = useSyncExternalStore(tree.subscribe, tree.get);
   const scroller = useRef<HTMLDivElement>(null);
   const wanted = useRef<string>(null);
@@ -104,7 +107,7 @@ export function FileTree({ tree, selectedPath, activeDirectory, reveal, actions 
       </WindowedRows>
     </div>
   );
-}
+});
 
 interface FileTreeRowProps {
   row: TreeRow;

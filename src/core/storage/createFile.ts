@@ -1,8 +1,8 @@
 import { open, rm } from 'node:fs/promises';
 
 /** Writes a new file. Answers false, and changes nothing, when the name is taken. */
-export async function createFile(path: string, data: string | Uint8Array): Promise<boolean> {
-  const file = await open(path, 'wx').catch(error => {
+export async function createFile(path: string, data: string | Uint8Array, mode?: number): Promise<boolean> {
+  const file = await open(path, 'wx', mode).catch(error => {
     if (error.code === 'EEXIST') return null;
     throw error;
   });

@@ -4,7 +4,10 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 
-/** Serves public repositories on this computer, and archives of them: the bare ones in the folder, as OWNER/REPO. */
+/**
+ * Serves public repositories on this computer, and archives of them: the bare ones in the folder, named in lower case
+ * as owner/repo.
+ */
 export async function startGitHub(folder: string) {
   const server = createServer((request, response) => {
     answer(folder, request, response).catch(error => response.writeHead(500).end(String(error)));
@@ -24,7 +27,8 @@ export async function startGitHub(folder: string) {
 }
 
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse) {
-  const { pathname, search } = new URL(request.url ?? '/', 'http://github');
+  // The case of a name makes no difference.
+  const { pathname, search } = new URL((request.url ?? '/').toLowerCase(), 'http://github');
   const [, repo, commit] = /^\/([\w.-]+\/[\w.-]+)\/tar\.gz\/([0-9a-f]{40})$/.exec(pathname) ?? [];
   if (repo && commit) {
     const archive = spawn('git', ['archive', '--format=tar.gz', `--prefix=wrapper-${commit}/`, commit], {

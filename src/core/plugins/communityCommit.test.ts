@@ -1,28 +1,14 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { readdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
-import { repositoryWith } from '../../../testing/gitRepository.ts';
-import { startGitHub } from '../../../testing/service/gitHub.ts';
+import { expect, test, vi } from 'vitest';
+import { publishRepository } from '../../../testing/publicRepository.ts';
 import { CommunityCommit } from './communityCommit.ts';
-
-/** The repository is public as "acme/tools". */
-async function publish(files: Record<string, string>, script = '') {
-  const { home, sh } = await repositoryWith(files);
-  sh(`${script}\ngit clone -q --bare . ../hub/acme/tools`);
-  const hub = await startGitHub(join(home, 'hub'));
-  onTestFinished(() => hub.close());
-  vi.stubEnv('ORVANTEEL_GITHUB_ORIGIN', hub.url);
-  // What is left of an opened commit would lie there.
-  await mkdir(join(home, 'tmp'));
-  vi.stubEnv('TMPDIR', join(home, 'tmp'));
-  return { home, sh, hub };
-}
 
 const nothing = async () => {};
 
 test('lists the folders of a commit, and reads only the files that are asked for', async () => {
-  const { sh, hub } = await publish(
+  const { sh, hub } = await publishRepository(
     { 'one/a b.txt': 'A', 'one/ü/x.sh': 'X', 'two.txt': 'two\n' },
     'chmod +x one/ü/x.sh; ln -s a one/link; git add .; git commit -qm More; git tag v1; git commit -qm Empty --allow-empty',
   );
@@ -50,7 +36,7 @@ test('lists the folders of a commit, and reads only the files that are asked for
 });
 
 test("the user's git settings and the process's variables change nothing", async () => {
-  const { home } = await publish({ 'a.txt': 'A' });
+  const { home } = await publishRepository({ 'a.txt': 'A' });
   await writeFile(join(home, '.gitconfig'), '[url "file:///nowhere"]\ninsteadOf = http\n[broken');
   vi.stubEnv('GIT_DIR', join(home, 'project/.git'));
   vi.stubEnv('GIT_CONFIG_PARAMETERS', "'http.proxy=http://127.0.0.1:9'");
@@ -64,13 +50,13 @@ test.each([
   ['acme/tools', 'f'.repeat(40), 'The version this plugin points to is no longer on GitHub.', false],
   ['acme/tools', '--upload-pack=x', 'The version this plugin points to is no longer on GitHub.', false],
 ])('opening %s at %s is refused', async (repo, want, message, retry) => {
-  await publish({ 'a.txt': 'A' });
+  await publishRepository({ 'a.txt': 'A' });
   await expect(CommunityCommit.open(repo, want, nothing)).rejects.toMatchObject({ message, retry });
   expect(await readdir(tmpdir())).toEqual([]);
 });
 
 test('says what to do when GitHub or git is out of reach', async () => {
-  const { hub } = await publish({ 'a.txt': 'A' });
+  const { hub } = await publishRepository({ 'a.txt': 'A' });
   await hub.close();
   await expect(CommunityCommit.open('acme/tools', 'HEAD', nothing)).rejects.toMatchObject({
     message: 'GitHub could not be reached. Check your connection, then try again.',
@@ -87,7 +73,7 @@ test('says what to do when GitHub or git is out of reach', async () => {
 });
 
 test('a plugin with too much in it is refused', async () => {
-  await publish({}, 'head -c 33554433 /dev/zero > big; git add .; git commit -qm Big');
+  await publishRepository({}, 'head -c 33554433 /dev/zero > big; git add .; git commit -qm Big');
   const read = CommunityCommit.open('acme/tools', 'HEAD', async commit => {
     const { files } = (await commit.tree(''))!;
     return commit.read(files.map(file => file.sha));

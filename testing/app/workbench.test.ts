@@ -41,12 +41,11 @@ test('text that is not saved survives other conversations, and is asked about be
   await app.messageBox('Cancel');
 
   // As the window's own button does it.
-  const closeWindow = () => app.session.send('Page.close');
-  await closeWindow();
+  await app.session.send('Page.close');
   expect(await app.messageBox('Cancel')).toContain('Save changes to “a.txt”?');
-  await closeWindow();
+  const ended = app.kill('SIGTERM');
   await app.within('alertdialog').click('button', 'Save');
-  expect(await app.exited).toMatchObject({ code: 0 });
+  expect(await ended).toMatchObject({ code: 0 });
   expect(await onDisk()).toContain('typed');
 });
 

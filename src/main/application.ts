@@ -28,7 +28,7 @@ export async function startApplication(platform: Platform): Promise<void> {
   const leaving = new Leaving(mainWindow);
   const quitting = new Quitting(app, services, leaving);
   void services.serverProcesses.endLeftovers();
-  const updater = new DesktopUpdater(platform, () => prepareRestart(dialogs, services));
+  const updater = new DesktopUpdater(platform, () => prepareRestart(dialogs, services, leaving));
 
   const icon = resolveAppIconPath(app);
   if (process.platform === 'darwin' && icon) app.setDockIcon(icon);

@@ -16,13 +16,17 @@ export class Leaving {
     mainWindow.onCloseRefused(window => this.#ask(() => window.close()));
   }
 
+  get hasUnsavedFiles(): boolean {
+    return this.#hasUnsavedFiles && this.#mainWindow.page !== null;
+  }
+
   noteUnsavedFiles(hasAny: boolean) {
     this.#hasUnsavedFiles = hasAny;
   }
 
   /** False when there is nothing to ask. Otherwise `leave` is called as soon as the user agrees, if ever. */
   asksFirst(leave: () => void): boolean {
-    if (!this.#hasUnsavedFiles || !this.#mainWindow.page) return false;
+    if (!this.hasUnsavedFiles) return false;
     this.#ask(leave);
     return true;
   }

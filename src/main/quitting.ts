@@ -80,7 +80,11 @@ export class Quitting {
 }
 
 /** Asks whether the application may restart now for an update, and ends the runs if so. */
-export async function prepareRestart(dialogs: Dialogs, services: Services): Promise<boolean> {
+export async function prepareRestart(
+  dialogs: Dialogs,
+  services: Services,
+  leaving: Leaving,
+): Promise<boolean> {
   const answer = await dialogs.message({
     type: 'question',
     message: 'Restart to update Orvanteel?',
@@ -90,7 +94,8 @@ export async function prepareRestart(dialogs: Dialogs, services: Services): Prom
     cancelId: 1,
   });
   if (answer !== 0) return false;
-  await Promise.race([endRuns(services), sleep(RUN_PATIENCE_MS)]);
+  // With unsaved text the user may still want to stay; then quitting ends the runs.
+  if (!leaving.hasUnsavedFiles) await Promise.race([endRuns(services), sleep(RUN_PATIENCE_MS)]);
   return true;
 }
 

@@ -129,8 +129,14 @@ class FakeDesktop {
     return {
       bootstrap: () => this.#bootstrap(),
       loadSession: found,
-      saveSessionUiState: ({ sessionId, patch }) =>
-        Object.assign(found(sessionId) ?? {}, patch) && { ok: true },
+      saveSessionUiState: ({ sessionId, patch, keptRows }) => {
+        const session = found(sessionId);
+        if (session) {
+          const kept = keptRows && { chat: [...session.chat.slice(0, keptRows.count), ...patch.chat] };
+          Object.assign(session, patch, kept);
+        }
+        return { ok: true };
+      },
       renameSession: ({ sessionId, title }) => Object.assign(found(sessionId)!, { title }),
       deleteSession: id => this.sessions.delete(id) && { ok: true },
       createSession: input => this.add({ id: `new-${this.sessions.size}`, ...input }),

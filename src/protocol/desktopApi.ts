@@ -99,6 +99,14 @@ export type SessionUiStatePatch = Partial<
   >
 >;
 
+/** A transcript is long, and most of it never changes: `patch.chat` can leave out how it begins. */
+export interface KeptRows {
+  /** So many of the stored rows stay; those of the patch follow them. */
+  count: number;
+  /** The rows that must be stored there, or nothing is changed. */
+  of: number;
+}
+
 export interface RebindSkillReferencesInput {
   /** The conversation that the draft moves to. */
   sessionId: string;
@@ -217,7 +225,9 @@ export interface OrvanteelDesktop {
   stopSideChat(id: string, child: string): Promise<void>;
   forkSession(input: { sourceSessionId: string; uptoMessageIndex: number }): Promise<DesktopSession>;
   loadSession(sessionId: string): Promise<DesktopSession | null>;
-  saveSessionUiState(input: InSession<{ patch: SessionUiStatePatch }>): Promise<{ ok: true }>;
+  saveSessionUiState(
+    input: InSession<{ patch: SessionUiStatePatch; keptRows?: KeptRows }>,
+  ): Promise<{ ok: true }>;
   renameSession(input: InSession<{ title: string }>): Promise<DesktopSession>;
   deleteSession(sessionId: string): Promise<{ ok: true }>;
 

@@ -1,4 +1,4 @@
-import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
+import type { KeptRows, SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import { cutText, isObject, trimmedText } from '../../protocol/values.ts';
 import { isSideChatId, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
 import type { ChatHost } from './chatHost.ts';
@@ -41,13 +41,16 @@ export async function saveSessionUiState(
   host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace'>,
   sessionId: string,
   sentPatch: unknown,
+  keptRows?: KeptRows,
 ): Promise<void> {
   const { state, sessions, remote } = host;
   const { written } = await sessions.serializeSessionTurnStartWrite(sessionId, async () => {
     if (!(await sessions.storeForSession(sessionId))) throw new Error(`Session not found: ${sessionId}`);
     const patch = sanitizeSessionUiStatePatch(sentPatch);
     if (patch.workbench) state.sessionWorkbenchStates.set(sessionId, patch.workbench);
-    const { summary: saved, written } = await sessions.changeSession(sessionId, patch);
+    const { summary: saved, written } = await sessions.changeSession(sessionId, stored =>
+      keptRows ? withKeptRows(patch, keptRows, stored.chat) : patch,
+    );
     if (patch.mode || patch.model) {
       // The page knows what it has chosen itself.
       remote.event({
@@ -65,6 +68,14 @@ export async function saveSessionUiState(
   });
   // A turn that begins now makes its own changes meanwhile, and all go to the disk together.
   await written;
+}
+
+function withKeptRows(patch: SessionUiStatePatch, { count, of }: KeptRows, stored: unknown) {
+  // The rows would end up among others than those that the page means. It sends all of them then.
+  if (!Array.isArray(stored) || stored.length !== of || !(count <= of)) {
+    throw new Error('Another transcript is stored than the page knows.');
+  }
+  return { ...patch, chat: [...stored.slice(0, count), ...(patch.chat ?? [])] };
 }
 
 export function sanitizeSessionUiStatePatch(sent: unknown): SessionUiStatePatch {

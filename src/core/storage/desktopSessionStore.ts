@@ -19,7 +19,11 @@ import {
   sameWorkspacePath,
   sanitizeWorkspacePath,
 } from './identity.ts';
-import { ProjectSessionFileStore, type ChangeOptions } from './projectSessionFileStore.ts';
+import {
+  ProjectSessionFileStore,
+  type ChangeOptions,
+  type StoredSessionRecord,
+} from './projectSessionFileStore.ts';
 import type { KnownProject } from './repositories.ts';
 import type { SessionFields } from './sessionRecord.ts';
 import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
@@ -175,13 +179,13 @@ export class DesktopSessionStore {
   /** The same, for whoever makes room for the next change before this one is on the disk: both go there together. */
   async changeSession(
     sessionId: string,
-    fields: SessionFields,
+    fields: SessionFields | ((stored: StoredSessionRecord) => SessionFields),
     options?: ChangeOptions,
   ): Promise<{ summary: DesktopSessionSummary; written: Promise<void> }> {
     const store = await this.storeForSession(sessionId);
     const changed = await store?.changeSessionRecord(
       sessionId,
-      stored => withFields(stored, fields),
+      stored => withFields(stored, typeof fields === 'function' ? fields(stored) : fields),
       options,
     );
     if (!changed) throw new Error(`Session not found: ${sessionId}`);

@@ -81,8 +81,8 @@ export function answerConversationRequests(
     'desktop:create-worktree-session': input => createWorktreeSession(chat, input),
     'desktop:fork-session': ({ sourceSessionId, uptoMessageIndex }) =>
       forkSession(chat, sourceSessionId, uptoMessageIndex),
-    'desktop:save-session-ui-state': async ({ sessionId, patch }) => {
-      await saveSessionUiState(chat, sessionId, patch);
+    'desktop:save-session-ui-state': async ({ sessionId, patch, keptRows }) => {
+      await saveSessionUiState(chat, sessionId, patch, keptRows);
       return { ok: true };
     },
     'desktop:rename-session': ({ sessionId, title }) =>

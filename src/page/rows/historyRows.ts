@@ -120,7 +120,9 @@ function messageReferences({ localMeta }: CanonicalMessage): MessageReference[] 
 /** The files and folders attached to a message, from the tags that tell the model of them. */
 export function mentionsFromText({ text }: CanonicalMessage): TabMention[] {
   const mentionByPath = new Map<string, TabMention>();
-  for (const [, tag, tagPath] of (text ?? '').matchAll(/<(file_ref|dir_list)\s+path="(.*?)">/g)) {
+  // Most messages have none, and there may be thousands.
+  if (!text?.includes('path="')) return [];
+  for (const [, tag, tagPath] of text.matchAll(/<(file_ref|dir_list)\s+path="(.*?)">/g)) {
     const path = tagPath!.replaceAll('\\', '/');
     if (!path || mentionByPath.has(path)) continue;
     const plainPath = path.replace(/\/+$/, '');

@@ -65,7 +65,9 @@ export class ChatEvents {
     this.#app = app;
   }
 
-  readonly handleChatEvent = (event: ChatEvent) => {
+  readonly handleChatEvent = (event: ChatEvent) => this.#app.together(() => this.#handle(event));
+
+  #handle(event: ChatEvent) {
     const { sessionId: id } = event;
     switch (event.type) {
       case 'token':
@@ -149,7 +151,7 @@ export class ChatEvents {
         this.#app.prompts.markPlanDecision(id, event.planId, event.approved ? 'implement' : 'revise');
         break;
     }
-  };
+  }
 
   /** Takes over what the main process has stored; what the user is doing in the conversation stays. */
   takeSession(session: DesktopSession, chat: TranscriptRow[], changes: Partial<Conversation> = {}) {

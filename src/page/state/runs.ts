@@ -134,20 +134,30 @@ export class Runs {
     payload: RestorablePayload,
     { recordSubmission = true, clearComposer = true } = {},
   ): boolean {
-    const { id, messages } = conversation;
+    const { id } = conversation;
     const { images } = payload;
     const model = payload.model || conversation.model;
     const mode = normalizeMode(payload.mode ?? conversation.mode);
     if (!this.#canSend(id, images, model)) return false;
+    this.#app.together(() =>
+      this.#start(conversation, { ...payload, model, mode }, recordSubmission, clearComposer),
+    );
+    return true;
+  }
 
+  #start(
+    conversation: Conversation,
+    payload: RestorablePayload,
+    recordSubmission: boolean,
+    clearComposer: boolean,
+  ) {
+    const { id, messages } = conversation;
     const turn: ActiveTurn = {
       turnId: newTurnId(id),
       canonicalAskId: historyRowId(id, messages.length, 'user'),
     };
     const sent: RestorablePayload = {
       ...payload,
-      model,
-      mode,
       turnId: turn.turnId,
       submittedAt: recordSubmission
         ? this.#app.submissions.recordSubmission(conversation, payload)
@@ -168,7 +178,6 @@ export class Runs {
     }));
 
     void this.#requestStart(id, turn, sent, 'Failed to start request.');
-    return true;
   }
 
   readonly stopRun = () => {

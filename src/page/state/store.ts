@@ -15,6 +15,9 @@ export class Store<State extends object> {
   #state: State;
   #waitsForFrame = false;
   #willReact = false;
+  /** How many `together` are under way, one inside another. */
+  #changing = 0;
+  #isUntold = false;
 
   constructor(state: State, drawer: Drawer) {
     this.#state = state;
@@ -37,6 +40,17 @@ export class Store<State extends object> {
     this.#draw(drawing);
   };
 
+  /** Tells the page once of all that is changed in here: after each single change it would find out anew what to draw. */
+  together(change: () => void) {
+    this.#changing++;
+    try {
+      change();
+    } finally {
+      this.#changing--;
+      if (this.#changing === 0 && this.#isUntold) this.#tellListeners();
+    }
+  }
+
   /**
    * Calls `react` once at the start and then whenever something that `read` lists has changed. It runs after the code
    * that made the changes has ended, so it never sees half of them.
@@ -58,6 +72,8 @@ export class Store<State extends object> {
   }
 
   #tellListeners() {
+    this.#isUntold = this.#changing > 0;
+    if (this.#isUntold) return;
     this.#waitsForFrame = false;
     for (const listener of this.#listeners) listener();
   }

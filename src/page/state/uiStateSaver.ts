@@ -1,6 +1,6 @@
 import type { TranscriptRow } from '../rows/types.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
+import type { KeptRows, SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { Off } from '../../protocol/off.ts';
 import { isObject } from '../../protocol/values.ts';
@@ -146,15 +146,15 @@ export class UiStateSaver {
     const conversation = state.currentConversation;
     if (!conversation?.persisted) return;
     const { id } = conversation;
-    const known = {
-      ...(this.#held.sessionId === id && this.#held.patch),
-      ...(this.#pending?.sessionId === id && this.#pending.patch),
-    };
+    const held: SessionUiStatePatch = this.#held.sessionId === id ? this.#held.patch : {};
+    const pending: SessionUiStatePatch = this.#pending?.sessionId === id ? this.#pending.patch : {};
     const changes: SessionUiStatePatch = {};
     const unchanged: SessionUiStatePatch = {};
     for (const [name, value] of Object.entries(pageFieldsOf(conversation, state))) {
+      const known = name in pending ? pending : held;
       const isKnown = isSameData(value, known[name as keyof SessionUiStatePatch]);
-      Object.assign(isKnown ? unchanged : changes, { [name]: value });
+      if (!isKnown) Object.assign(changes, { [name]: value });
+      else if (known === held) Object.assign(unchanged, { [name]: value });
     }
     // So that the next comparison of a long transcript, which comes with the next key press, ends at once.
     this.noteHeld(id, unchanged);
@@ -163,9 +163,10 @@ export class UiStateSaver {
 
   async #send(save: UiStateSave) {
     const { sessionId, patch } = save;
+    const sent = this.#withoutHeldRows(save);
     this.noteHeld(sessionId, patch);
     try {
-      await this.#app.desktop.saveSessionUiState(save);
+      await this.#app.desktop.saveSessionUiState(sent);
       this.#forgetStored(save);
     } catch (error) {
       // Whatever it was, it goes out again with the next save.
@@ -175,6 +176,18 @@ export class UiStateSaver {
       }
       throw error;
     }
+  }
+
+  /** Without the rows at the beginning of the transcript that the main process holds. */
+  #withoutHeldRows(save: UiStateSave): UiStateSave & { keptRows?: KeptRows } {
+    const { sessionId, patch } = save;
+    const held = this.#held.sessionId === sessionId ? this.#held.patch.chat : undefined;
+    const { chat } = patch;
+    if (!held || !chat) return save;
+    const change = chat.findIndex((row, index) => !isSameData(row, held[index]));
+    const count = change === -1 ? Math.min(chat.length, held.length) : change;
+    if (count === 0) return save;
+    return { sessionId, patch: { ...patch, chat: chat.slice(count) }, keptRows: { count, of: held.length } };
   }
 
   #forgetStored({ sessionId, patch }: UiStateSave) {

@@ -1,7 +1,8 @@
 import { once } from 'node:events';
+import { watch } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { launchApp, type RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
@@ -104,4 +105,31 @@ test('after a crash the conversation that was open opens again, with the message
   app = await start();
   await expect.poll(() => transcript(app)).toContain('First answer');
   await expect.poll(() => app.outline()).toContain('Then go on');
+});
+
+test('a turn without tools writes the record with its transcript twice at most', async () => {
+  const { service, home, start } = await restartable();
+  const app = await start();
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'Who is there?');
+  await app.waitFor('button', 'Copy reply');
+  await app.type('textbox', /^Message/, 'Which ship?');
+  const record = await storedFile(home, 'desktop.json');
+  await expect.poll(() => readFile(record, 'utf8')).toContain('"composerDraftText":"Which ship?"');
+
+  // Each time another file takes its name.
+  let written = 0;
+  const watcher = watch(dirname(record), (event, name) => {
+    if (event === 'rename' && name === 'desktop.json') written++;
+  });
+  onTestFinished(() => watcher.close());
+  service.turn(turn => turn.reply('The Adelaide.'));
+  await app.press('Enter');
+  await expect.poll(() => transcript(app)).toContain('The Adelaide.');
+  await app.waitFor('button', 'Send message');
+  // By then nothing of the turn waits to be written.
+  await app.close();
+  expect(await readFile(record, 'utf8')).toContain('The Adelaide.');
+  expect(written).toBeGreaterThan(0);
+  expect(written).toBeLessThanOrEqual(2);
 });

@@ -41,6 +41,18 @@ test('wrong fields are left out, and the others are stored', async () => {
   expect(host.state.sessionWorkbenchStates.has('gone')).toBe(false);
 });
 
+test("rows that stay needn't be sent again, unless others are stored than the page knows", async () => {
+  const { host, storedSession, reload } = await chatHostForTest();
+  const row = (text: string) => ({ id: text, type: 'notice', text });
+  const { id } = await storedSession({ chat: ['a', 'b', 'c'].map(row) });
+  await saveSessionUiState(host, id, { chat: [row('d')], unread: true }, { count: 2, of: 3 });
+  const saved = { chat: ['a', 'b', 'd'].map(row), unread: true };
+  expect(await reload(id)).toMatchObject(saved);
+  const late = saveSessionUiState(host, id, { chat: [row('e')], unread: false }, { count: 4, of: 4 });
+  await expect(late).rejects.toThrow('Another transcript is stored');
+  expect(await reload(id)).toMatchObject(saved);
+});
+
 test('only whole tabs of known kinds are kept of the panel', () => {
   const kept = [
     { id: 'web', kind: 'browser', title, url: '' },

@@ -517,6 +517,25 @@ test('a stopped turn keeps what the agent had done', async () => {
   expect(desktop.sessions.get('a')?.chat).toHaveLength(2);
 });
 
+test('the end of a turn sends only the rows that are new', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  for (const text of ['one', 'two']) {
+    app.runs.sendFromComposer(text);
+    await settled();
+    const run = answerRun(desktop, 'a');
+    run.begin();
+    run.push({ type: 'token', delta: `Reply ${text}` });
+    run.stop();
+    await settled();
+  }
+  const sent = desktop.sent('saveSessionUiState').findLast(({ patch }) => patch.chat);
+  expect(sent).toMatchObject({
+    patch: { chat: [{ text: 'two' }, { text: 'Reply two' }] },
+    keptRows: { count: 2, of: 2 },
+  });
+  expect(desktop.sessions.get('a')?.chat).toHaveLength(4);
+});
+
 test('what a stopped turn had shown is still there when the application ended during the next one', async () => {
   const { app } = await openPage([
     {

@@ -38,10 +38,7 @@ export interface FileTreeActions {
   onContextMenu(event: SyntheticEvent<HTMLElement>, entry?: WorkspaceEntry): void;
 }
 
-/** Its owner is drawn anew with every key that is typed into a file, and to measure the rows then would take longer than
- *  all the rest. */
-export const FileTree = memo(function FileTree(props: FileTreeProps) {
-  const { tree, selectedPath, activeDirectory, reveal, actions } = props;
+export function FileTree({ tree, selectedPath, activeDirectory, reveal, actions }: FileTreeProps) {
   const { rows, isLoading, error } = useSyncExternalStore(tree.subscribe, tree.get);
   const scroller = useRef<HTMLDivElement>(null);
   const wanted = useRef<string>(null);
@@ -107,7 +104,7 @@ export const FileTree = memo(function FileTree(props: FileTreeProps) {
       </WindowedRows>
     </div>
   );
-});
+}
 
 interface FileTreeRowProps {
   row: TreeRow;

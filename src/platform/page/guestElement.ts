@@ -39,6 +39,8 @@ export function installGuestElement(line: Line) {
     #token = '';
     #id: number | null = null;
     #state = blank;
+    /** Asked for before there was anything to focus. */
+    #isFocusWanted = false;
     /** The present attempt to get a page; a later one makes it void. */
     #opening: object | null = null;
 
@@ -134,6 +136,7 @@ export function installGuestElement(line: Line) {
     }
     override focus() {
       pressedFocus.letGo();
+      this.#isFocusWanted = !this.#frame;
       this.#frame?.focus();
     }
 
@@ -162,6 +165,7 @@ export function installGuestElement(line: Line) {
       frame.src = `about:blank#${token}`;
       this.#root.append(frame);
       this.#frame = frame;
+      if (this.#isFocusWanted) this.focus();
     }
 
     #close() {

@@ -150,6 +150,8 @@ export class BrowserPage extends Store<BrowserPageState> {
     });
     this.#guest = guest;
     guest.src = this.#source;
+    // Its address has just been typed.
+    if (this.isAddressFocused) guest.focus();
     return () => {
       listening.abort();
       this.#guest = null;
@@ -195,7 +197,7 @@ export class BrowserPage extends Store<BrowserPageState> {
   readonly goForward = () => this.#guest?.goForward();
 
   readonly reloadOrStop = () => {
-    if (this.get().isLoading) this.#readyGuest()?.stop();
+    if (this.get().isLoading) this.#guest?.stop();
     else this.reload();
   };
 

@@ -45,7 +45,12 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
       <IconButton name="Forward" disabled={!state.canGoForward} onClick={page.goForward}>
         <Icon of={ArrowRight} />
       </IconButton>
-      <IconButton name={isLoading ? 'Stop' : 'Reload'} disabled={!isReady} onClick={page.reloadOrStop}>
+      <IconButton
+        name={isLoading ? 'Stop' : 'Reload'}
+        // A server that never answers must not be waited for.
+        disabled={!isReady && !isLoading}
+        onClick={page.reloadOrStop}
+      >
         <Icon of={isLoading ? X : RotateCw} />
       </IconButton>
       <AddressBar page={page} state={state} inputRef={addressRef} />

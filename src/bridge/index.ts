@@ -11,6 +11,7 @@ const { platform, post, subscribe, expose } = bridgeContext;
 const invoke: (channel: string, ...args: unknown[]) => Promise<any> = bridgeContext.invoke;
 
 watchClickedLinks();
+showLightOrDark();
 
 const sessionLoader = new SessionLoader((id, heldVersion, purpose) =>
   invoke('desktop:load-session', id, heldVersion, purpose),
@@ -151,3 +152,10 @@ subscribe('desktop:host-message', message => window.postMessage(message, '*'));
 addEventListener('DOMContentLoaded', () => (document.documentElement.dataset.desktopPlatform = platform), {
   once: true,
 });
+
+/** Until the page is drawn, the browser fills the window with white or nearly black. */
+function showLightOrDark() {
+  const theme = localStorage.getItem('orvanteel.theme') ?? 'auto';
+  const isLight = theme === 'auto' ? matchMedia('(prefers-color-scheme: light)').matches : theme === 'light';
+  document.documentElement.style.colorScheme = isLight ? 'light' : 'dark';
+}

@@ -49,6 +49,7 @@ export const browserWindow: PageWindow = {
   showTheme(theme) {
     if (theme === 'slate') delete document.body.dataset.chatTheme;
     else document.body.dataset.chatTheme = theme;
+    document.documentElement.style.colorScheme = theme === 'light' ? 'light' : 'dark';
   },
   showTextSize(size) {
     if (size === 'medium') delete document.documentElement.dataset.textSize;

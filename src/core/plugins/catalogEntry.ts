@@ -5,6 +5,7 @@ import { validGoogleProfile, type GoogleProfile } from '../mcp/googleOAuth.ts';
 import { hasControlCharacter, hasExactKeys, hasSubstitution, isBoundedText } from '../mcp/policyValues.ts';
 import { validPublicOAuthPolicy, type PublicOAuthPolicy } from '../mcp/publicOAuth.ts';
 import { gitHubOrigin } from './isolatedGit.ts';
+import { communityIdPrefix } from './listingTexts.ts';
 
 const MAX_TOKEN_LENGTH = 4096;
 
@@ -51,7 +52,7 @@ export function validEntry(value: unknown): value is CatalogEntry {
   const { id, category, longDescription, links, icon, skills } = value;
   return (
     isEntrySlug(id) &&
-    !id.startsWith('community.') &&
+    !id.startsWith(communityIdPrefix) &&
     value.community === undefined &&
     ['name', 'publisher', 'version', 'description', 'channel'].every(key => isFilledText(value[key])) &&
     (category === undefined || isDisplayText(category, 40)) &&

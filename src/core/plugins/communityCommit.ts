@@ -2,7 +2,8 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { COULD_NOT_REACH, CommunityPluginError } from './communityPluginError.ts';
-import { git, GitCommandError, gitHubOrigin } from './isolatedGit.ts';
+import { GitCommandError } from './gitForBytes.ts';
+import { git, gitHubOrigin } from './isolatedGit.ts';
 
 /** Of the files that are read at once. */
 export const MAX_PACKAGE_BYTES = 32 * 1024 * 1024;

@@ -60,6 +60,8 @@ async function environment(home: string, { backendUrl, env, display }: LaunchOpt
     ORVANTEEL_OPENAI_AUTH_ISSUER: serviceUrl,
     ORVANTEEL_OPENAI_AUTH_CLIENT_ID: 'app_test',
     ORVANTEEL_CHATGPT_ORIGIN: serviceUrl,
+    ORVANTEEL_GITHUB_ORIGIN: serviceUrl,
+    ORVANTEEL_GITHUB_ARCHIVE_ORIGIN: serviceUrl,
     ...(backendUrl ? { ORVANTEEL_AUTH_TOKEN: 'stand-in-token' } : {}),
     ...(display ? {} : { ORVANTEEL_HEADLESS: '1' }),
     ORVANTEEL_DRIVER: '1',

@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
+import { configurePluginCatalog } from '../core/plugins/catalogState.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -33,6 +35,15 @@ export async function startApplication(platform: Platform): Promise<void> {
   const icon = resolveAppIconPath(app);
   if (process.platform === 'darwin' && icon) app.setDockIcon(icon);
   app.onSecondInstance(() => mainWindow.show());
+
+  const hasOwnProfile = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1';
+  configurePluginCatalog({
+    packaged: app.packaged,
+    // Applications that run side by side would change each other's copies.
+    ...(!hasOwnProfile && { cacheFolder: join(app.userDataDir, 'plugin-catalog') }),
+    siblingFolder: join(app.appDir, '..', 'orvanteel-plugins'),
+    activated: () => mainWindow.push('desktop:plugin-catalog-changed'),
+  });
 
   // Every channel has its handler before any page can call it.
   receiveMessages(channels, services, mainWindow);

@@ -133,3 +133,33 @@ test('a turn without tools writes the record with its transcript twice at most',
   expect(written).toBeGreaterThan(0);
   expect(written).toBeLessThanOrEqual(2);
 });
+
+test.each([
+  ['a failed answer', { message: 'The model is busy.', retryable: true, statusCode: 529 }, /busy/],
+  ['an expired sign-in', { message: 'Unauthorized', statusCode: 401 }, /expired/],
+])('after %s and a crash, the question can be asked again', async (_, failure, told) => {
+  const { service, start } = await restartable();
+  let app = await start();
+  await openProject(app, 'harbour');
+  service.turn(turn => turn.reply('The harbour master.'));
+  await sendMessage(app, 'Who is there?');
+  await expect.poll(() => transcript(app)).toContain('harbour master');
+  await app.waitFor('button', 'Send message');
+  service.turn(turn => turn.event('error', failure));
+  await sendMessage(app, 'Which ship?');
+  await expect.poll(() => app.outline()).toMatch(told);
+  await app.killAll();
+
+  app = await start();
+  await app.waitFor('button', 'Retry');
+  expect(await app.outline()).toMatch(told);
+  const asked: string[][] = [];
+  service.turn(turn => {
+    asked.push(turn.request.messages.map(({ text }) => text ?? ''));
+    turn.reply('The Adelaide.');
+  });
+  await app.click('button', 'Retry');
+  await expect.poll(() => transcript(app)).toContain('The Adelaide.');
+  expect(asked).toEqual([['Who is there?', 'The harbour master.', 'Which ship?']]);
+  expect(await app.outline()).not.toMatch(told);
+});

@@ -24,10 +24,10 @@ test('each answer finds its own request, in whatever order they come', async () 
   const plans = client.ask({ type: 'settings:getPlans' }).answer;
   reply(1, { ok: true, data: { created: true } });
   reply(2, { ok: false, data: null, error: '' });
-  reply(0, { ok: false, data: null, error: 'Not now.' });
+  reply(0, { ok: false, data: null, error: 'ENOSPC: no space left on device, write' });
   await expect(servers).resolves.toEqual({ created: true });
   await expect(plans).rejects.toThrow('Request failed.');
-  await expect(profile).rejects.toThrow('Not now.');
+  await expect(profile).rejects.toThrow('The disk is full.');
 });
 
 test("an answer that comes too late is nobody's", async () => {

@@ -6,6 +6,7 @@ import type {
   SettingsRequestType,
 } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
+import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { PageWindow } from './pageWindow.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -60,6 +61,9 @@ export class SettingsClient {
     this.#pending.delete(String(requestId));
     clearTimeout(request.timer);
     if (ok === true) request.resolve(data);
-    else request.reject(new Error(typeof error === 'string' && error ? error : 'Request failed.'));
+    else
+      request.reject(
+        new Error(typeof error === 'string' && error ? plainErrorText(error) : 'Request failed.'),
+      );
   }
 }

@@ -1,0 +1,49 @@
+import { limit } from '../bench.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { startStandInService } from '../service/standInService.ts';
+import { longestTask } from './longestTask.ts';
+
+for (const [name, part] of [
+  ['paragraphs of one letter', 'a\n\n'],
+  ['code blocks', '```\na\n```\n'],
+  ['tasks', '- [ ] a\n'],
+  ['tables of one cell', '|a|\n|-|\n\n'],
+] as const) {
+  limit({
+    name: `open a reply of 100 kB that holds only ${name}: the longest task on the page`,
+    unit: 'ms of processor time',
+    aim: 1000,
+    rounds: 3,
+    ours: () => openReply(part.repeat(100_000 / part.length)),
+  });
+}
+
+async function openReply(text: string) {
+  const service = await startStandInService();
+  const app = await launchApp({ backendUrl: service.url });
+  try {
+    await openProject(app, 'project');
+    service.turn(turn => turn.reply(`${text}\n\nTheEnd`));
+    await sendMessage(app, 'Long one');
+    await untilShown(app);
+    await app.press('Control+n');
+    await app.waitUntil(() => !document.querySelector('.reply'));
+    return await longestTask(app, async () => {
+      await app.evaluate(() => {
+        const buttons = [...document.querySelectorAll<HTMLElement>('.sidebar button')];
+        buttons.find(({ innerText }) => innerText.startsWith('Long one'))!.click();
+      });
+      await untilShown(app);
+    });
+  } finally {
+    await app.close();
+    await service.close();
+  }
+}
+
+/** Asks the page's document: for the names and roles that the driver finds things by, all of the text is laid out. */
+async function untilShown(app: RunningApp) {
+  await app.waitUntil(() => document.querySelector('.reply')?.textContent.includes('TheEnd'));
+  await app.evaluate(() => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve, 500))));
+}

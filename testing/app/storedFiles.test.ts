@@ -136,7 +136,7 @@ test('a turn without tools writes the record with its transcript twice at most',
 
 test.each([
   ['a failed answer', { message: 'The model is busy.', retryable: true, statusCode: 529 }, /busy/],
-  ['an expired sign-in', { message: 'Unauthorized', statusCode: 401 }, /expired/],
+  ['an expired sign-in', { message: 'Unauthorized', retryable: false, statusCode: 401 }, /expired/],
 ])('after %s and a crash, the question can be asked again', async (_, failure, told) => {
   const { service, start } = await restartable();
   let app = await start();

@@ -1,6 +1,7 @@
 import type { BridgeContext } from '../protocol/bridgeContext.ts';
 import type { OrvanteelDesktop, OrvanteelHost } from '../protocol/desktopApi.ts';
 import { takeClickedPath, watchClickedLinks } from './clickedLink.ts';
+import { CompletedTurns } from '../protocol/completedTurns.ts';
 import { prepareLatestSessions, prepareSessionsUnderMouse } from './likelySessions.ts';
 import { SessionLoader } from './sessionLoader.ts';
 
@@ -117,7 +118,10 @@ expose('orvanteelDesktop', {
   killTerminal: input => invoke('desktop:kill-terminal', input),
   getTerminalBuffer: input => invoke('desktop:get-terminal-buffer', input),
   reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
-  onChatEvent: fn => subscribe('desktop:chat-event', fn),
+  onChatEvent(fn) {
+    const completedTurns = new CompletedTurns();
+    return subscribe('desktop:chat-event', event => fn(completedTurns.restore(event)));
+  },
   onApprovalRequest: fn => subscribe('desktop:approval-request', fn),
   onQuestionRequest: fn => subscribe('desktop:question-request', fn),
   onPaneShortcut: fn => subscribe('desktop:pane-shortcut', fn),

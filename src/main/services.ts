@@ -37,6 +37,8 @@ import { TerminalManager } from '../core/workspace/terminalManager.ts';
 import { readFilePreview, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
 import { WorkspaceFileSearch } from '../core/workspace/workspaceFileSearch.ts';
 import { WorkspaceWatcher } from '../core/workspace/workspaceWatcher.ts';
+import type { ChatEvent } from '../protocol/chatEvent.ts';
+import { CompletedTurns } from '../protocol/completedTurns.ts';
 import type { Platform } from '../platform/platform.ts';
 import type { MainWindow } from './mainWindow.ts';
 import { TerminalViews } from './terminalViews.ts';
@@ -47,6 +49,7 @@ export type Services = ReturnType<typeof createServices>;
 export function createServices(platform: Platform, mainWindow: MainWindow, isQuitting: () => boolean) {
   const { app, system } = platform;
   const push = (channel: string, ...payload: unknown[]) => mainWindow.push(channel, ...payload);
+  const completedTurns = new CompletedTurns();
   const openExternal = (url: string) => system.openExternal(url);
 
   const sessions = new DesktopSessionStore();
@@ -126,7 +129,10 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     appVersion: app.version,
     createMcpManager: options => new ChatMcpManager(options),
     openExternal,
-    push,
+    push: (channel, ...payload) => {
+      if (channel !== 'desktop:chat-event') push(channel, ...payload);
+      else push(channel, completedTurns.shorten(payload[0] as ChatEvent));
+    },
     windowKeptUp: () => mainWindow.keptUp(),
     isWindowOpen: () => mainWindow.current !== null,
     isQuitting,
@@ -142,6 +148,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     signIn,
     terminals,
     terminalViews: new TerminalViews(),
+    completedTurns,
     settings,
     fileSearch,
     workspaceWatcher,

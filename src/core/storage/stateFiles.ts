@@ -63,7 +63,7 @@ export class StateFiles {
       if (text === undefined) continue;
       bytesByField.set(name, knownBytes || Buffer.from(text));
       // Whoever has made the others may go on changing them.
-      changed[name] = isSame ? value : JSON.parse(text);
+      changed[name] = isSame ? value : ownCopy(value, known?.record[name]);
     }
     const identity = await fileIdentity(this.#getPath(sessionId));
     this.#unwritten.set(sessionId, { record: changed, bytesByField, identity });
@@ -112,6 +112,15 @@ export class StateFiles {
       throw new Error(`Failed to verify session file for ${sessionId}`);
     return { ...known, identity: await fileIdentity(path) };
   }
+}
+
+/** What is known already stays the same object, so that others can tell at once what is new. */
+function ownCopy(value: unknown, known: unknown) {
+  const copy = (data: unknown) => JSON.parse(JSON.stringify(data));
+  if (!Array.isArray(value) || !Array.isArray(known)) return copy(value);
+  const change = value.findIndex((item, index) => item !== known[index]);
+  const kept = change === -1 ? value.length : change;
+  return [...value.slice(0, kept), ...copy(value.slice(kept))];
 }
 
 export async function readRecord(path: string): Promise<StoredSessionRecord | null> {

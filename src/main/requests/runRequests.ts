@@ -3,10 +3,16 @@ import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
 
 /** Runs of conversations and side chats, and what they ask the user. */
-export function answerRunRequests(requests: Requests, { engine, approvals, sideChats }: Services) {
+export function answerRunRequests(
+  requests: Requests,
+  { engine, approvals, sideChats, completedTurns }: Services,
+) {
   requests.answer({
     'desktop:cancel-run': sessionId => engine.cancelDesktopRun(sessionId),
-    'desktop:restore-runs': () => engine.restoreRuns(),
+    'desktop:restore-runs': () => {
+      completedTurns.forgetAll();
+      engine.restoreRuns();
+    },
     'desktop:cancel-chat-mcp-auth': approvalId => engine.cancelChatMcpAuth(approvalId),
   });
 

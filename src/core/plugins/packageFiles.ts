@@ -4,11 +4,11 @@ import { CommunityPluginError } from './communityPluginError.ts';
 const MAX_PACKAGE_FILES = 1500;
 /** Not all systems can open files with longer ones. */
 const MAX_PATH_LENGTH = 1000;
-/** A plugin with files of these names would vouch for itself. */
 /** What the user has agreed to, as it was then. Written once, with the plugin. */
 export const RECEIPT_FILE = '.orvanteel-install.json';
 /** There as long as the plugin is switched off. */
 export const DISABLED_FILE = '.disabled';
+/** A plugin with files of these names would vouch for itself. */
 const FILES_OF_INSTALL = [RECEIPT_FILE, DISABLED_FILE];
 
 /** The files that an install writes: regular ones only, each with a name that is safe on every system. */

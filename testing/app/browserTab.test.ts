@@ -208,6 +208,20 @@ test('the agent has the page to itself, in the size that it wants, until the use
   await app.fill('spinbutton', 'H', '');
   await app.press('Enter');
   await expect.poll(() => sizeOf(page)).toEqual([240, 844]);
+
+  // What is out of view belongs to the picture too.
+  await app.fill('spinbutton', 'W', '1500');
+  await app.press('Enter');
+  await app.click('button', 'Show actual size');
+  await expect.poll(() => sizeOf(page)).toEqual([1500, 844]);
+  await app.click('button', 'Add screenshot to chat');
+  await app.waitUntil('globalThis.sent');
+  const pictureWidth = `new Promise(resolve => {
+    const image = new Image();
+    image.onload = () => resolve(image.naturalWidth);
+    image.src = sent.data;
+  })`;
+  expect(await app.evaluate(pictureWidth)).toBe(1500);
 });
 
 const sizeOf = (page: Surface) => page.evaluate('[innerWidth, innerHeight]');

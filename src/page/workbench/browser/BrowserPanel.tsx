@@ -105,7 +105,8 @@ export function BrowserPanel(props: BrowserPanelProps) {
 
   const hasControls = isResponsive && !emulatedViewport && hasPage;
   const size = emulatedViewport ?? (isResponsive ? responsive.size : null);
-  const fits = emulatedViewport !== undefined || responsive.fits;
+  // The browser draws only what is in view, and a picture is to show all of it.
+  const fits = emulatedViewport !== undefined || responsive.fits || state.isCapturing;
   const roomForPage = room && { ...room, height: room.height - (hasControls ? CONTROLS_HEIGHT : 0) };
   const scale = size && fits && roomForPage ? scaleToFit(size, roomForPage) : 1;
   return (

@@ -53,11 +53,11 @@ function fileIcons(): Plugin {
     name: 'file-icons',
     generateBundle() {
       for (const name of names) {
-        this.emitFile({ type: 'asset', fileName: `file-icons/${name}.svg`, source: read(name) });
+        this.emitFile({ type: 'asset', fileName: `material-icons/${name}.svg`, source: read(name) });
       }
     },
     configureServer({ middlewares }) {
-      middlewares.use('/file-icons', (request, response, next) => {
+      middlewares.use('/material-icons', (request, response, next) => {
         const name = /^\/([^/]+)\.svg$/.exec(request.url ?? '')?.[1];
         if (!name || !names.has(name)) return next();
         response.setHeader('content-type', 'image/svg+xml').end(read(name));

@@ -9,7 +9,7 @@ const icons = new Set([...iconByFileName.values(), ...iconByExtension.values()])
 /** The picture for this kind of file. Takes a name or a path; a folder's ends in "/". The build puts the pictures beside
  *  the page. */
 export function fileIconUrl(name: string): string {
-  return `file-icons/${iconName(name)}.svg`;
+  return `material-icons/${iconName(name)}.svg`;
 }
 
 function iconName(path: string) {

@@ -7,6 +7,7 @@ import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
 import { AppStoreContext } from './state/useApp.ts';
 import { prepareHighlighter } from './chat/code/highlight.ts';
+import { followSideChats } from './chat/sideChat/openSideChats.ts';
 import { rehearseTranscript } from './chat/transcript/rehearse.tsx';
 import { WindowsTitleBar } from './app/titleBar/WindowsTitleBar.tsx';
 
@@ -19,5 +20,6 @@ createRoot(document.getElementById('root')!).render(
     <AppShell />
   </AppStoreContext>,
 );
+followSideChats();
 prepareHighlighter('ts');
 rehearseTranscript();

@@ -150,13 +150,6 @@ export class SideChat {
     };
   }
 
-  /** It has been deleted; another may get its name. */
-  forgetDraft() {
-    const { sessionStorage } = this.#services;
-    sessionStorage.removeItem(`${this.key}:model`);
-    sessionStorage.removeItem(`${this.key}:draft`);
-  }
-
   // ------------------------------------------------------------ following the side chat
 
   /** For the updates of this side chat that don't say it is deleted. */

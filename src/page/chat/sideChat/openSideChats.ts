@@ -5,15 +5,20 @@ import { SideChat, sideKeyOf } from './SideChat.ts';
 const sideChats = new Map<string, SideChat>();
 let stopListening: Off | undefined;
 
-/** The same object each time, so that what the user has begun to write there outlives the view. */
-export function openSideChat(parentId: string, child: string): SideChat {
+/** Also forgets what was written in deleted ones, whether or not they were shown: another may get the same name. */
+export function followSideChats() {
   stopListening ??= orvanteelDesktop.onSideUpdate(update => {
     const key = sideKeyOf(update.id, update.child);
-    const sideChat = sideChats.get(key);
-    if (!update.deleted) return sideChat?.onUpdate(update);
-    sideChat?.forgetDraft();
+    if (!update.deleted) return sideChats.get(key)?.onUpdate(update);
+    sessionStorage.removeItem(`${key}:model`);
+    sessionStorage.removeItem(`${key}:draft`);
     sideChats.delete(key);
   });
+}
+
+/** The same object each time, so that what the user has begun to write there outlives the view. */
+export function openSideChat(parentId: string, child: string): SideChat {
+  followSideChats();
   const key = sideKeyOf(parentId, child);
   let sideChat = sideChats.get(key);
   if (!sideChat) {

@@ -5,6 +5,7 @@ import type { PageState } from './pageState.ts';
 import { workbenchId, workspaceRoot } from './selectors.ts';
 import {
   changeTab,
+  DISCARDED_WARNING,
   followMovedFiles,
   hasUnsavedChanges,
   takeFileRead,
@@ -110,18 +111,16 @@ export class OpenFiles {
   // ------------------------------------------------------------ changes on the disk
 
   /** Git, the agent or somebody else may have written to the files of the workspace. */
-  readonly reload = async ({ skipsImages = false } = {}) => {
-    await this.#readAgain(({ preview }) => !(skipsImages && preview.image));
+  readonly reload = async ({ skipsImages = false, root = workspaceRoot(this.#app.get()) } = {}) => {
+    // A drawing is text, and may have been edited.
+    await this.#readAgain(root, ({ preview }) => !(skipsImages && preview.image && preview.binary));
     this.noteChanges();
   };
 
-  readonly reloadDiscarded = async (relativePaths: string[]) => {
+  readonly reloadDiscarded = async (root: string, relativePaths: string[]) => {
     this.noteChanges();
     const discarded = new Set(relativePaths);
-    await this.#readAgain(
-      ({ preview }) => discarded.has(preview.relativePath),
-      'Changes were discarded on disk. Your unsaved editor content is still open.',
-    );
+    await this.#readAgain(root, ({ preview }) => discarded.has(preview.relativePath), DISCARDED_WARNING);
   };
 
   /** Whoever shows the workspace reads it anew. */
@@ -140,7 +139,10 @@ export class OpenFiles {
   readonly #onWorkspaceChanged = ({ changedPaths }: WorkspaceChangeEvent) => {
     this.noteChanges();
     const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
-    void this.#readAgain(({ preview }) => paths.some(path => path.endsWith(`/${preview.relativePath}`)));
+    const root = workspaceRoot(this.#app.get());
+    void this.#readAgain(root, ({ preview }) =>
+      paths.some(path => path.endsWith(`/${preview.relativePath}`)),
+    );
   };
 
   /** Undefined when it has gone, or isn't to be read any more. */
@@ -153,10 +155,8 @@ export class OpenFiles {
   }
 
   /** The open files of the workspace that the choice falls on. */
-  async #readAgain(isChosen: (tab: FileTab) => boolean, warning?: string) {
-    const state = this.#app.get();
-    const id = workbenchId(state);
-    const root = workspaceRoot(state);
+  async #readAgain(root: string, isChosen: (tab: FileTab) => boolean, warning?: string) {
+    const id = workbenchId(this.#app.get());
     const files = (this.#app.recordOf(id).workbench?.tabs ?? []).filter(
       (tab): tab is FileTab =>
         tab.kind === 'file' && !tab.externalPath && tab.workspaceRoot === root && isChosen(tab),

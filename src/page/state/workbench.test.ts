@@ -67,8 +67,10 @@ test('two clicks on a link read the file once; an answer that comes too late ope
 
 test('an open file follows what the agent does to it', async () => {
   let content = 'old';
-  const { app, desktop } = await openPage([{ id: 'a' }], { readWorkspaceFile: () => file('a.ts', content) });
-  app.workbench.openFileInWorkbench('a.ts');
+  const { app, desktop } = await openPage([{ id: 'a' }], {
+    readWorkspaceFile: () => ({ ...file('a.svg', content), image: { mime: 'image/svg+xml', size: 3 } }),
+  });
+  app.workbench.openFileInWorkbench('a.svg');
   await settled();
   content = 'new';
   desktop.push({ sessionId: 'a', type: 'file_edit' } as ChatEvent);
@@ -90,12 +92,19 @@ test('what was typed into a file and not saved is there when its conversation op
   }
   await select('b');
   expect(hasUnsavedFiles(app.get())).toBe(false);
+  desktop.requests.readReferenceFile = () => file('/b.txt', 'changed');
+  await select('a');
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([
+    expect.not.objectContaining({ error: expect.anything() }),
+    { content: 'typed', error: expect.stringMatching(/updated/) },
+  ]);
+  expect(hasUnsavedFiles(app.get())).toBe(true);
+  await select('b');
   desktop.requests.readReferenceFile = () => {
     throw new Error('No such file.');
   };
   await select('a');
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'typed' }, { content: 'typed' }]);
-  expect(hasUnsavedFiles(app.get())).toBe(true);
 });
 
 test('the tabs of a conversation come back with it, except what can no longer be shown', async () => {

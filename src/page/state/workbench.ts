@@ -18,7 +18,6 @@ import {
   externalFileTabId,
   fileTab,
   fileTabId,
-  hasUnsavedChanges,
   openFilesTab,
   openFileTab,
   openTab,
@@ -27,8 +26,10 @@ import {
   restoredWorkbench,
   sideChatTab,
   storedWorkbench,
+  takeFileRead,
   tabsToRestore,
   terminalTab,
+  unsavedFiles,
   type FileTab,
   type WorkbenchTabs,
   type Workspace,
@@ -38,7 +39,7 @@ import { externalLinkPath, workspaceRelativeLinkPath } from './workspacePaths.ts
 /** The one where the keyboard goes on; "last" is where the user was in that file. Without one it stays where it is. */
 type Line = number | 'last';
 
-const LONGEST_QUERY = 120;
+const LONGEST_SELECTED_QUERY = 120;
 
 type ReferenceSourceName = OpenReferenceSourceInput extends infer Input
   ? Input extends unknown
@@ -132,10 +133,12 @@ export class Workbench {
   };
 
   /** What is selected in the page becomes the query, unless it is too much for one. */
-  /** What is selected in the page becomes the query, unless it is too much for one. */
-  readonly searchInFiles = (selectedText: string) => {
+  readonly searchForSelectedText = (selectedText: string) => {
     const text = selectedText.trim();
-    const query = text.length <= LONGEST_QUERY && !/[\r\n]/.test(text) ? text : '';
+    this.searchInFiles(text.length <= LONGEST_SELECTED_QUERY && !/[\r\n]/.test(text) ? text : '');
+  };
+
+  readonly searchInFiles = (query: string) => {
     const workspace = this.#workspace();
     void this.#open(workbench => ({
       ...openFilesTab(workbench, workspace),
@@ -288,7 +291,8 @@ export class Workbench {
     const isLatest = this.#restoring.begin();
     if (!conversation && loadingSessionId) return;
     const stored = conversation?.workbench;
-    const tabs = tabsToRestore(stored, this.#workspace());
+    const unsaved = unsavedFiles(this.#app.recordOf(id).workbench?.tabs);
+    const tabs = tabsToRestore(stored, this.#workspace(), unsaved);
     let failure: unknown;
     const terminals = tabs.some(({ kind }) => kind === 'terminal')
       ? await this.#app.desktop.listTerminals({ sessionId: id, placement: 'workbench' }).catch(error => {
@@ -308,7 +312,15 @@ export class Workbench {
     const before = this.#app.recordOf(id).workbench?.tabs ?? [];
     this.#set(id, restoredWorkbench(stored, restored, before));
     if (failure) this.fail(failure, 'Failed to restore workbench tabs.');
-    if (before.some(hasUnsavedChanges)) await this.#app.files.reload();
+    this.change(
+      workbench =>
+        unsaved.reduce((checked, tab) => {
+          const read = restored.find(each => each?.id === tab.id) as FileTab | undefined;
+          // Why a file outside the workspace can't be read, nobody knows here.
+          return read || !tab.externalPath ? takeFileRead(checked, tab, read?.preview) : checked;
+        }, workbench),
+      id,
+    );
   }
 
   #set(id: string, workbench: WorkbenchTabs) {

@@ -6,6 +6,7 @@ import {
   changeTab,
   chooseTab,
   closeTab,
+  DISCARDED_WARNING,
   externalFileTab,
   fileTab,
   filesTab,
@@ -145,6 +146,12 @@ test.each<[string, Partial<FileTab>, string | undefined, object | null]>([
     edited,
     '',
     expect.not.objectContaining({ error: expect.anything() }),
+  ],
+  [
+    'keeps the word about discarded changes',
+    { ...edited, error: DISCARDED_WARNING },
+    'new',
+    { ...edited, error: DISCARDED_WARNING },
   ],
   ['that was saved meanwhile keeps that', { content: 'x', savedContent: 'x' }, 'old', { content: 'x' }],
 ])('a file that was read anew %s', (_, changes, content, expected) => {

@@ -255,6 +255,8 @@ export function changeTab<Kind extends WorkbenchTab['kind']>(
   };
 }
 
+export const DISCARDED_WARNING = 'Changes were discarded on disk. Your unsaved editor content is still open.';
+
 /**
  * A file was read anew, because it may have changed on the disk; without a preview it has gone. `before` is its tab as the
  * reading began. What the user has typed stays in any case, with a word about what happened below it.
@@ -269,7 +271,8 @@ export function takeFileRead(
   // A save meanwhile is newer than what was read.
   if (!tab || tab.savedContent !== before.savedContent) return workbench;
   if (hasUnsavedChanges(tab)) {
-    if (preview?.content === tab.savedContent) return workbench;
+    // The watch tells of discarded changes too, a moment after the user has discarded them.
+    if (preview?.content === tab.savedContent || tab.error === DISCARDED_WARNING) return workbench;
     return changeTab(workbench, 'file', tab.id, { error: warning });
   }
   if (!preview) return closeTab(workbench, tab.id);
@@ -297,7 +300,8 @@ export function followMovedFiles(
     // What stood there before was deleted behind our back, and may still have unsaved text.
     if (changed.tabs.some(other => other.id === id)) return changed;
     const preview = { ...tab.preview, relativePath, path: `${workspaceRoot}/${relativePath}` };
-    const renamed = { ...tab, id, title: lastPathSegment(relativePath), preview };
+    // A save that is under way still knows the old name, so that its answer finds no tab.
+    const renamed = { ...tab, id, title: lastPathSegment(relativePath), preview, saving: false };
     return {
       ...changed,
       tabs: changed.tabs.map(other => (other.id === tab.id ? renamed : other)),
@@ -333,6 +337,9 @@ export const activeTab = ({ tabs, activeTabId }: WorkbenchTabs) => tabs.find(({ 
 export const hasUnsavedChanges = (tab: WorkbenchTab) =>
   tab.kind === 'file' && tab.content !== tab.savedContent;
 
+export const unsavedFiles = (tabs: WorkbenchTab[] = []) =>
+  tabs.filter((tab): tab is FileTab => hasUnsavedChanges(tab));
+
 // ------------------------------------------------------------ storing them
 
 /** What the conversation keeps. The output of tasks ends with the tasks, so its tabs aren't kept. */
@@ -367,9 +374,17 @@ function storedTab(tab: WorkbenchTab): StoredWorkbenchTab | null {
   }
 }
 
-/** A conversation that never had a panel begins with an invitation to open a file. */
-export const tabsToRestore = (stored: WorkbenchState | undefined, workspace: Workspace) =>
-  stored?.tabs ?? [filesTab(workspace)];
+/** A conversation that never had a panel begins with an invitation to open a file. Files with unsaved changes are there
+ *  in any case. */
+export function tabsToRestore(
+  stored: WorkbenchState | undefined,
+  workspace: Workspace,
+  unsaved: FileTab[] = [],
+): StoredWorkbenchTab[] {
+  const tabs = stored?.tabs ?? [filesTab(workspace)];
+  const missing = unsaved.filter(({ id }) => !tabs.some(tab => tab.id === id));
+  return [...tabs, ...missing.flatMap(tab => storedTab(tab) ?? [])];
+}
 
 /** What a stored tab shows again: the file as it was read just now, or the terminal if it still runs. */
 export function restoredTab(

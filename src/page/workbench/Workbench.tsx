@@ -302,8 +302,8 @@ function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTa
         other => other.kind === 'file' && other.workspaceRoot === workspaceRoot && hasUnsavedChanges(other),
       )}
       onOpenFile={path => void opening.openWorkspaceFile(path, undefined, tab)}
-      onFilesDiscarded={paths => void files.reloadDiscarded(paths)}
-      onWorkingTreeChanged={files.reload}
+      onFilesDiscarded={paths => void files.reloadDiscarded(workspaceRoot, paths)}
+      onWorkingTreeChanged={() => files.reload({ root: workspaceRoot })}
       onRepositoryInitialized={files.watchWorkspace}
     />
   );

@@ -68,7 +68,7 @@ export function AppShell() {
     if (action === 'quickOpen') app.set({ quickOpenOpen: !app.get().quickOpenOpen });
     else if (action === 'sidebar') layout.toggleSidebar();
     else if (action === 'workbench') app.workbench.setRightPaneVisible(!rightShown);
-    else if (action === 'searchFiles') app.workbench.searchInFiles(getSelection()?.toString() ?? '');
+    else if (action === 'searchFiles') app.workbench.searchForSelectedText(getSelection()?.toString() ?? '');
     else toggleTerminal();
   });
 

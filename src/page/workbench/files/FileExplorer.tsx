@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { ChevronsDownUp, FilePlus, FolderPlus, RefreshCw } from 'lucide-react';
 import type { WorkspaceEntryChange } from '../../../protocol/desktopApi.ts';
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
@@ -37,7 +37,6 @@ export interface FileExplorerProps {
 
 /** The files of a workspace: to find, to open, and to put in order. */
 export function FileExplorer(props: FileExplorerProps) {
-  if (!props.workspaceRoot) return <p className="file-explorer-empty">No repository selected.</p>;
   return <WorkspaceFiles key={props.workspaceRoot} {...props} />;
 }
 
@@ -62,7 +61,10 @@ function WorkspaceFiles(props: FileExplorerProps) {
   const [dialog, setDialog] = useState<DialogState | null>(null);
   const menu = useContextMenu<WorkspaceEntry | undefined>();
 
-  useEffect(() => tree.refresh(), [tree, refreshToken]);
+  const refresh = useCallback(() => {
+    if (workspaceRoot) tree.refresh();
+  }, [tree, workspaceRoot]);
+  useEffect(refresh, [refresh, refreshToken]);
   useLayoutEffect(() => {
     if (selectedPath) setReveal({ path: selectedPath });
   }, [selectedPath, revealToken]);
@@ -89,6 +91,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
         <IconButton
           name="New file"
           tooltip={`New file${inActive}`}
+          disabled={!workspaceRoot}
           onClick={() => create('file', activeDirectory)}
         >
           <Icon of={FilePlus} size={14} />
@@ -96,6 +99,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
         <IconButton
           name="New folder"
           tooltip={`New folder${inActive}`}
+          disabled={!workspaceRoot}
           onClick={() => create('directory', activeDirectory)}
         >
           <Icon of={FolderPlus} size={14} />
@@ -109,18 +113,22 @@ function WorkspaceFiles(props: FileExplorerProps) {
         >
           <Icon of={ChevronsDownUp} size={14} />
         </IconButton>
-        <IconButton name="Refresh" onClick={() => tree.refresh()}>
+        <IconButton name="Refresh" onClick={refresh}>
           <Icon of={RefreshCw} size={14} />
         </IconButton>
       </header>
       <FileSearch workspaceRoot={workspaceRoot} request={props.searchRequest} onOpenMatch={props.onOpenMatch}>
-        <FileTree
-          tree={tree}
-          selectedPath={selectedPath}
-          activeDirectory={activeDirectory}
-          reveal={reveal}
-          actions={actions}
-        />
+        {workspaceRoot ? (
+          <FileTree
+            tree={tree}
+            selectedPath={selectedPath}
+            activeDirectory={activeDirectory}
+            reveal={reveal}
+            actions={actions}
+          />
+        ) : (
+          <p className="file-explorer-empty">No repository selected.</p>
+        )}
       </FileSearch>
       {menu.state && (
         <PopupMenu

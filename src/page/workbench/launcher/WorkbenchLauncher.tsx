@@ -61,11 +61,15 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
   });
   // Where the search fails, the other rows still lead somewhere.
   const files = outcome?.question === text ? (outcome.found ?? []) : undefined;
-  const [selection, setSelection] = useState({ text, index: 0 });
+  const [wantedIndex, setWantedIndex] = useState(0);
+  const type = (value: string) => {
+    setTyped(value);
+    if (value.trim() !== text) setWantedIndex(0);
+  };
   const { rows: found, selectedIndex } = launcherRows(
     text,
     { hasWorkspace: workspaceRoot !== '', files },
-    selection.text === text ? selection.index : 0,
+    wantedIndex,
   );
 
   const openFile = (relativePath: string) => {
@@ -105,10 +109,10 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (event.key === 'Escape' && typed) {
-      setTyped('');
+      type('');
     } else if (step && rows.length > 0) {
       const from = selectedIndex < 0 && step < 0 ? 0 : selectedIndex;
-      setSelection({ text, index: (from + step + rows.length) % rows.length });
+      setWantedIndex((from + step + rows.length) % rows.length);
     } else if (event.key === 'Enter') {
       rows[selectedIndex]?.run();
     } else {
@@ -126,7 +130,7 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
         aria-label="Search files or enter a URL"
         aria-controls={`${id}-rows`}
         value={typed}
-        onChange={event => setTyped(event.target.value)}
+        onChange={event => type(event.target.value)}
         onKeyDown={onKeyDown}
       />
       <div id={`${id}-rows`}>

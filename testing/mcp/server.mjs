@@ -3,6 +3,7 @@
 //   startMs            how long it takes to start
 //   errorOutput        written to standard error first
 //   exits              ends then, before it has answered anything
+//   noise              written to standard output again and again
 //   ignoresEnd         goes on when its input has ended, and when it is asked to end
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
@@ -17,6 +18,7 @@ const {
   resources,
   startMs = 0,
   errorOutput = '',
+  noise,
   exits,
   ignoresEnd,
 } = JSON.parse(process.argv[2] ?? '{}');
@@ -44,3 +46,8 @@ if (tools)
     return { content: [{ type: 'text', text }], structuredContent: args, extra: 1 };
   });
 await server.connect(new StdioServerTransport());
+if (noise) {
+  const writeAgain = () =>
+    process.stdout.write(noise.repeat(65536 / noise.length), () => setImmediate(writeAgain));
+  writeAgain();
+}

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
@@ -102,6 +103,28 @@ test('a server that has ended by itself is started again', async () => {
   expect(await pidOf('a')).not.toBe(first);
 });
 
+test('a server that never stops writing leaves time for everything else, and is still heard', async () => {
+  const { manager, project, configure } = await home();
+  await configure({ noisy: server({ noise: '{"level":"info"}\n{\n' }) });
+  const delays = monitorEventLoopDelay({ resolution: 5 });
+  delays.enable();
+  expect(await manager.callTool(project, 'noisy', 'hear', {})).toMatchObject({ content: [{ text: 'hear' }] });
+  // Taking each line for a message took ten seconds for the first piece of output alone.
+  expect(delays.max / 1e6).toBeLessThan(1000);
+});
+
+test('a link to a device in the place of a project file is not followed', async () => {
+  const { project, configure, open } = await home();
+  await configure({ mine: server() });
+  await mkdir(join(project, '.orvanteel'), { recursive: true });
+  await symlink('/dev/zero', join(project, '.orvanteel/mcp.json'));
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  const manager = open(new CliMcpManager({ workspaceTrusted: true }));
+  expect(await manager.getStatus(project)).toMatchObject([{ name: 'mine', status: 'connected' }]);
+  expect(warn.mock.calls.flat().join()).toContain('it is not a regular file');
+});
+
 test('no program outlives the manager, not even a stubborn one or one that is still starting', async () => {
   const { manager, project, configure, pidOf } = await home();
   await configure({ stubborn: server({ ignoresEnd: true }) });
@@ -198,6 +221,11 @@ test("a project's own servers start only as the user has approved them", async (
   expect(asked[0]!.message).toMatch(
     /^mine: .*server\.mjs \{\} \(sets A\)$|^mine: .*server\.mjs "\{\}" \(sets A\)$/,
   );
+
+  // Written backwards from this sign on, the line would show another command.
+  await changeProject({ mine: { command: 'a\u202eb', args: ['\u{e0041}\n'] } });
+  await run(undefined).prepareForChat(project);
+  expect(asked.pop()!.message).toBe('mine: "a\\u202eb" "\\ue0041\\n"');
 
   await changeProject(own('3'));
   const [first, second] = [run(true), run(true)];

@@ -8,6 +8,8 @@ import { hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
 /** File names have room for 255 bytes, and the temporary ones are longer. */
 const MAX_NAME_LENGTH = 180;
 const HASH_LENGTH = 12;
+/** A server may list thousands of tools, and a process may have only so many files open. */
+const FILES_AT_A_TIME = 16;
 
 /** A tool or resource as the server listed it. */
 export type ListedItem = Record<string, unknown>;
@@ -52,9 +54,11 @@ async function writeDescriptorFiles(
     const fileName = `${sanitizeFileName(name)}.json`;
     contents.set(comparable(fileName), { fileName, content: JSON.stringify(item, null, 2) });
   }
-  await Promise.all(
-    [...contents.values()].map(({ fileName, content }) => writeChanged(join(folder, fileName), content)),
-  );
+  const remaining = contents.values();
+  const writeRemaining = async () => {
+    for (const { fileName, content } of remaining) await writeChanged(join(folder, fileName), content);
+  };
+  await Promise.all(Array.from({ length: FILES_AT_A_TIME }, writeRemaining));
   await pruneJsonFiles(folder, fileName => !contents.has(comparable(fileName)));
 }
 

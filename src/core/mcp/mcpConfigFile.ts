@@ -1,8 +1,8 @@
-import { access, mkdir, readFile } from 'node:fs/promises';
+import { access, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError, readText } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
@@ -73,7 +73,7 @@ export function sanitizeMcpServerConfig(value: unknown): McpServerConfig {
 async function read(path: string): Promise<McpConfigFile> {
   let file: unknown;
   try {
-    file = JSON.parse(await readFile(path, 'utf8'));
+    file = JSON.parse(await readText(path));
     if (!isObject(file)) throw new SyntaxError('It must hold a JSON object.');
   } catch (error) {
     if (isMissingFileError(error)) return { mcpServers: {} };

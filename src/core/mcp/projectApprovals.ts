@@ -97,8 +97,12 @@ function approvalKey(project: string, name: string, server: ServerConfig) {
 }
 
 function describe(name: string, server: ServerConfig) {
+  // Signs that turn the direction of writing, or that can't be seen, would show another command than the one that runs.
   const visible = (text: string) =>
-    text.replace(/[\p{Cc}\u2028\u2029]/gu, sign => `\\u${sign.charCodeAt(0).toString(16).padStart(4, '0')}`);
+    text.replace(
+      /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Zl}\p{Zp}]/gu,
+      sign => `\\u${sign.codePointAt(0)!.toString(16).padStart(4, '0')}`,
+    );
   if ('url' in server) return visible(`${name}: ${server.url}`);
   // In quotes where one couldn't tell otherwise where an argument ends.
   const words = [server.command, ...server.args].map(word =>

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as otherWork, setTimeout as sleep } from 'node:timers/promises';
 import { deserializeMessage, serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
@@ -13,6 +13,8 @@ const TERMINATION_PATIENCE_MS = 2000;
 /** For the rest of the output, when something that the server has started keeps it open. */
 const DRAINING_MS = 500;
 const LONGEST_MESSAGE = 256 * 1024 * 1024;
+/** A program that never stops writing must not keep the application from everything else. */
+const LONGEST_READING_MS = 5;
 
 export interface StdioServer {
   command: string;
@@ -60,7 +62,7 @@ export class StdioTransport implements Transport {
       child.stdin!.on('error', endSoon);
       child.stdout!.once('end', endSoon);
     });
-    child.stdout!.on('data', (chunk: Buffer) => this.#read(chunk));
+    child.stdout!.on('data', (chunk: Buffer) => void this.#read(chunk));
     child.stderr!.setEncoding('utf8').on('data', (text: string) => this.onErrorOutput?.(text));
     void this.#ended.then(() => this.close());
     serverProcesses.add(child, () => this.close());
@@ -105,16 +107,23 @@ export class StdioTransport implements Transport {
     this.onclose?.();
   }
 
-  #read(chunk: Buffer) {
+  async #read(chunk: Buffer) {
+    const output = this.#child!.stdout!;
     let start = 0;
+    let pauseAt = performance.now() + LONGEST_READING_MS;
     for (let end; (end = chunk.indexOf('\n', start)) !== -1; start = end + 1) {
+      if (performance.now() > pauseAt) {
+        output.pause();
+        await otherWork();
+        pauseAt = performance.now() + LONGEST_READING_MS;
+      }
       const line = Buffer.concat([...this.#unfinishedLine.splice(0), chunk.subarray(start, end)]).toString();
       this.#unfinishedLength = 0;
       if (line.trim()) this.#receive(line);
     }
-    if (start === chunk.length) return;
-    this.#unfinishedLine.push(chunk.subarray(start));
+    if (start < chunk.length) this.#unfinishedLine.push(chunk.subarray(start));
     this.#unfinishedLength += chunk.length - start;
+    output.resume();
     if (this.#unfinishedLength < LONGEST_MESSAGE) return;
     this.#unfinishedLine = [];
     this.onerror?.(new Error('The MCP server sent a message without end.'));
@@ -122,11 +131,12 @@ export class StdioTransport implements Transport {
   }
 
   #receive(line: string) {
+    // Many a program greets its user there, or logs: looking closer takes a thousand times longer.
+    if (!line.includes('"jsonrpc"')) return;
     let message: JSONRPCMessage;
     try {
       message = deserializeMessage(line);
     } catch (error) {
-      // Many a program greets its user there.
       this.onerror?.(error as Error);
       return;
     }

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm, rmdir, type FileHandle } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, rmdir, stat, type FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
@@ -77,11 +77,20 @@ export async function removeDirectoryIfEmpty(path: string): Promise<void> {
   await rmdir(path).catch(() => {});
 }
 
+/** A repository may hold a link to a device, and reading "/dev/zero" or a terminal would never end. */
+export async function readText(path: string): Promise<string> {
+  const found = await stat(path);
+  if (!found.isFile() && !found.isDirectory()) {
+    throw new Error(`Cannot read ${path}: it is not a regular file.`);
+  }
+  // Decoding the whole is several times faster than letting `readFile` decode piece by piece.
+  return (await readFile(path)).toString('utf8');
+}
+
 /** Null when there is no such file. */
 export async function readTextIfPresent(path: string): Promise<string | null> {
   try {
-    // Decoding the whole is several times faster than letting `readFile` decode piece by piece.
-    return (await readFile(path)).toString('utf8');
+    return await readText(path);
   } catch (error) {
     if (isMissingFileError(error)) return null;
     throw error;

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
-import { readFile, rm, writeFile } from 'node:fs/promises';
-import { isMissingFileError, keepDamagedFile, renameOver } from './atomicWrites.ts';
+import { rm, writeFile } from 'node:fs/promises';
+import { isMissingFileError, keepDamagedFile, readText, renameOver } from './atomicWrites.ts';
 
 /**
  * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
@@ -16,7 +16,7 @@ export async function readJsonFile(
 ): Promise<unknown> {
   let text = '';
   try {
-    text = await readFile(path, 'utf8');
+    text = await readText(path);
     return JSON.parse(text);
   } catch (error) {
     if (isMissingFileError(error)) return undefined;

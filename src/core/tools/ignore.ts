@@ -1,6 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError, readText } from '../storage/atomicWrites.ts';
 
 /** What no project's .gitignore can bring back: what is of no use to the model, and what often holds secrets. */
 export const DEFAULT_IGNORE_PATTERNS: readonly string[] = `
@@ -63,7 +62,7 @@ export function ignoringFolders(ignore: IgnoreMatcher): (relativePath: string) =
 async function loadGitignore(root: string): Promise<string[]> {
   let text;
   try {
-    text = await readFile(join(root, '.gitignore'), 'utf8');
+    text = await readText(join(root, '.gitignore'));
   } catch (error) {
     if (isMissingFileError(error)) return [];
     throw error;

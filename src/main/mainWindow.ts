@@ -70,9 +70,10 @@ export class MainWindow {
     new GuestPages(window.page);
     // A program that prints faster than the page can show it has to wait.
     const stopTerminalEvents = terminals.subscribe(event => {
-      const delivered = window.page.deliver('desktop:terminal-event', event);
       const drawn = event.type === 'data' && terminalViews.drawn(event.id, event.data.length);
-      return drawn || delivered;
+      if (!drawn) return window.page.deliver('desktop:terminal-event', event);
+      window.page.send('desktop:terminal-event', event);
+      return drawn;
     });
     window.page.onEnded(() => terminalViews.forgetAll());
     window.onCloseRefused(() => this.#closeRefused.forEach(fn => fn(window)));

@@ -60,10 +60,10 @@ test('holds up a program that prints faster than a listener takes it', async () 
   });
   const leave = terminals.subscribe(() => new Promise<void>(() => {}));
   terminals.write(id, 'yes\n');
-  await until(() => received > 200_000);
+  await until(() => received > 64_000);
   // What still comes was under way.
   await new Promise(resolve => setTimeout(resolve, 300));
-  expect(received).toBeLessThan(400_000);
+  expect(received).toBeLessThan(200_000);
 
   // Ctrl+C gets through all the same.
   terminals.write(id, '\x03');
@@ -80,7 +80,7 @@ test('loses no output of a shell that ends while it is held up', async () => {
   const { terminals, events, open, until } = await startedManager();
   terminals.subscribe(() => new Promise(() => {}));
   const { id } = open({});
-  terminals.write(id, "head -c 203000 /dev/zero | tr '\\0' x; echo 'EN''D'; exit\n");
+  terminals.write(id, "head -c 67000 /dev/zero | tr '\\0' x; echo 'EN''D'; exit\n");
   await until(() => events.at(-1)?.type === 'exit');
   expect(outputOf(events)).toContain('xEND\r\n');
 });

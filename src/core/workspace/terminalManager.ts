@@ -14,8 +14,11 @@ import {
 /** Characters of a terminal's output that are kept for views that open later. */
 const MAX_BUFFER = 1_000_000;
 const BLOCK_CHARS = 50_000;
-/** Characters that a listener may be behind before the program has to wait for it. */
-const MAX_WAITING = 200_000;
+/** Characters that a listener may be behind before the program has to wait for it. All of them are still shown after
+ *  the user has interrupted the program. */
+const MAX_WAITING = 64_000;
+/** Characters that go to the listeners together. A terminal hands out its output in much smaller pieces. */
+const MAX_PIECE = 8_000;
 
 export interface CreateTerminalOptions {
   ownerSessionId: string;
@@ -33,6 +36,8 @@ interface Terminal {
   record: TerminalRecord;
   pty: PseudoTerminal;
   output: OutputEnd;
+  /** What this turn of the event loop has read so far. */
+  piece: string;
   /** Characters that the listeners have got, but aren't done with. */
   waiting: Map<TerminalListener, number>;
   isHeldUp: boolean;
@@ -65,10 +70,18 @@ export class TerminalManager {
       ownerSessionId: options.ownerSessionId,
       placement: options.placement ?? 'dock',
     };
-    const terminal: Terminal = { record, pty, output: new OutputEnd(), waiting: new Map(), isHeldUp: false };
+    const terminal: Terminal = {
+      record,
+      pty,
+      output: new OutputEnd(),
+      piece: '',
+      waiting: new Map(),
+      isHeldUp: false,
+    };
     this.#terminalById.set(record.id, terminal);
     pty.onData(data => this.#onData(terminal, data));
     pty.onExit(({ exitCode, signal }) => {
+      this.#passOn(terminal);
       this.#terminalById.delete(record.id);
       this.emit({ type: 'exit', id: record.id, exitCode, ...(signal && { signal }) });
     });
@@ -133,6 +146,16 @@ export class TerminalManager {
   }
 
   #onData(terminal: Terminal, data: string) {
+    if (!terminal.piece) setImmediate(() => this.#passOn(terminal));
+    terminal.piece += data;
+    if (terminal.piece.length >= MAX_PIECE) this.#passOn(terminal);
+  }
+
+  #passOn(terminal: Terminal) {
+    const data = terminal.piece;
+    if (!data) return;
+    terminal.piece = '';
+    // Together: whoever asks for the kept output gets the rest by events.
     terminal.output.append(data);
     for (const listener of this.#listeners) {
       const done = listener({ type: 'data', id: terminal.record.id, data });

@@ -217,6 +217,19 @@ test('refuses what would be unsafe, or of no use', async () => {
   });
 });
 
+test('a long file that stands for thousands of commands is read once', async () => {
+  const commands = Object.fromEntries(
+    Array.from({ length: 30_000 }, (_, index) => [`c${index}`, './long.md']),
+  );
+  const { review } = await publishPlugins({
+    many: { [CLAUDE]: { commands }, 'long.md': `---\ndescription: a${' b'.repeat(1_000_000)}\n---\n` },
+  });
+  const start = performance.now();
+  expect((await review('many')).entry.community.items).toHaveLength(30_000);
+  // The application would stand still for minutes.
+  expect(performance.now() - start).toBeLessThan(30_000);
+});
+
 test('installs exactly what was reviewed, with the paths of this computer', async () => {
   const command = 'Run ${CLAUDE_PLUGIN_ROOT}/a for $1 with !`git log`\n';
   const { home, sh, marketplace, review } = await publishPlugins(

@@ -66,7 +66,7 @@ class Review {
   #codex: Record<string, any> = {};
   #claude: Record<string, any> = {};
   readonly #items = new Map<string, CommunityItem>();
-  readonly #topByFile = new Map<string, { fields: Map<string, string>; hasHooks: boolean }>();
+  readonly #topByFile = new Map<string, ReturnType<typeof readTop>>();
   readonly #leftOut: string[] = [];
   #servers: Record<string, string> = {};
   #leavesOutHooks = false;
@@ -268,26 +268,15 @@ class Review {
   #addItem(file: string, name: string, isCommand: boolean) {
     const text = this.#folder.text(file);
     if (!text) return;
-    // One file can stand for many commands.
-    const { fields, hasHooks } = this.#topByFile.get(file) ?? {
-      fields: frontMatter(text),
-      hasHooks: declaresHooks(text),
-    };
-    this.#topByFile.set(file, { fields, hasHooks });
-    if (hasHooks) this.#leaveOutHooks();
+    // One file can stand for a great many commands, and be long.
+    const top = this.#topByFile.get(file) ?? readTop(text);
+    this.#topByFile.set(file, top);
+    if (top.hasHooks) this.#leaveOutHooks();
     const label = cleaned(name, 64);
     const key = label.toLowerCase();
     if (!label || this.#items.has(key)) return;
-    const isSet = (field: string, value: string) => fields.get(field)?.toLowerCase() === value;
-    const described = [fields.get('description'), fields.get('when_to_use')].filter(Boolean).join(' ');
-    this.#items.set(key, {
-      name: label,
-      file,
-      description: cleaned(described, 500),
-      ...(isCommand && { command: true }),
-      ...(isSet('user-invocable', 'false') && { agentOnly: true }),
-      ...(isSet('disable-model-invocation', 'true') && { menuOnly: true }),
-    });
+    const { description, ...flags } = top.described;
+    this.#items.set(key, { name: label, file, description, ...(isCommand && { command: true }), ...flags });
   }
 
   async #readServers() {
@@ -303,15 +292,18 @@ class Review {
     const fileOf = (value: unknown) =>
       typeof value === 'string' && /\.json$/i.test(value) ? relativePath(value) : undefined;
     await folder.load(values.flatMap(value => fileOf(value) ?? []));
+    const files = new Set<string>();
     for (const value of values) {
       const file = fileOf(value);
       if (isObject(value)) declare(value);
-      else if (file) declare(folder.json(file));
-      else this.#leftOut.push('a bundled server');
+      else if (file) {
+        if (!files.has(file)) declare(folder.json(file));
+        files.add(file);
+      } else this.#leftOut.push('a bundled server');
     }
     const { servers, leftOut } = readServers(declared);
     this.#servers = servers;
-    this.#leftOut.push(...leftOut);
+    for (const text of leftOut) this.#leftOut.push(text);
   }
 
   #leaveOutOtherParts(inlineCommands: number) {
@@ -351,6 +343,19 @@ class Review {
     const icons = paths.map((path, index) => ({ path, url: imageUrl(images[index]) }));
     return icons.find((icon): icon is { path: string; url: string } => icon.url !== undefined);
   }
+}
+
+/** What a skill or command says of itself in its first lines. */
+function readTop(text: string) {
+  const fields = frontMatter(text);
+  const isSet = (field: string, value: string) => fields.get(field)?.toLowerCase() === value;
+  const description = [fields.get('description'), fields.get('when_to_use')].filter(Boolean).join(' ');
+  const described: Pick<CommunityItem, 'description' | 'agentOnly' | 'menuOnly'> = {
+    description: cleaned(description, 500),
+    ...(isSet('user-invocable', 'false') && { agentOnly: true }),
+    ...(isSet('disable-model-invocation', 'true') && { menuOnly: true }),
+  };
+  return { hasHooks: declaresHooks(text), described };
 }
 
 function isFilled(value: unknown): boolean {

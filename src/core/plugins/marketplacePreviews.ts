@@ -14,6 +14,8 @@ import type { MarketplaceListing, SavedMarketplace } from './marketplaceLists.ts
 const MAX_ICONS = 100;
 const MAX_ICON_CHARS = 4 * 1024 * 1024;
 const ICONS_READ_AT_ONCE = 20;
+/** Its texts are short; larger ones are there to take time. */
+const MAX_MANIFEST_BYTES = 64 * 1024;
 
 interface ListedPlugin {
   listing: MarketplaceListing;
@@ -42,10 +44,16 @@ export async function withPreviews(
   const manifestIds = marketplace.plugins.flatMap(listing =>
     [codexManifest, claudeManifest].map(name => fileOf(listing, name)).filter(id => id !== undefined),
   );
-  const manifests = await commit.read(manifestIds);
+  // Thousands of listings can name the same folder, so a manifest is parsed once.
+  const manifests = new Map(
+    [...(await commit.read(manifestIds))].map(([id, file]) => [
+      id,
+      file.length <= MAX_MANIFEST_BYTES ? jsonObjectIn(file) : undefined,
+    ]),
+  );
   const plugins = marketplace.plugins.map((listing): ListedPlugin => {
     const [codex, claude] = [codexManifest, claudeManifest].map(
-      name => jsonObjectIn(manifests.get(fileOf(listing, name) ?? '')) ?? {},
+      name => manifests.get(fileOf(listing, name) ?? '') ?? {},
     );
     const counted = countedCodexManifest(listing, codex!);
     const icons = iconPaths(counted).map(path => fileOf(listing, path));

@@ -71,7 +71,7 @@ export class PluginFolder {
 
   /** Paths without a file are passed over. */
   async load(paths: string[]): Promise<void> {
-    const missing = paths.filter(path => this.has(path) && !this.#textByPath.has(path));
+    const missing = [...new Set(paths)].filter(path => this.has(path) && !this.#textByPath.has(path));
     const contents = await this.#commit.read(missing.map(path => this.#idByPath.get(path)!));
     for (const path of missing) {
       this.#textByPath.set(path, contents.get(this.#idByPath.get(path)!)!.toString());

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { openPage, settled } from '../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
+import type { AppStore } from './appStore.ts';
 import { hasUnsavedFiles, selectedRepository } from './selectors.ts';
 import { changeTab } from './workbenchTabs.ts';
 
@@ -10,6 +11,11 @@ const reading = {
   readWorkspaceFile: ({ relativePath }: { relativePath: string }) => file(relativePath),
   readReferenceFile: ({ path }: { path: string }) => file(path),
 };
+
+async function select({ selection, conversations, get }: AppStore, id: string) {
+  selection.selectSession(selectedRepository(get())!, conversations.findSessionSummary(id)!);
+  await settled();
+}
 
 test.each([
   ['docs/My%20Notes.md#L12', { id: 'file:/project:docs/My Notes.md', mode: 'source' }, 12],
@@ -58,8 +64,7 @@ test('two clicks on a link read the file once; an answer that comes too late ope
   expect([desktop.sent('readWorkspaceFile').length, titles('a')]).toEqual([1, ['x.ts']]);
 
   await open('late.ts');
-  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('b')!);
-  await settled();
+  await select(app, 'b');
   answers.shift()!(file('late.ts'));
   await settled();
   expect([titles('a'), titles('b')]).toEqual([['x.ts'], ['Open file']]);
@@ -80,31 +85,42 @@ test('an open file follows what the agent does to it', async () => {
 
 test('what was typed into a file and not saved is there when its conversation opens again', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], reading);
-  const select = async (id: string) => {
-    app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
-    await settled();
-  };
   app.workbench.openFileInWorkbench('a.ts');
   app.workbench.openFileInWorkbench('/b.txt');
   await settled();
   for (const id of ['file:/project:a.ts', 'file:external:/b.txt']) {
     app.workbench.change(workbench => changeTab(workbench, 'file', id, { content: 'typed' }));
   }
-  await select('b');
+  await select(app, 'b');
   expect(hasUnsavedFiles(app.get())).toBe(false);
   desktop.requests.readReferenceFile = () => file('/b.txt', 'changed');
-  await select('a');
+  await select(app, 'a');
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([
     expect.not.objectContaining({ error: expect.anything() }),
     { content: 'typed', error: expect.stringMatching(/updated/) },
   ]);
   expect(hasUnsavedFiles(app.get())).toBe(true);
-  await select('b');
+  await select(app, 'b');
   desktop.requests.readReferenceFile = () => {
     throw new Error('No such file.');
   };
-  await select('a');
+  await select(app, 'a');
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'typed' }, { content: 'typed' }]);
+});
+
+test('a terminal that begins after its conversation was left has its tab there', async () => {
+  const terminal = { id: 't', title: 'zsh' };
+  let answer!: (value: object) => void;
+  const { app } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    createTerminal: () => new Promise(resolve => (answer = resolve)),
+    listTerminals: () => [terminal],
+  });
+  void app.workbench.createTerminal();
+  await select(app, 'b');
+  answer({ terminal, buffer: '' });
+  await settled();
+  await select(app, 'a');
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ title: 'Open file' }, { title: 'zsh' }]);
 });
 
 test('the tabs of a conversation come back with it, except what can no longer be shown', async () => {
@@ -174,8 +190,7 @@ test('the window closes once all files are saved; text that is older than its fi
     app.files.edit(id, text);
   };
   await edit('old thoughts');
-  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary('b')!);
-  await settled();
+  await select(app, 'b');
   await edit('newer');
   await app.files.save(id);
 

@@ -291,8 +291,11 @@ export class Workbench {
     const isLatest = this.#restoring.begin();
     if (!conversation && loadingSessionId) return;
     const stored = conversation?.workbench;
-    const unsaved = unsavedFiles(this.#app.recordOf(id).workbench?.tabs);
-    const tabs = tabsToRestore(stored, this.#workspace(), unsaved);
+    const left = this.#app.recordOf(id).workbench?.tabs ?? [];
+    const unsaved = unsavedFiles(left);
+    // A terminal may have begun just after the user had left. It runs, so it has to be seen.
+    const terminalTabs = left.filter(({ kind }) => kind === 'terminal');
+    const tabs = tabsToRestore(stored, this.#workspace(), [...terminalTabs, ...unsaved]);
     let failure: unknown;
     const terminals = tabs.some(({ kind }) => kind === 'terminal')
       ? await this.#app.desktop.listTerminals({ sessionId: id, placement: 'workbench' }).catch(error => {

@@ -374,15 +374,15 @@ function storedTab(tab: WorkbenchTab): StoredWorkbenchTab | null {
   }
 }
 
-/** A conversation that never had a panel begins with an invitation to open a file. Files with unsaved changes are there
- *  in any case. */
+/** A conversation that never had a panel begins with an invitation to open a file. Those in `kept` are there in
+ *  any case. */
 export function tabsToRestore(
   stored: WorkbenchState | undefined,
   workspace: Workspace,
-  unsaved: FileTab[] = [],
+  kept: WorkbenchTab[] = [],
 ): StoredWorkbenchTab[] {
   const tabs = stored?.tabs ?? [filesTab(workspace)];
-  const missing = unsaved.filter(({ id }) => !tabs.some(tab => tab.id === id));
+  const missing = kept.filter(({ id }) => !tabs.some(tab => tab.id === id));
   return [...tabs, ...missing.flatMap(tab => storedTab(tab) ?? [])];
 }
 

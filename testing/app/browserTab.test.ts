@@ -16,6 +16,10 @@ const site = createServer(({ url }, response) => {
   response.end(`<!doctype html><title>Page ${url}</title><body style="margin: 0">
     <a href="/next">next</a> <a href="/opened" target="_blank">elsewhere</a>
     <ul id="list"><li>one</li><li class="a b">two  words</li></ul>
+    <form id="trip" style="padding-bottom: 60px">
+      <input type="hidden" name="id"><input type="hidden" name="children"><input type="hidden" name="attributes">
+      <p>to</p>
+    </form>
     <button disabled onclick="document.title = 'Pressed'">buy</button>
     <iframe src="/framed" title="frame" style="border: 0"></iframe>`);
 });
@@ -108,7 +112,7 @@ test('every element can be picked, and the page hears nothing of it', async () =
   };
   const picked = async () => {
     await app.click('button', 'Add to chat');
-    await app.waitForGone('form', /^Add </);
+    await app.waitForGone('form', /^Add /);
     return app.evaluate<[], any>('sent.element');
   };
 
@@ -119,14 +123,26 @@ test('every element can be picked, and the page hears nothing of it', async () =
     text: 'two words',
     attributes: { class: 'a b' },
   });
-  await pick(clickAt('button'));
+  await pick(clickAt('form'));
+  expect(await picked()).toMatchObject({
+    selector: 'form#trip',
+    attributes: { id: 'trip', style: 'padding-bottom: 60px' },
+  });
+  await pick(clickAt('form > p'));
+  // Whoever gives that one up while picking the next still gets the next.
+  await pick(async () => {
+    await app.click('textbox', 'Describe the change');
+    await app.press('Escape');
+    await app.waitForGone('form', /^Add /);
+    await clickAt('button')();
+  });
   expect(await picked()).toMatchObject({ tag: 'button', text: 'buy' });
   await pick(clickAt('iframe'));
   expect(await picked()).toMatchObject({ tag: 'iframe', src: `http://${address}/framed` });
 
   await pick(() => page.press('Escape'));
   await expect.poll(() => app.findAll('button', 'Inspect element')).not.toMatchObject([{ disabled: true }]);
-  expect(await app.findAll('form', /^Add </)).toEqual([]);
+  expect(await app.findAll('form', /^Add /)).toEqual([]);
   expect(
     await page.evaluate('[document.title, document.documentElement.lastElementChild.localName]'),
   ).toEqual(['Page /', 'body']);

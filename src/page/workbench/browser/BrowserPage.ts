@@ -268,13 +268,14 @@ export class BrowserPage extends Store<BrowserPageState> {
   readonly inspect = async () => {
     const guest = this.#readyGuest();
     if (!guest || this.get().isPicking) return;
-    const isLatest = this.#selecting.begin();
+    // An earlier element that is on its way to the chat is no longer meant.
+    this.#selecting.cancel();
     this.set({ isPicking: true, message: '' });
     // Escape is meant for the page now.
     guest.focus();
     try {
       const result = (await guest.run(ELEMENT_PICKER_SCRIPT, true)) as PickerResult;
-      if (!('cancelled' in result) && isLatest()) {
+      if (!('cancelled' in result)) {
         this.set({ picked: { id: ++this.#pickCount, element: result, pageUrl: this.get().url } });
       }
     } catch (error) {
@@ -309,7 +310,8 @@ export class BrowserPage extends Store<BrowserPageState> {
     if (!isLatest()) return;
     const { element, pageUrl } = picked;
     send({ element, pageUrl, comment, screenshot });
-    this.clearSelection();
+    // Another one may have been picked meanwhile.
+    if (this.get().picked === picked) this.clearSelection();
   }
 
   async sendScreenshot(send: (image: InlineImage) => void) {

@@ -19,11 +19,12 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
   const { id, isolatedSession } = tab;
   const attachScreenshot = (image: InlineImage) => {
     if (app.references.attachScreenshotIfCurrent(image, sessionId)) return;
-    throw new Error(
-      takesImages(app.get())
-        ? `The composer already has ${maxImages(app.get())} image attachments.`
-        : 'The selected model does not support images.',
-    );
+    const limit = takesImages(app.get()) ? maxImages(app.get()) : 0;
+    const reason =
+      limit > 0
+        ? `The composer already has ${limit} image attachments.`
+        : 'The selected model does not support images.';
+    throw new Error(`Browser screenshot not attached. ${reason}`);
   };
   return (
     <BrowserErrorBoundary>

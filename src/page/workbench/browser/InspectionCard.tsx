@@ -40,7 +40,7 @@ export function InspectionCard(props: InspectionCardProps) {
     <form
       className="inspection-card"
       hidden={isHidden}
-      aria-label={`Add <${element.tag}> to chat`}
+      aria-label={`Add ${element.tag} to chat`}
       style={viewport ? inspectionCardPosition(element.rect, viewport) : undefined}
       onSubmit={event => {
         event.preventDefault();

@@ -77,6 +77,9 @@ function pickElement(): Promise<PickerResult> {
     return element;
   };
 
+  // A form with a field called "id", "children" or "attributes" answers with that field, so it is asked by methods.
+  const idOf = (element: Element) => element.getAttribute('id') ?? '';
+
   let highlighted: Element | null = null;
   const placeBox = (element: Element) => {
     const { left, top, width, height } = element.getBoundingClientRect();
@@ -93,7 +96,7 @@ function pickElement(): Promise<PickerResult> {
     highlighted = element;
     placeBox(element);
     const classes = [...element.classList].slice(0, 2).map(name => `.${name}`);
-    label.textContent = [element.localName, element.id && `#${element.id}`, ...classes].join('');
+    label.textContent = [element.localName, idOf(element) && `#${idOf(element)}`, ...classes].join('');
     const { left, top, bottom } = element.getBoundingClientRect();
     const labelTop = top > 28 ? top - 26 : bottom + 6;
     label.style.top = `${between(6, labelTop, innerHeight - 30)}px`;
@@ -102,12 +105,15 @@ function pickElement(): Promise<PickerResult> {
 
   /** Those of the same kind under the same parent. */
   const alike = (element: Element) =>
-    [...(element.parentElement?.children ?? [])].filter(({ localName }) => localName === element.localName);
+    [...(element.parentElement?.querySelectorAll(':scope > *') ?? [])].filter(
+      ({ localName }) => localName === element.localName,
+    );
   const selectorOf = (element: Element) => {
     const steps: string[] = [];
     for (let at: Element | null = element; at && at !== root && steps.length < 6; at = at.parentElement) {
-      if (at.id) {
-        steps.unshift(`${at.localName}#${CSS.escape(at.id)}`);
+      const id = idOf(at);
+      if (id) {
+        steps.unshift(`${at.localName}#${CSS.escape(id)}`);
         break;
       }
       const classes = [...at.classList].slice(0, 3).map(name => `.${CSS.escape(name)}`);
@@ -122,8 +128,9 @@ function pickElement(): Promise<PickerResult> {
     for (let at: Element | null = element; at && at !== root && steps.length < 10; at = at.parentElement) {
       const classes = [...at.classList].slice(0, 4).map(name => `.${name}`);
       const siblings = alike(at);
-      const place = !at.id && siblings.length > 1 ? `[${siblings.indexOf(at)}]` : '';
-      steps.unshift(at.localName + (at.id && `#${at.id}`) + classes.join('') + place);
+      const id = idOf(at);
+      const place = !id && siblings.length > 1 ? `[${siblings.indexOf(at)}]` : '';
+      steps.unshift(at.localName + (id && `#${id}`) + classes.join('') + place);
     }
     return steps.join(' > ');
   };
@@ -137,7 +144,7 @@ function pickElement(): Promise<PickerResult> {
       tag: element.localName.toLowerCase(),
       selector: selectorOf(element),
       domPath: domPathOf(element),
-      id: element.id,
+      id: idOf(element),
       className: textOr(className),
       text: text.trim().replace(/\s+/g, ' ').slice(0, 240),
       href: textOr(href),
@@ -145,7 +152,9 @@ function pickElement(): Promise<PickerResult> {
       role: element.getAttribute('role') ?? '',
       ariaLabel: element.getAttribute('aria-label') ?? '',
       rect: { x: rounded(left), y: rounded(top), width: rounded(width), height: rounded(height) },
-      attributes: Object.fromEntries([...element.attributes].map(({ name, value }) => [name, value])),
+      attributes: Object.fromEntries(
+        element.getAttributeNames().map(name => [name, element.getAttribute(name)!]),
+      ),
       html: element.outerHTML.slice(0, 1600),
     };
   };

@@ -113,6 +113,22 @@ test('a server that never stops writing leaves time for everything else, and is 
   expect(delays.max / 1e6).toBeLessThan(1000);
 });
 
+test('an answer without end fails, before it fills the memory', async () => {
+  const { manager, project, configure } = await home();
+  const endless = createServer((_request, response) => {
+    response.writeHead(200, { 'content-type': 'application/json' });
+    const blanks = Buffer.alloc(1024 * 1024, ' ');
+    const writeAgain = () => void response.write(blanks, error => error || writeAgain());
+    writeAgain();
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void endless.close());
+  await new Promise(resolve => endless.once('listening', resolve));
+  await configure({ endless: { url: `http://127.0.0.1:${(endless.address() as AddressInfo).port}` } });
+  expect(await manager.getStatus(project)).toMatchObject([
+    { status: 'error', lastError: 'The MCP server sent an answer without end.' },
+  ]);
+});
+
 test('a link to a device in the place of a project file is not followed', async () => {
   const { project, configure, open } = await home();
   await configure({ mine: server() });

@@ -9,7 +9,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { CLI_VERSION } from '../storage/config.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
-import { StdioTransport } from './stdioTransport.ts';
+import { LONGEST_MESSAGE, StdioTransport } from './stdioTransport.ts';
 
 export { StdioTransport };
 
@@ -32,14 +32,34 @@ export function createServerTransport(config: ServerConfig): Transport {
 }
 
 export function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {
-  return new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } });
+  return new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers }, fetch: fetchWithEnd });
 }
 
 /** Its token goes to the server alone, so redirects are refused. */
 export function createBearerTransport(url: string, token: string): Transport {
   return new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers: { Authorization: `Bearer ${token}` } },
-    fetch: (target, init) => fetch(target, { ...init, redirect: 'error' }),
+    fetch: (target, init) => fetchWithEnd(target, { ...init, redirect: 'error' }),
+  });
+}
+
+/** An answer is collected as a whole, so one without end would fill the memory. Streams of events are read as they come. */
+async function fetchWithEnd(target: string | URL, init?: RequestInit): Promise<Response> {
+  const response = await fetch(target, init);
+  if (!response.body || response.headers.get('content-type')?.includes('text/event-stream')) return response;
+  let length = 0;
+  const counter = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      length += chunk.length;
+      if (length > LONGEST_MESSAGE) controller.error(new Error('The MCP server sent an answer without end.'));
+      else controller.enqueue(chunk);
+    },
+  });
+  const limited = new Response(response.body.pipeThrough(counter), response);
+  // Only the original knows where it came from.
+  return Object.defineProperties(limited, {
+    url: { value: response.url },
+    redirected: { value: response.redirected },
   });
 }
 

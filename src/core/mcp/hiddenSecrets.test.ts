@@ -34,3 +34,9 @@ test('says why a server could not be reached', () => {
   const error = new HiddenSecrets({ url: 'u' }).clean(new TypeError('fetch failed', { cause }));
   expect(error.message).toBe('fetch failed: ECONNREFUSED');
 });
+
+test('cuts what a server answered with a whole page', () => {
+  const error = new HiddenSecrets({ url: 'u' }).clean(new Error(`Refused: ${'x'.repeat(5_000_000)}`));
+  expect(error.message).toMatch(/^Refused: x+$/);
+  expect(error.message.length + error.stack!.length).toBeLessThan(50_000);
+});

@@ -1,8 +1,10 @@
-import { cutTextStart, parseJsonObject } from '../../protocol/values.ts';
+import { cutText, cutTextStart, parseJsonObject } from '../../protocol/values.ts';
 import type { ServerConfig } from './serverConfig.ts';
 
 const SHORTEST_SECRET = 8;
 const LONGEST_OUTPUT = 4096;
+/** Some servers refuse with a whole web page. An error may also end with the output above. */
+const LONGEST_ERROR = 4 * LONGEST_OUTPUT;
 
 /** Keeps what a server was given in confidence out of the texts that tell of its failures: those reach the model. */
 export class HiddenSecrets {
@@ -36,12 +38,13 @@ export class HiddenSecrets {
     const { message, stack, cause } = cleaned;
     const { message: reason, code } = (cause ?? {}) as NodeJS.ErrnoException;
     const isBare = message === 'fetch failed' && (reason || code);
-    const text = this.hide(isBare ? `${message}: ${reason || code}` : message);
+    const visible = (given: string) => cutText(this.hide(given), LONGEST_ERROR);
+    const text = visible(isBare ? `${message}: ${reason || code}` : message);
     // Some kinds of error only let it be read.
     const replace = (key: string, value: string) =>
       Object.defineProperty(cleaned, key, { value, configurable: true, writable: true });
     if (text !== message) replace('message', text);
-    if (stack && this.hide(stack) !== stack) replace('stack', this.hide(stack));
+    if (stack && visible(stack) !== stack) replace('stack', visible(stack));
     return cleaned;
   }
 

@@ -12,7 +12,7 @@ const END_OF_INPUT_PATIENCE_MS = 300;
 const TERMINATION_PATIENCE_MS = 2000;
 /** For the rest of the output, when something that the server has started keeps it open. */
 const DRAINING_MS = 500;
-const LONGEST_MESSAGE = 256 * 1024 * 1024;
+export const LONGEST_MESSAGE = 256 * 1024 * 1024;
 /** A program that never stops writing must not keep the application from everything else. */
 const LONGEST_READING_MS = 5;
 

@@ -1,9 +1,13 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { launchApp, type RunningApp } from '../driver.ts';
-import { openProject } from '../openProject.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
 
 async function openTerminal() {
-  const app = await launchApp();
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
   onTestFinished(() => app.close());
   await openProject(app, 'harbour');
   await app.press('Control+`');
@@ -27,4 +31,24 @@ test('a terminal opens in the project, takes what is typed and ends with its she
   await write(app, 'exit');
   await app.press('Enter');
   await app.waitForGone('tab', 'harbour');
+});
+
+test('a panel whose terminal ended while it was hidden opens with a new one', async () => {
+  const app = await openTerminal();
+  await write(app, 'until [ -e go ]; do sleep 0.1; done; exit');
+  await app.press('Enter');
+  await app.press('Control+`');
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await app.within('navigation').click('button', 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  const panel = () => app.evaluate(() => document.querySelector('.terminal-dock')?.textContent);
+  await expect.poll(panel).toContain('harbour');
+  await writeFile(join(app.home, 'harbour', 'go'), '');
+  await expect.poll(panel).not.toContain('harbour');
+  await app.press('Control+`');
+  await app.waitFor('tab', 'harbour');
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
 });

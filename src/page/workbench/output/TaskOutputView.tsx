@@ -140,7 +140,10 @@ function useRunningTime(isRunning: boolean) {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!isRunning) return;
-    const timer = setInterval(() => setNow(Date.now()), 1000);
+    const update = () => setNow(Date.now());
+    // It may have run on for long while nobody looked.
+    update();
+    const timer = setInterval(update, 1000);
     return () => clearInterval(timer);
   }, [isRunning]);
   return now;

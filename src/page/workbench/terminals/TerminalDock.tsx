@@ -1,4 +1,4 @@
-import { useEffect, useReducer } from 'react';
+import { useEffect, useReducer, useRef } from 'react';
 import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
@@ -27,10 +27,6 @@ interface DockState {
   /** What it is busy with. */
   busy: 'restoring' | 'creating' | null;
   error: string;
-  /** Since the panel was last opened, it has started a terminal by itself or has shown some. */
-  hasStarted: boolean;
-  /** Since the panel was last opened, it has shown terminals. */
-  hadTerminals: boolean;
 }
 
 const SHELL_NAMES = /^(zsh|bash|sh|fish|pwsh)$/i;
@@ -148,12 +144,14 @@ function useDockTerminals({
     null,
     () => emptyDock(sessionId),
   );
-  const { terminals, busy, hasStarted, hadTerminals } = state;
+  const { terminals, busy } = state;
+  /** What has come of the panel since it was last opened. */
+  const history = useRef<'new' | 'has started a terminal' | 'has shown terminals'>('new');
 
   useEffect(() => {
     if (!sessionId) return;
     orvanteelDesktop.listTerminals({ sessionId, placement: 'dock' }).then(
-      restored => change({ ...withTerminals(restored), busy: null }),
+      restored => change({ terminals: restored, activeId: restored[0]?.id ?? '', busy: null }),
       error => change({ busy: null, error: invokeErrorMessage(error, 'Failed to restore terminals.') }),
     );
   }, [sessionId]);
@@ -167,15 +165,14 @@ function useDockTerminals({
   );
 
   useEffect(() => {
-    change(({ terminals }) => {
-      const hasShown = visible && terminals.length > 0;
-      return { hasStarted: hasShown, hadTerminals: hasShown };
-    });
-  }, [visible]);
+    if (!visible) history.current = 'new';
+    else if (terminals.length > 0) history.current = 'has shown terminals';
+  }, [visible, terminals]);
 
   const create = async () => {
     if (!sessionId || busy === 'creating') return;
-    change({ busy: 'creating', error: '', hasStarted: true });
+    change({ busy: 'creating', error: '' });
+    if (history.current === 'new') history.current = 'has started a terminal';
     try {
       const colorScheme = isLightTheme() ? 'light' : 'dark';
       const { terminal } = await orvanteelDesktop.createTerminal({
@@ -183,8 +180,10 @@ function useDockTerminals({
         placement: 'dock',
         colorScheme,
       });
+      // Its shell may end before it is drawn.
+      history.current = 'has shown terminals';
       change(({ terminals }) => ({
-        ...withTerminals([...terminals, terminal]),
+        terminals: [...terminals, terminal],
         activeId: terminal.id,
         busy: null,
       }));
@@ -196,11 +195,11 @@ function useDockTerminals({
   const isIdleAndEmpty = visible && Boolean(sessionId) && !busy && terminals.length === 0;
   useEffect(() => {
     if (!isIdleAndEmpty) return;
-    if (hadTerminals) onHide();
-    else if (!hasStarted) void create();
+    if (history.current === 'has shown terminals') onHide();
+    else if (history.current === 'new') void create();
     // Both are to happen once, when the dock comes to be empty.
     // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, [isIdleAndEmpty, hasStarted, hadTerminals]);
+  }, [isIdleAndEmpty]);
 
   const close = (ids: string[]) => {
     change(without(ids));
@@ -214,18 +213,7 @@ const emptyDock = (sessionId: string): DockState => ({
   activeId: '',
   busy: sessionId ? 'restoring' : null,
   error: '',
-  hasStarted: false,
-  hadTerminals: false,
 });
-
-function withTerminals(terminals: TerminalRecord[]): Partial<DockState> {
-  const hasShown = terminals.length > 0;
-  return {
-    terminals,
-    activeId: terminals[0]?.id ?? '',
-    ...(hasShown && { hasStarted: true, hadTerminals: true }),
-  };
-}
 
 const without =
   (ids: string[]) =>

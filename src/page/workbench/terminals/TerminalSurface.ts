@@ -138,6 +138,8 @@ export class TerminalSurface {
     });
     isRead = true;
     if (this.#isGone) return;
+    // Lines that a program has placed for one width would be garbled in another.
+    this.#fitWidget();
     if (kept) await new Promise<void>(resolve => this.#widget.write(kept, resolve));
     if (this.#isGone) return;
     this.#isReplayed = true;
@@ -178,13 +180,18 @@ export class TerminalSurface {
   }
 
   #fit() {
-    if (!this.#active || !this.#host.isConnected) return;
-    const size = this.#fitAddon.proposeDimensions();
-    if (!size || !(size.cols >= FEWEST_COLUMNS && size.rows >= FEWEST_ROWS)) return;
-    this.#fitAddon.fit();
+    if (!this.#active || !this.#host.isConnected || !this.#fitWidget()) return;
     const { cols, rows } = this.#widget;
     // The next change of size tries again.
     orvanteelDesktop.resizeTerminal({ id: this.#id, cols, rows }).catch(() => {});
+  }
+
+  /** False when there is no room for a terminal now. */
+  #fitWidget(): boolean {
+    const size = this.#fitAddon.proposeDimensions();
+    if (!size || !(size.cols >= FEWEST_COLUMNS && size.rows >= FEWEST_ROWS)) return false;
+    this.#fitAddon.fit();
+    return true;
   }
 
   // ------------------------------------------------------------ keys

@@ -292,7 +292,8 @@ export class ScrollFollow {
 
   #holdEnd(container: HTMLElement) {
     const { scrollTop, clientHeight } = container;
-    if (scrollTop <= 0) return this.#held.remove();
+    // Rows that have just appeared may still turn out shorter than expected; that leaves no room to be filled.
+    if (scrollTop <= 0 || this.#firstPaint) return this.#held.remove();
     this.#held.style.top = `${scrollTop + clientHeight - 1}px`;
     if (this.#held.parentElement !== container) container.append(this.#held);
   }

@@ -73,6 +73,7 @@ const TWO_FRAMES_SCRIPT = `new Promise(resolve => {
 export class BrowserPage extends Store<BrowserPageState> {
   /** The user is in the address bar. */
   isAddressFocused = false;
+  #hasMovedWhileTyping = false;
   #guest: Guest | null = null;
   #source: string;
   /** Of the page that the favicon belongs to. */
@@ -171,6 +172,13 @@ export class BrowserPage extends Store<BrowserPageState> {
 
   // ------------------------------------------------------------ going somewhere
 
+  /** A page that went on meanwhile shows where it is; the click that made it go may be what left the address bar. */
+  readonly leaveAddress = () => {
+    this.isAddressFocused = false;
+    if (this.#hasMovedWhileTyping) this.restoreAddress();
+    this.#hasMovedWhileTyping = false;
+  };
+
   readonly editAddress = (address: string) => this.set({ address });
 
   readonly restoreAddress = () => this.set({ address: this.get().url });
@@ -225,6 +233,7 @@ export class BrowserPage extends Store<BrowserPageState> {
     if (url && url !== BLANK_PAGE) {
       // What somebody is typing stays, wherever the page goes meanwhile.
       const isTyping = this.isAddressFocused && address !== urlBefore;
+      if (isTyping && url !== urlBefore) this.#hasMovedWhileTyping = true;
       this.set({ url, address: isTyping ? address : url });
     }
     this.set({

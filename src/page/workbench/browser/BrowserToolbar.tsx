@@ -120,7 +120,7 @@ function AddressBar({ page, state, inputRef }: AddressBarProps) {
         action={state.isLoading && <Spinner label="Loading" />}
         onChange={({ target }) => page.editAddress(target.value)}
         onFocus={() => (page.isAddressFocused = true)}
-        onBlur={() => (page.isAddressFocused = false)}
+        onBlur={page.leaveAddress}
         onMouseDown={({ currentTarget }) => {
           isFirstPress.current = currentTarget !== document.activeElement;
         }}

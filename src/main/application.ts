@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
 import { configurePluginCatalog } from '../core/plugins/catalogState.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
-import { protectWindowData } from '../core/tools/protectedFiles.ts';
+import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
 import { Leaving } from './leaving.ts';
 import { MainWindow, resolveAppIconPath } from './mainWindow.ts';

@@ -7,12 +7,12 @@ import {
   readWorkspaceFile,
   writeWorkspaceFile,
 } from '../../src/core/workspace/workspaceFiles.ts';
-import { WorkspaceEntries } from '../../src/main/workspaceEntries.ts';
+import { FileOperations } from '../../src/main/fileOperations.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 
 export function answerForFiles({ app, channels, system }: Platform) {
   const fileSearch = new WorkspaceFileSearch(join(app.appDir, 'dist/main/fileSearchWorker.js'));
-  const entries = new WorkspaceEntries(
+  const entries = new FileOperations(
     path => system.trash(path),
     workspaceRoot => fileSearch.invalidate(workspaceRoot),
   );

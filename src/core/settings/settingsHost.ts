@@ -294,13 +294,13 @@ export class DesktopSettingsHost {
     'settings:getPlans': async () => ({ plans: await this.#fetchFromService(fetchPlans) }),
     'settings:signIn': async () => {
       const { backendUrl } = await loadConfig();
-      await this.#changeAccount(() =>
+      await this.changeAccount(() =>
         this.#needs.authManager.loginInteractive(backendUrl, () => getLoginBootstrap(backendUrl)),
       );
       return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
     },
     'settings:signOut': async () => {
-      await this.#changeAccount(() => this.#needs.authManager.logout());
+      await this.changeAccount(() => this.#needs.authManager.logout());
       return { authProfile: { signedIn: false } };
     },
     'settings:openBilling': () => this.#openDashboard(),
@@ -456,8 +456,10 @@ export class DesktopSettingsHost {
     return fetch(await openServiceClient(this.#needs.authManager, backendUrl), backendUrl);
   }
 
-  async #changeAccount(change: () => Promise<unknown>) {
+  /** Signs in or out, wherever that was asked for, and forgets what belonged to the account before. */
+  async changeAccount(change: () => Promise<unknown>): Promise<void> {
     await this.#needs.beforeAccountChange();
+    this.invalidateRemoteRefresh();
     await change();
     try {
       await clearBackendCache(['authProfile', 'plans']);

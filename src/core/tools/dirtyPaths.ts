@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { promisify } from 'node:util';
-import { lookingGit } from '../lookingGit.ts';
+import { lookingGit } from './consent/lookingGit.ts';
 import { findProgram } from '../programs.ts';
 import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
 

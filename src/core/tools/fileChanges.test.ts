@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
-import { protectWindowData } from './protectedFiles.ts';
+import { protectWindowData } from './consent/protectedFiles.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
 
 async function projectForTest() {

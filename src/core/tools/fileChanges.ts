@@ -4,7 +4,7 @@ import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
-import { refuseProtectedDeletion, refuseProtectedFile } from './protectedFiles.ts';
+import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
 import { isOutsideWorkspace, resolveToolPath, toWorkspaceRelativePath } from './toolPaths.ts';
 
 export interface FileEditOptions {

@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createFile } from '../storage/createFile.ts';
 import { findRealPath } from '../storage/fileOrder.ts';
-import { isOwnData } from './protectedFiles.ts';
+import { isOwnData } from './consent/protectedFiles.ts';
 
 /** Writes a file under a name that nobody has yet: "-2", "-3"... goes before the extension when it's taken. */
 export async function writeNewFile(

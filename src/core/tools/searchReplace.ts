@@ -5,7 +5,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { findRealPath, inFileOrder } from '../storage/fileOrder.ts';
 import { writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
-import { refuseProtectedFile } from './protectedFiles.ts';
+import { refuseProtectedFile } from './consent/protectedFiles.ts';
 import { isOutsideWorkspace, resolveToolPath } from './toolPaths.ts';
 
 const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;

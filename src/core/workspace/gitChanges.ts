@@ -1,7 +1,7 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitBranchInfo, GitChangeEntry, GitChangesSnapshot, GitLineStats } from '../../protocol/git.ts';
-import { withoutLineEnd } from '../lookingGit.ts';
+import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { compareNames } from './nameOrder.ts';
 import { findWorkspacePrefix, NO_GIT, workspaceRelativeGitPath } from './gitRepository.ts';
 import { runGit, runGitOnManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';

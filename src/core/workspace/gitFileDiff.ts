@@ -1,5 +1,5 @@
 import type { GitDiffScope, GitFileDiff } from '../../protocol/git.ts';
-import { withoutLineEnd } from '../lookingGit.ts';
+import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import {
   findWorkspacePrefix,
   joinGitPath,

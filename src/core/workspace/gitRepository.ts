@@ -1,5 +1,5 @@
 import { relative, resolve } from 'node:path';
-import { withoutLineEnd } from '../lookingGit.ts';
+import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { toPosix } from '../tools/toolPaths.ts';
 import { runGit } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';

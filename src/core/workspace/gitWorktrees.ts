@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
-import { withoutLineEnd } from '../lookingGit.ts';
+import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
 import { listLocalBranches, throwIfFailed } from './gitActions.ts';

@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
-import { lookingGit, type LookingGit } from '../lookingGit.ts';
+import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { findProgram, isExecutableFile } from '../programs.ts';
 
 /** Bytes of each output stream that are kept; a command that writes more is stopped. */

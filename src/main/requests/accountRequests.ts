@@ -1,6 +1,5 @@
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { clearBackendCache } from '../../core/service/backendCache.ts';
 import { getLoginBootstrap } from '../../core/service/backendState.ts';
 import { handleRemoteControl } from '../../core/service/remote/remoteRequests.ts';
 import { loadConfig, updateConfig } from '../../core/storage/config.ts';
@@ -18,12 +17,7 @@ export function answerAccountRequests(
 ) {
   let isFirstPage = true;
   const changeAccount = async (change: () => Promise<unknown>) => {
-    await remote.closeAll();
-    settings.invalidateRemoteRefresh();
-    await change();
-    await clearBackendCache(['authProfile', 'plans']);
-    // One may have begun while the user was in the browser, and would still show the account before.
-    settings.invalidateRemoteRefresh();
+    await settings.changeAccount(change);
     return bootstrap.buildBootstrap();
   };
 

@@ -21,7 +21,7 @@ import {
 import { searchWorkspaceText } from '../../core/workspace/workspaceTextSearch.ts';
 import type { SystemShell } from '../../platform/platform.ts';
 import type { Services } from '../services.ts';
-import { WorkspaceEntries } from '../workspaceEntries.ts';
+import { FileOperations } from '../fileOperations.ts';
 import type { Requests } from './requests.ts';
 
 const MAX_SELECTED_FILES = 10_000;
@@ -32,7 +32,7 @@ export function answerWorkspaceRequests(
   { chat, fileSearch, workspaceWatcher }: Services,
   system: SystemShell,
 ) {
-  const entries = new WorkspaceEntries(
+  const entries = new FileOperations(
     path => system.trash(path),
     (workspaceRoot, relativePaths) => {
       for (const path of relativePaths) rememberDesktopDirty(workspaceRoot, path);

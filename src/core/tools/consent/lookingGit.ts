@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
-import { findProgram } from './programs.ts';
+import { findProgram } from '../../programs.ts';
 
 const MAX_OUTPUT = 64 * 1024 * 1024;
 /** Only with this setting, a working tree has further ones of its own. */

@@ -4,14 +4,14 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../testing/scratchHome.ts';
 import { inFileOrder } from '../core/storage/fileOrder.ts';
-import { WorkspaceEntries } from './workspaceEntries.ts';
+import { FileOperations } from './fileOperations.ts';
 
 test('a folder is renamed only once the edit of a file in it has ended', async () => {
   const root = await scratchHome();
   const file = join(root, 'old/file');
   await mkdir(join(root, 'old'));
   await writeFile(file, 'a');
-  const entries = new WorkspaceEntries(
+  const entries = new FileOperations(
     async () => {},
     () => {},
   );

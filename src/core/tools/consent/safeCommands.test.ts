@@ -1,7 +1,7 @@
 import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { scratchHome } from '../../../testing/scratchHome.ts';
+import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { isSafeReadOnlyCommand } from './safeCommands.ts';
 
 test.each([

@@ -6,7 +6,7 @@ import { inFileOrder } from '../core/storage/fileOrder.ts';
 import { resolveWorkspaceCreationPath, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
 
 /** Creates, renames and deletes files and folders for the user. */
-export class WorkspaceEntries {
+export class FileOperations {
   readonly #trash: (path: string) => Promise<void>;
   readonly #changed: (workspaceRoot: string, relativePaths: string[]) => void;
 

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { trimCommand } from '../../protocol/prompts.ts';
+import { trimCommand } from '../../../protocol/prompts.ts';
 
 /** By program: whether its other words keep it from changing anything. */
 const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {

@@ -1,14 +1,14 @@
 import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
-import { isFilledText } from '../../protocol/values.ts';
-import { findProgram, isExecutableFile } from '../programs.ts';
-import { loadConfig } from '../storage/config.ts';
-import { getMcpConfigPath } from '../mcp/mcpConfigFile.ts';
-import { findRealPath } from '../storage/fileOrder.ts';
-import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
+import { isFilledText } from '../../../protocol/values.ts';
+import { findProgram, isExecutableFile } from '../../programs.ts';
+import { loadConfig } from '../../storage/config.ts';
+import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
+import { findRealPath } from '../../storage/fileOrder.ts';
+import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
 import { unaskedPrograms } from './safeCommands.ts';
-import { isOutsideWorkspace } from './toolPaths.ts';
+import { isOutsideWorkspace } from '../toolPaths.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
 const OPEN_FOLDERS = ['rules', 'skills', 'commands', 'plans', 'mcp-outputs', join('desktop', 'worktrees')];

@@ -2,14 +2,14 @@ import { chmod, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path';
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
-import { scratchHome } from '../../testing/scratchHome.ts';
+import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { repositoryNamesPrograms } from './lookingGit.ts';
-import { DirtyPaths } from './tools/dirtyPaths.ts';
-import { Ovsearch } from './tools/ovsearchProgram.ts';
-import { executeToolRequest } from './tools/toolExecutor.ts';
-import { commitGitChanges } from './workspace/gitActions.ts';
-import { getGitChanges } from './workspace/gitChanges.ts';
-import { getGitFileDiff } from './workspace/gitFileDiff.ts';
+import { DirtyPaths } from '../dirtyPaths.ts';
+import { Ovsearch } from '../ovsearchProgram.ts';
+import { executeToolRequest } from '../toolExecutor.ts';
+import { commitGitChanges } from '../../workspace/gitActions.ts';
+import { getGitChanges } from '../../workspace/gitChanges.ts';
+import { getGitFileDiff } from '../../workspace/gitFileDiff.ts';
 
 /** Every setting that could name a program names one that notes down what it was started for. */
 async function hostileRepository() {

@@ -160,6 +160,9 @@ test('whoever clicks the address bar types there, and not into the page', async 
     await app.fill('textbox', 'Address', `${round}`);
     expect(await shownAddress(app)).toBe(`${round}`);
   }
+  // A click that comes from the protocol doesn't always bring the focus along, as the user's does.
+  await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
+  await page.waitUntil(() => document.hasFocus());
   await page.click('link', 'next');
   await expect.poll(() => shownAddress(app)).toBe(`http://${address}/next`);
 });

@@ -29,7 +29,7 @@ const layers = {
     'settings',
     'chat',
   ],
-  'src/page': ['kit', 'rows', 'state', 'chat', 'workbench', 'app'],
+  'src/page': ['kit', 'rows', 'state', 'chat', 'workbench', 'settings', 'plugins', 'app'],
 };
 const folders = Object.keys(mayImport);
 

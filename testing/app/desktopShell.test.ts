@@ -206,7 +206,7 @@ test('requests that make no sense get their answers', async () => {
     ],
     [['listSlashCatalog', ' '], { commands: [], skills: [] }],
     [['claimBrowserCommand', { requestId: 1, sessionId: 'x' }], false],
-    [['listPlugins'], ofChannel('list-plugins', 'This version of Orvanteel has no plugins yet.')],
+    [['listPlugins'], { rows: [], status: 'unavailable', marketplaces: [] }],
   ];
   expect(await answers(cases.map(([request]) => request))).toEqual(cases.map(([, answer]) => answer));
 });

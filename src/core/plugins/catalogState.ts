@@ -35,9 +35,14 @@ export const pluginCatalog = new PluginCatalog({
 });
 
 /** What the catalogue offers now; nothing when it can't be read. */
-export async function currentEntries(): Promise<CatalogEntry[]> {
+export function currentEntries(): Promise<CatalogEntry[]> {
+  return pluginCatalog.read(entriesIn);
+}
+
+/** The same for whoever is reading the catalogue already. */
+export async function entriesIn(folder: string | undefined): Promise<CatalogEntry[]> {
   try {
-    return await pluginCatalog.read(folder => readEntries(folder));
+    return await readEntries(folder);
   } catch (error) {
     console.warn('[Desktop] Failed to read the plugin catalog:', error);
     return [];

@@ -1,5 +1,5 @@
-import { getCredentialStore } from '../storage/credentials.ts';
 import { CliMcpManager, type McpManagerOptions } from './cliMcpManager.ts';
+import { desktopCredentials } from './desktopCredentials.ts';
 import type { ConfiguredServer } from './serverConfig.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from './sessionTokens.ts';
 
@@ -14,6 +14,6 @@ export class DesktopMcpManager extends CliMcpManager {
   }
 
   protected override credentialsFor({ source }: ConfiguredServer) {
-    return source === 'project' ? undefined : getCredentialStore('desktop');
+    return source === 'project' ? undefined : desktopCredentials();
   }
 }

@@ -16,5 +16,10 @@ export function sessionKey({ source, sourcePath, name, config: { url } }: McpSig
 
 /** The credential store's name for the server's saved sign-in. */
 export function savedCredentialName(server: McpSignInOwner): string {
-  return `mcp-${hashText(sessionKey(server))}`;
+  return mcpCredentialName(sessionKey(server));
+}
+
+/** Whatever is stored for MCP servers has such a name, made of a text that says what it is and whose. */
+export function mcpCredentialName(key: string): string {
+  return `mcp-${hashText(key)}`;
 }

@@ -14,6 +14,10 @@ import { DISABLED_FILE, RECEIPT_FILE } from './packageFiles.ts';
 export type PluginEntry = CatalogEntry | CommunityEntry;
 export type InstalledPlugin = PluginEntry & { installed: true; enabled: boolean };
 
+export interface PluginServerSource extends McpConfigSource {
+  config: Record<string, { url: string }>;
+}
+
 /** The plugins that are being installed, removed or switched, by their ids. */
 export const busyPlugins = new Set<string>();
 
@@ -59,14 +63,24 @@ export async function installedPlugins(catalog?: CatalogEntry[]): Promise<Instal
   }));
 }
 
+/** Among all MCP servers. */
+export function pluginServerName(id: string, serverKey: string): string {
+  return `plugin-${id}-${serverKey}`;
+}
+
+/** There is no such file, but sign-ins belong to the file that configures their server. */
+export function pluginServersFile(plugin: Pick<PluginEntry, 'id' | 'revision'>): string {
+  return join(installFolder(plugin), 'mcp.json');
+}
+
 /** The servers that the plugin brings along, without those that nobody can sign in to yet. */
-export function pluginServerSource(plugin: PluginEntry): McpConfigSource {
+export function pluginServerSource(plugin: PluginEntry): PluginServerSource {
   const unavailable = 'unavailable' in plugin ? (plugin.unavailable ?? {}) : {};
   const servers = Object.entries(plugin.servers).filter(([key]) => !Object.hasOwn(unavailable, key));
   return {
     source: 'override',
-    sourcePath: join(installFolder(plugin), 'mcp.json'),
-    config: Object.fromEntries(servers.map(([key, url]) => [`plugin-${plugin.id}-${key}`, { url }])),
+    sourcePath: pluginServersFile(plugin),
+    config: Object.fromEntries(servers.map(([key, url]) => [pluginServerName(plugin.id, key), { url }])),
   };
 }
 

@@ -1,8 +1,8 @@
 import { resolve } from 'node:path';
 import type { McpOverview } from '../../protocol/settingsRequests.ts';
 import { trimmedText } from '../../protocol/values.ts';
+import { desktopCredentials } from '../mcp/desktopCredentials.ts';
 import { savedCredentialName } from '../mcp/savedCredentialName.ts';
-import { getCredentialStore } from '../storage/credentials.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
 import {
   getMcpConfigPath,
@@ -77,7 +77,7 @@ export async function handleMcpSave(
       if (storedUrl.toLowerCase().startsWith('https://')) {
         const source = trimmedText(config.mcpConfigPath) ? 'override' : 'user';
         const owner = { name, source, sourcePath: resolve(path), config: { url: storedUrl } } as const;
-        await getCredentialStore('desktop').delete(savedCredentialName(owner));
+        await desktopCredentials().delete(savedCredentialName(owner));
       }
       await mcp.forgetSession(path, name, isRemoved);
     };

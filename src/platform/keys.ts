@@ -11,18 +11,6 @@ export interface PressedKey {
   metaKey: boolean;
 }
 
-/** A key press in a guest page. */
-export interface KeyInput {
-  type: 'keyDown' | 'keyUp';
-  code: string;
-  repeat: boolean;
-  metaKey: boolean;
-  ctrlKey: boolean;
-  altKey: boolean;
-  shiftKey: boolean;
-  isComposing: boolean;
-}
-
 /** `key` is what the key writes without modifiers, in lower case, or its name: "n", ",", "+", "f5", "delete". */
 export interface Accelerator {
   key: string;

@@ -5,7 +5,7 @@ import { decodePicture } from './pictures.ts';
 const plain = (width: number, height: number) =>
   sharp({ create: { width, height, channels: 4, background: '#ff8000' } });
 
-async function colourAt(png: Buffer, x: number, y: number) {
+async function colourAt(png: Uint8Array, x: number, y: number) {
   const { data, info } = await sharp(png).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
   return [...data.subarray((y * info.width + x) * 4).subarray(0, 4)];
 }

@@ -14,7 +14,7 @@ export interface DecodedImage {
   size(): { width: number; height: number };
   /** The other side follows. */
   resize(side: { width: number } | { height: number }): DecodedImage;
-  png(): Promise<Buffer>;
+  png(): Promise<Uint8Array>;
 }
 
 /** A small copy, as a data URL, of an image that an MCP tool has answered; no other file can be read this way. */
@@ -35,7 +35,7 @@ export async function readMcpImagePreview(
     const image = await decode(await file.readFile());
     if (image.empty) throw new Error('Image preview is unavailable.');
     const png = await fitted(image).png();
-    return `data:image/png;base64,${png.toString('base64')}`;
+    return `data:image/png;base64,${Buffer.from(png).toString('base64')}`;
   } finally {
     await file.close();
   }

@@ -1,6 +1,7 @@
 import { combinationName } from '../guests/guestKeys.ts';
 import { LONGEST_ADDRESS, type GuestMessage, type UserInput } from '../guests/guestMessage.ts';
-import { isBrowserKey, isModifier, type KeyInput } from '../keys.ts';
+import type { KeyInput } from '../../protocol/guestPage.ts';
+import { isBrowserKey, isModifier } from '../keys.ts';
 import { listenFirst } from './lastingListeners.ts';
 import { KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
 

@@ -1,7 +1,7 @@
 // Which keys belong to the application while a guest page has the focus. Used by the main process and by the script
 // in the guest.
 
-import type { KeyInput } from '../keys.ts';
+import type { KeyInput } from '../../protocol/guestPage.ts';
 
 type Combination = Omit<KeyInput, 'type' | 'repeat'>;
 

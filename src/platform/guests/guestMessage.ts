@@ -1,4 +1,4 @@
-import type { KeyInput } from '../keys.ts';
+import type { KeyInput } from '../../protocol/guestPage.ts';
 
 /** Longer addresses are neither loaded nor told of: a page may give itself one of a million letters at every moment. */
 export const LONGEST_ADDRESS = 16_384;

@@ -1,17 +1,14 @@
-import { useEffect, useMemo, useRef, type CSSProperties } from 'react';
+import { useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { flushSync } from 'react-dom';
-import { Settings } from 'lucide-react';
 import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
-import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
 import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
-import { selectedConversation, workspaceName, workspaceRoot } from '../../state/selectors.ts';
+import { ExtensionSettingsModal } from '../../settings/ExtensionSettingsModal.tsx';
+import { effectiveTheme, selectedConversation, workspaceName, workspaceRoot } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { QuickOpen } from '../../workbench/files/QuickOpen.tsx';
 import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
@@ -19,7 +16,6 @@ import { ClosingDialog } from '../../workbench/ClosingDialog.tsx';
 import { Workbench } from '../../workbench/Workbench.tsx';
 import { CentrePane } from './CentrePane.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
-import { NotYetHere } from '../../kit/NotYetHere.tsx';
 import { SidebarColumn } from './SidebarColumn.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
 import { usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
@@ -212,20 +208,26 @@ function FilesByName() {
   );
 }
 
+/** Once opened, the settings stay where they are and are only hidden. */
 function SettingsDialog() {
   const app = useAppStore();
   const isOpen = useApp(state => state.settingsOpen && state.appState !== null);
-  const close = () => app.set({ settingsOpen: false });
+  const [isMounted, setMounted] = useState(false);
+  if (isOpen && !isMounted) setMounted(true);
+  const root = useApp(workspaceRoot);
+  const theme = useApp(effectiveTheme);
+  const signedIn = useApp(state => state.appState?.auth.signedIn ?? false);
+  const email = useApp(state => state.appState?.auth.user?.email ?? '');
   return (
-    isOpen && (
-      <ModalDialog title="Settings" onCancel={close}>
-        <NotYetHere icon={<Icon of={Settings} size={24} />}>Settings can't be changed here yet.</NotYetHere>
-        <ModalActions>
-          <Button data-autofocus onClick={close}>
-            Close
-          </Button>
-        </ModalActions>
-      </ModalDialog>
+    isMounted && (
+      <ExtensionSettingsModal
+        open={isOpen}
+        workspaceRoot={root}
+        theme={theme}
+        signedIn={signedIn}
+        email={email}
+        onClose={() => app.set({ settingsOpen: false })}
+      />
     )
   );
 }

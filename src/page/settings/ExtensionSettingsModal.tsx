@@ -1,0 +1,54 @@
+import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
+import { X } from 'lucide-react';
+import { IconButton } from '../kit/Button.tsx';
+import { Icon } from '../kit/Icon.tsx';
+import { SettingsView, type SettingsViewProps } from './SettingsView.tsx';
+import './ExtensionSettingsModal.css';
+
+interface ExtensionSettingsModalProps extends SettingsViewProps {
+  open: boolean;
+  onClose: () => void;
+}
+
+/** The settings above the window. While they are closed everything in them stays as it is, half-filled forms too. */
+export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSettingsModalProps) {
+  const dialogRef = useRef<HTMLDialogElement>(null);
+  useLayoutEffect(() => {
+    const dialog = dialogRef.current!;
+    if (!open) return;
+    dialog.showModal();
+    dialog.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
+    return () => dialog.close();
+  }, [open]);
+
+  return (
+    <dialog
+      ref={dialogRef}
+      className="modal-backdrop settings-backdrop"
+      aria-label="Settings"
+      hidden={!open}
+      onKeyDown={keepOpen}
+      onPointerDown={event => {
+        event.stopPropagation();
+        if (event.target === event.currentTarget && event.button === 0) onClose();
+      }}
+      onClick={event => event.stopPropagation()}
+    >
+      <div className="settings-modal">
+        <header className="settings-title-bar">
+          <h1>Settings</h1>
+          <IconButton name="Close" onClick={onClose}>
+            <Icon of={X} />
+          </IconButton>
+        </header>
+        <SettingsView {...view} />
+      </div>
+    </dialog>
+  );
+}
+
+/** Escape is pressed to leave a field or a menu; it must not take the whole screen away. */
+function keepOpen(event: KeyboardEvent) {
+  event.stopPropagation();
+  if (event.key === 'Escape') event.preventDefault();
+}

@@ -1,0 +1,134 @@
+import { useContext } from 'react';
+import { Button } from '../kit/Button.tsx';
+import { HostProfileContext, type HostProfile } from './hostProfile.ts';
+import { SettingsCard, SettingsRow } from './SettingsCard.tsx';
+import { SettingsChoice } from './SettingsChoice.tsx';
+import type { SettingsDocument } from './settingsDocument.ts';
+import { useSettings } from './SettingsScreen.ts';
+import type { SettingsTabProps } from './settingsTabs.tsx';
+
+type General = SettingsDocument['general'];
+
+const textSizeOptions = [
+  { value: 'small', label: 'Small' },
+  { value: 'medium', label: 'Medium' },
+  { value: 'large', label: 'Large' },
+] as const;
+const permissionModeOptions = [
+  { value: 'ask', label: 'Ask Every Time' },
+  { value: 'always', label: 'Allow Always' },
+] as const;
+
+const permissions = [
+  {
+    field: 'terminalPermissionMode',
+    label: 'Terminal auto-run',
+    help: 'Controls whether terminal tool execution should request approval by default.',
+  },
+  {
+    field: 'mcpPermissionMode',
+    label: 'MCP tool auto-run',
+    help: 'Controls whether MCP tool calls should request approval by default.',
+  },
+  {
+    field: 'fileDeletePermissionMode',
+    label: 'File delete actions',
+    help: 'Controls whether delete-file actions should request approval by default.',
+  },
+] as const;
+
+/** Account, appearance, and what the agent may do without asking. */
+export function GeneralSettings({ screen }: SettingsTabProps) {
+  const general = useSettings(screen, state => state.draft.general);
+  const profile = useContext(HostProfileContext);
+  const change = (fields: Partial<General>) =>
+    screen.edit(draft => ({ ...draft, general: { ...draft.general, ...fields } }));
+  const themes = chatThemeOptions(profile);
+  return (
+    <>
+      <AccountRows screen={screen} />
+      <SettingsCard
+        title="General"
+        note="Adjust appearance and safety defaults. Changes are saved automatically."
+      >
+        <SettingsRow title="Text size">
+          <SettingsChoice
+            label="Text size"
+            options={textSizeOptions}
+            value={general.textSize}
+            onChange={textSize => change({ textSize })}
+          />
+        </SettingsRow>
+        <SettingsRow
+          title="Chat theme"
+          subtitle={`Choose the chat color style. Auto follows your ${profile.themes.autoSource} appearance.`}
+        >
+          <SettingsChoice
+            label="Chat theme"
+            options={themes}
+            value={themes.find(({ value }) => value === general.chatTheme)?.value ?? 'auto'}
+            onChange={chatTheme => change({ chatTheme })}
+          />
+        </SettingsRow>
+      </SettingsCard>
+      <SettingsCard title="Execution Permissions" note="Set the default approval mode for tool actions.">
+        {permissions.map(({ field, label, help }) => (
+          <SettingsRow key={field} title={label} subtitle={help}>
+            <SettingsChoice
+              label={label}
+              options={permissionModeOptions}
+              value={general[field]}
+              onChange={mode => change({ [field]: mode })}
+            />
+          </SettingsRow>
+        ))}
+      </SettingsCard>
+    </>
+  );
+}
+
+function AccountRows({ screen }: SettingsTabProps) {
+  const { signedIn, email, planName = '' } = useSettings(screen, state => state.account);
+  const isFree = !planName || planName.toLowerCase().includes('free');
+  return (
+    <SettingsCard label="Account">
+      {signedIn ? (
+        <>
+          <SettingsRow
+            title="Account"
+            subtitle={[email || 'Manage your account & billing', planName].filter(Boolean).join(' • ')}
+          >
+            <Button onClick={screen.openBilling}>Open dashboard</Button>
+          </SettingsRow>
+          {isFree && (
+            <SettingsRow
+              highlighted
+              title="Upgrade your plan"
+              subtitle="Unlock more usage, premium models, and monthly credits."
+            >
+              <Button primary onClick={screen.openBilling}>
+                Upgrade
+              </Button>
+            </SettingsRow>
+          )}
+        </>
+      ) : (
+        <SettingsRow title="Sign in" subtitle="Sign in to get started with Orvanteel's AI features.">
+          <Button primary onClick={screen.signIn}>
+            Sign in
+          </Button>
+        </SettingsRow>
+      )}
+    </SettingsCard>
+  );
+}
+
+function chatThemeOptions({ themes }: HostProfile): { value: General['chatTheme']; label: string }[] {
+  return [
+    { value: 'auto', label: 'Auto' },
+    ...(themes.supportsEditor ? [{ value: 'editor' as const, label: 'Editor' }] : []),
+    { value: 'slate', label: 'Slate' },
+    { value: 'ocean', label: 'Ocean' },
+    { value: 'light', label: 'Light' },
+  ];
+}

@@ -1,0 +1,29 @@
+import { useId } from 'react';
+import './SettingsChoice.css';
+
+interface SettingsChoiceProps<Value extends string> {
+  label: string;
+  options: readonly { value: Value; label: string }[];
+  value: Value;
+  onChange: (value: Value) => void;
+}
+
+/** One of a few, all of them in view. */
+export function SettingsChoice<Value extends string>(props: SettingsChoiceProps<Value>) {
+  const name = useId();
+  return (
+    <div className="settings-choice" role="radiogroup" aria-label={props.label}>
+      {props.options.map(({ value, label }) => (
+        <label key={value}>
+          <input
+            type="radio"
+            name={name}
+            checked={value === props.value}
+            onChange={() => props.onChange(value)}
+          />
+          {label}
+        </label>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,362 @@
+import { useSyncExternalStore } from 'react';
+import type { Off } from '../../protocol/off.ts';
+import type {
+  GatewayStatus,
+  SettingsPayload,
+  SettingsRequest,
+  SettingsRequests,
+  SettingsRequestType,
+} from '../../protocol/settingsRequests.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
+import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import { LatestRequest } from '../kit/LatestRequest.ts';
+import { isPayloadForWorkspace } from '../state/modelValues.ts';
+import type { PageWindow } from '../state/pageWindow.ts';
+import type { SettingsClient } from '../state/SettingsClient.ts';
+import { Store } from '../state/store.ts';
+import {
+  documentOf,
+  normalizeSettings,
+  settingsForSave,
+  takeStored,
+  type SentSettings,
+  type SettingsDocument,
+} from './settingsDocument.ts';
+import { normalizeGatewayStatuses, normalizeLists, type SettingsLists } from './settingsLists.ts';
+
+export const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;
+export type SettingsTabId = (typeof SETTINGS_TAB_IDS)[number];
+
+export interface GatewayActivity {
+  gatewayId: string;
+  action: 'connect' | 'disconnect';
+  /** Once the browser has been asked to open the sign-in page. */
+  signIn: { browserOpened: boolean; browserError: string; cancellable: boolean } | null;
+}
+
+export interface SettingsScreenState extends SettingsLists {
+  activeTab: SettingsTabId;
+  /** The project whose settings apply; empty without one. */
+  workspaceRoot: string;
+  /** The same, of the settings that are shown. Undefined before there are any. */
+  shownRoot?: string;
+  /** The folder that these settings were read for, as the main process names it. */
+  loadedWorkspaceRoot: string;
+  loading: boolean;
+  error: { text: string; canRetry: boolean } | null;
+  /** As the user has changed it. */
+  draft: SettingsDocument;
+  /** As it is stored, as far as the page knows. */
+  stored: SettingsDocument;
+  gatewayActivity: GatewayActivity | null;
+  gatewayFeedback: string;
+}
+
+export type SettingsAnswer<Type extends SettingsRequestType> = SettingsRequests[Type]['answer'];
+export type SettingsAsk = SettingsScreen['request'];
+
+const SAVE_DELAY_MS = 280;
+/** These wait for a browser, or for every MCP server, some of which are downloaded first. */
+const PATIENT_REQUESTS: ReadonlySet<SettingsRequestType> = new Set<SettingsRequestType>([
+  'settings:gatewayConnect',
+  'settings:gatewayDisconnect',
+  'settings:mcpSignIn',
+  'settings:mcpSave',
+  'settings:mcpStatus',
+]);
+const PATIENT_TIMEOUT_MS = 240_000;
+
+interface Page {
+  readonly settings: SettingsClient;
+  readonly window: PageWindow;
+}
+
+/** The shown settings are another project's, or there are none yet. */
+export const isStale = ({ shownRoot, workspaceRoot }: SettingsScreenState) => shownRoot !== workspaceRoot;
+
+/**
+ * The settings as the page shows and changes them. Changes hold at once in the draft and are saved by themselves a moment
+ * later. Requests overlap and their answers may come in any order, so each one tells whether it still counts.
+ */
+export class SettingsScreen extends Store<SettingsScreenState> {
+  readonly #page: Page;
+  #latestRead = '';
+  /** Rises with every project that is shown. */
+  #workspaceNumber = 0;
+  /** Rises with everything after which settings that were read before are out of date. */
+  #changeNumber = 0;
+  #saveNumber = 0;
+  #lastAnsweredSave = 0;
+  #waitingSave: ReturnType<typeof setTimeout> | undefined;
+  #savesUnderWay = 0;
+  /** Of the settings that are shown, as far as the answer hasn't shown that they are stored. */
+  #sent: SentSettings = new Map();
+  readonly #gatewayChange = new LatestRequest();
+
+  constructor(page: Page, workspaceRoot: string) {
+    const document = normalizeSettings(null);
+    super(
+      {
+        ...normalizeLists({}),
+        activeTab: 'general',
+        workspaceRoot,
+        loadedWorkspaceRoot: '',
+        loading: false,
+        error: null,
+        draft: document,
+        stored: document,
+        gatewayActivity: null,
+        gatewayFeedback: '',
+      },
+      page.window,
+    );
+    this.#page = page;
+  }
+
+  /** Reads the settings and keeps them up to date until it is told to stop. */
+  start(): Off {
+    const stops = [
+      this.#page.window.onMessage(message => this.#onMessage(message)),
+      // Whoever changes a setting and quits at once wants it changed.
+      this.#page.window.onPageHide(() => this.#saveNow()),
+    ];
+    void this.load();
+    return () => {
+      for (const stop of stops) stop();
+      clearTimeout(this.#waitingSave);
+    };
+  }
+
+  /** Asks the main process about the project whose settings are shown. */
+  readonly request = <Type extends SettingsRequestType>(
+    type: Type,
+    payload: SettingsRequests[Type]['input'],
+  ): Promise<SettingsAnswer<Type>> => this.#ask(type, payload).answer;
+
+  showWorkspace(workspaceRoot: string) {
+    if (workspaceRoot === this.get().workspaceRoot) return;
+    this.#workspaceNumber++;
+    clearTimeout(this.#waitingSave);
+    this.#waitingSave = undefined;
+    this.set({ workspaceRoot });
+    void this.load();
+  }
+
+  /** Changes the draft; the change is saved by itself. */
+  readonly edit = (change: (draft: SettingsDocument) => SettingsDocument) => {
+    this.set({ draft: normalizeSettings(change(this.get().draft)) });
+    this.#changeNumber++;
+    this.#saveSoon();
+  };
+
+  // ------------------------------------------------------------ reading
+
+  /** Without `keepsContent`, nothing can be changed until the answer is there. */
+  readonly load = async ({ keepsContent = false } = {}) => {
+    this.set({ error: null, ...(!keepsContent && { loading: true }) });
+    const takeAnswer = this.#expectPayload();
+    const { id, answer } = this.#ask('settings:get', {});
+    this.#latestRead = id;
+    try {
+      const payload = await answer;
+      if (id !== this.#latestRead) return;
+      takeAnswer(payload);
+      this.set({ error: null });
+    } catch (error) {
+      if (id !== this.#latestRead) return;
+      this.set({ error: { text: messageOf(error), canRetry: true } });
+    }
+    this.set({ loading: false });
+  };
+
+  /** For requests that are answered with the whole settings; call it before the request is sent. */
+  #expectPayload() {
+    const change = this.#changeNumber;
+    const workspace = this.#workspaceNumber;
+    return (payload: SettingsPayload) => {
+      if (workspace !== this.#workspaceNumber) {
+        this.set({ gatewayStatuses: normalizeGatewayStatuses(payload.gatewayStatuses) });
+        return;
+      }
+      const hasChanged =
+        change !== this.#changeNumber || this.#waitingSave !== undefined || this.#savesUnderWay > 0;
+      // What the user has changed since must not be undone by settings that were read before.
+      if (hasChanged && !isStale(this.get())) this.set(normalizeLists(payload));
+      else this.#takePayload(payload);
+    };
+  }
+
+  #takePayload(payload: SettingsPayload) {
+    const document = normalizeSettings(payload.effectiveSettings);
+    this.#sent = new Map();
+    this.set({
+      ...normalizeLists(payload),
+      draft: document,
+      stored: document,
+      loadedWorkspaceRoot: trimmedText(payload.workspaceRoot),
+      shownRoot: this.get().workspaceRoot,
+    });
+  }
+
+  #onMessage(message: unknown) {
+    if (!isObject(message)) return;
+    const { type, requestId, data, tab, gatewayId } = message;
+    const { workspaceRoot, gatewayActivity } = this.get();
+    if (type === 'settings:navigate') {
+      const activeTab = SETTINGS_TAB_IDS.find(id => id === tab);
+      if (activeTab) this.set({ activeTab });
+    }
+    if (type === 'settings:remoteRefresh' && requestId === this.#latestRead && isObject(data)) {
+      if (!workspaceRoot || isPayloadForWorkspace(data, workspaceRoot)) this.set(normalizeLists(data));
+    }
+    if (type === 'settings:gatewaySignInStatus') {
+      if (gatewayActivity?.action !== 'connect' || gatewayActivity.gatewayId !== gatewayId) return;
+      const signIn = {
+        browserOpened: message.browserOpened === true,
+        browserError: trimmedText(message.browserError),
+        cancellable: message.cancellable === true,
+      };
+      this.set({ gatewayActivity: { ...gatewayActivity, signIn } });
+    }
+  }
+
+  #ask<Type extends SettingsRequestType>(type: Type, payload: SettingsRequests[Type]['input']) {
+    const { workspaceRoot } = this.get();
+    const message = { ...payload, type, ...(workspaceRoot && { workspaceRoot }) } as SettingsRequest<Type>;
+    return this.#page.settings.ask<Type>(
+      message,
+      PATIENT_REQUESTS.has(type) ? { timeoutMs: PATIENT_TIMEOUT_MS } : {},
+    );
+  }
+
+  // ------------------------------------------------------------ saving
+
+  #saveSoon() {
+    // What is waiting may have been taken back by now.
+    clearTimeout(this.#waitingSave);
+    this.#waitingSave = undefined;
+    if (this.get().loading || isStale(this.get()) || !this.#unsaved()) return;
+    this.#waitingSave = setTimeout(() => this.#saveNow(), SAVE_DELAY_MS);
+  }
+
+  #unsaved() {
+    const { draft, stored } = this.get();
+    return settingsForSave(draft, stored, this.#sent);
+  }
+
+  #saveNow() {
+    if (this.#waitingSave === undefined) return;
+    clearTimeout(this.#waitingSave);
+    this.#waitingSave = undefined;
+    const changes = this.#unsaved();
+    if (changes) void this.#save(changes);
+  }
+
+  async #save(changes: SentSettings) {
+    const workspace = this.#workspaceNumber;
+    const save = ++this.#saveNumber;
+    const isOvertaken = () => workspace !== this.#workspaceNumber || save < this.#lastAnsweredSave;
+    this.#sent = new Map([...this.#sent, ...changes]);
+    this.#savesUnderWay++;
+    this.set({ error: null });
+    try {
+      const answer = await this.request('settings:saveGlobal', { settings: documentOf(changes) });
+      this.#changeNumber++;
+      if (isOvertaken()) return;
+      this.#lastAnsweredSave = save;
+      const { draft, stored: before } = this.get();
+      const stored = normalizeSettings(answer.effectiveSettings);
+      this.set({ stored, draft: takeStored(draft, before, stored, this.#sent) });
+      // With nothing else on its way, what is stored as it was sent may next be changed by somebody else.
+      if (this.#savesUnderWay === 1)
+        this.#sent = settingsForSave(this.get().draft, stored, new Map()) ?? new Map();
+    } catch (error) {
+      if (!isOvertaken()) this.set({ error: { text: messageOf(error), canRetry: false } });
+    } finally {
+      this.#savesUnderWay--;
+    }
+  }
+
+  // ------------------------------------------------------------ account
+
+  /** Who is signed in, as the window knows it: that can be changed elsewhere too, or only after a request has given up. */
+  showAccount(signedIn: boolean, email: string) {
+    const { account, shownRoot } = this.get();
+    if (shownRoot === undefined || (account.signedIn === signedIn && (account.email ?? '') === email)) return;
+    void this.load({ keepsContent: true });
+  }
+
+  readonly signIn = () => this.#changeAccount('settings:signIn');
+  readonly signOut = () => this.#changeAccount('settings:signOut');
+  readonly openBilling = () => this.#askInPassing('settings:openBilling', {});
+  readonly openExternal = (url: string) => this.#askInPassing('settings:openExternal', { url });
+
+  async #changeAccount(type: 'settings:signIn' | 'settings:signOut') {
+    if (await this.#askInPassing(type, {})) await this.load({ keepsContent: true });
+  }
+
+  /** For what shows elsewhere whether it has worked. */
+  async #askInPassing<Type extends SettingsRequestType>(type: Type, input: SettingsRequests[Type]['input']) {
+    try {
+      await this.request(type, input);
+      return true;
+    } catch (error) {
+      console.warn(`[Settings] ${type} failed:`, error);
+      return false;
+    }
+  }
+
+  // ------------------------------------------------------------ gateways
+
+  readonly connectGateway = (gatewayId: string) =>
+    this.#changeGateway(gatewayId, 'connect', async () => {
+      const takePayload = this.#expectPayload();
+      const answer = await this.request('settings:gatewayConnect', { gatewayId });
+      if ('cancelled' in answer) return 'Sign-in cancelled.';
+      if ('gatewayStatus' in answer) this.#takeGatewayStatus(answer.gatewayStatus);
+      else takePayload(answer);
+      return '';
+    });
+
+  readonly disconnectGateway = (gatewayId: string) =>
+    this.#changeGateway(gatewayId, 'disconnect', async () => {
+      const takePayload = this.#expectPayload();
+      takePayload(await this.request('settings:gatewayDisconnect', { gatewayId }));
+      return 'The local OpenAI Codex session was removed from this machine.';
+    });
+
+  readonly cancelGatewaySignIn = (gatewayId: string) =>
+    this.#tellFailure(this.request('settings:gatewaySignInCancel', { gatewayId }));
+
+  readonly reopenGatewaySignIn = (gatewayId: string) =>
+    this.#tellFailure(this.request('settings:gatewaySignInOpen', { gatewayId }));
+
+  async #changeGateway(gatewayId: string, action: GatewayActivity['action'], change: () => Promise<string>) {
+    const isLatest = this.#gatewayChange.begin();
+    this.set({ gatewayActivity: { gatewayId, action, signIn: null }, gatewayFeedback: '' });
+    const gatewayFeedback = await change().catch(messageOf);
+    if (isLatest()) this.set({ gatewayFeedback, gatewayActivity: null });
+  }
+
+  #takeGatewayStatus(status: GatewayStatus) {
+    const others = this.get().gatewayStatuses.filter(({ gatewayId }) => gatewayId !== status.gatewayId);
+    this.set({ gatewayStatuses: [...others, ...normalizeGatewayStatuses([status])] });
+  }
+
+  async #tellFailure(request: Promise<unknown>) {
+    try {
+      await request;
+    } catch (error) {
+      this.set({ gatewayFeedback: messageOf(error) });
+    }
+  }
+}
+
+const messageOf = (error: unknown) => invokeErrorMessage(error, 'Request failed.');
+
+export function useSettings<Value>(
+  screen: SettingsScreen,
+  select: (state: SettingsScreenState) => Value,
+): Value {
+  return useSyncExternalStore(screen.subscribe, () => select(screen.get()));
+}

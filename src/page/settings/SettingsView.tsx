@@ -1,0 +1,152 @@
+import { useEffect, useState } from 'react';
+import { RefreshCw, Settings, UserRound } from 'lucide-react';
+import { Button } from '../kit/Button.tsx';
+import { Icon } from '../kit/Icon.tsx';
+import { Spinner } from '../kit/Spinner.tsx';
+import type { ChatTheme } from '../state/appState.ts';
+import { useAppStore } from '../state/useApp.ts';
+import { SettingsNote } from './SettingsCard.tsx';
+import { isStale, SettingsScreen, useSettings } from './SettingsScreen.ts';
+import { settingsTabs, type SettingsTabProps } from './settingsTabs.tsx';
+import './SettingsView.css';
+
+export interface SettingsViewProps {
+  /** The project whose settings apply; empty without one. */
+  workspaceRoot: string;
+  theme: ChatTheme;
+  signedIn: boolean;
+  /** Of who is signed in; empty when it isn't known. */
+  email: string;
+}
+
+/** The list of tabs with who is signed in, and the chosen tab beside it. */
+export function SettingsView({ workspaceRoot, theme, signedIn, email }: SettingsViewProps) {
+  const app = useAppStore();
+  const [screen] = useState(() => new SettingsScreen(app, workspaceRoot));
+  useEffect(() => screen.start(), [screen]);
+  useEffect(() => screen.showWorkspace(workspaceRoot), [screen, workspaceRoot]);
+  useEffect(() => screen.showAccount(signedIn, email), [screen, signedIn, email]);
+  useEffect(() => {
+    const { dataset } = document.documentElement;
+    if (theme === 'light') dataset.settingsTheme = 'light';
+    else delete dataset.settingsTheme;
+  }, [theme]);
+
+  const hasLoaded = useSettings(screen, state => state.shownRoot !== undefined);
+  const error = useSettings(screen, state => state.error);
+  const textSize = useSettings(screen, state => state.draft.general.textSize);
+  if (!hasLoaded) {
+    return (
+      <div className="settings-waiting" role="status">
+        {error ? (
+          <>
+            <p>{error.text}</p>
+            <Button onClick={() => void screen.load()}>Retry</Button>
+          </>
+        ) : (
+          <>
+            <Spinner />
+            <p>Loading settings...</p>
+          </>
+        )}
+      </div>
+    );
+  }
+  return (
+    <div className="settings-view" data-size={textSize}>
+      <aside className="settings-sidebar">
+        <h2 className="settings-sidebar-title">
+          <Icon of={Settings} />
+          <span>Settings</span>
+        </h2>
+        <AccountCard screen={screen} />
+        <TabList screen={screen} />
+      </aside>
+      <ActiveTab screen={screen} />
+    </div>
+  );
+}
+
+function AccountCard({ screen }: SettingsTabProps) {
+  const { name, email, planName } = useSettings(screen, state => state.account);
+  return (
+    <div className="settings-account">
+      <span className="settings-avatar">
+        <Icon of={UserRound} />
+      </span>
+      <div>
+        <strong title={name}>{name || 'Guest user'}</strong>
+        <span title={email}>{email || 'Not signed in'}</span>
+        <span>{planName || 'Free Plan'}</span>
+      </div>
+    </div>
+  );
+}
+
+function TabList({ screen }: SettingsTabProps) {
+  const activeTab = useSettings(screen, state => state.activeTab);
+  return (
+    <nav aria-label="Settings sections">
+      {settingsTabs.map(({ id, label, icon }) => (
+        <button
+          key={id}
+          type="button"
+          className="settings-tab"
+          aria-current={id === activeTab ? 'page' : undefined}
+          onClick={() => screen.set({ activeTab: id })}
+        >
+          <Icon of={icon} />
+          <span>{label}</span>
+        </button>
+      ))}
+    </nav>
+  );
+}
+
+function ActiveTab({ screen }: SettingsTabProps) {
+  const activeTab = useSettings(screen, state => state.activeTab);
+  const shownRoot = useSettings(screen, state => state.shownRoot);
+  const isBusy = useSettings(screen, state => state.loading || isStale(state));
+  const error = useSettings(screen, state => state.error);
+  const { label, Content } = settingsTabs.find(({ id }) => id === activeTab)!;
+  return (
+    <section className="settings-content" aria-label={label}>
+      <header>
+        <h2>{label}</h2>
+        {activeTab === 'library' && <WorkspaceLines screen={screen} />}
+      </header>
+      {error && (
+        <SettingsNote kind="error">
+          <span>{error.text}</span>
+          {error.canRetry && (
+            <Button onClick={() => void screen.load({ keepsContent: true })}>
+              <Icon of={RefreshCw} size={14} />
+              Retry
+            </Button>
+          )}
+        </SettingsNote>
+      )}
+      {/* Another project's settings may not be changed by mistake, and what was begun there ends there. */}
+      <div key={`${activeTab} ${shownRoot}`} className="settings-panel" inert={isBusy} aria-busy={isBusy}>
+        <Content screen={screen} />
+      </div>
+    </section>
+  );
+}
+
+function WorkspaceLines({ screen }: SettingsTabProps) {
+  const wanted = useSettings(screen, state => state.workspaceRoot);
+  const loaded = useSettings(screen, state => state.loadedWorkspaceRoot);
+  const stale = useSettings(screen, isStale);
+  if (!wanted && !loaded) {
+    return <p>No workspace folder is open. Project library actions are disabled.</p>;
+  }
+  return (
+    <>
+      <p>Workspace: {wanted || loaded}</p>
+      {stale && loaded && loaded !== wanted && (
+        <p>Showing settings from {loaded} until this workspace loads.</p>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,74 @@
+import type { AuthProfile, PublicPlan } from '../../protocol/backend.ts';
+import type {
+  GatewayDescriptor,
+  GatewayStatus,
+  McpServerConfig,
+  McpServerStatus,
+  ModelOption,
+} from '../../protocol/settingsRequests.ts';
+import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
+
+/** What the settings show besides the document itself. */
+export interface SettingsLists {
+  models: ModelOption[];
+  gateways: GatewayDescriptor[];
+  gatewayStatuses: GatewayStatus[];
+  mcpStatus: McpServerStatus[];
+  /** By name, as the user's own file has them. */
+  mcpServers: Record<string, McpServerConfig>;
+  account: AuthProfile;
+  plans: PublicPlan[];
+}
+
+export function normalizeLists(payload: Record<string, any>): SettingsLists {
+  return {
+    models: normalizeSettingsModels(payload.allModels),
+    gateways: normalizeGateways(payload.gateways),
+    gatewayStatuses: normalizeGatewayStatuses(payload.gatewayStatuses),
+    mcpStatus: Array.isArray(payload.mcpStatus) ? payload.mcpStatus : [],
+    mcpServers: isObject(payload.mcpServers) ? payload.mcpServers : {},
+    account: isObject(payload.authProfile) ? (payload.authProfile as AuthProfile) : { signedIn: false },
+    plans: Array.isArray(payload.plans) ? payload.plans : [],
+  };
+}
+
+/** Without "auto", which is always offered. */
+function normalizeSettingsModels(value: unknown): ModelOption[] {
+  return objectsIn(value).flatMap(model => {
+    const id = trimmedText(model.value);
+    if (!id || id.toLowerCase() === 'auto') return [];
+    return {
+      ...model,
+      value: id,
+      label: trimmedText(model.label) || id,
+      reasoning: model.reasoning === true,
+      defaultEnabled: model.defaultEnabled !== false,
+    };
+  });
+}
+
+/** Without those that the service signs in to itself. */
+function normalizeGateways(value: unknown): GatewayDescriptor[] {
+  return objectsIn(value).flatMap(({ id, label, authStrategy, catalogSource, description }) => {
+    if (!trimmedText(id) || (authStrategy !== 'apiKey' && authStrategy !== 'chatgpt')) return [];
+    return {
+      id: trimmedText(id),
+      label: trimmedText(label) || trimmedText(id),
+      authStrategy,
+      catalogSource: catalogSource === 'gateway' ? 'gateway' : 'platform',
+      description: trimmedText(description),
+    };
+  });
+}
+
+export function normalizeGatewayStatuses(value: unknown): GatewayStatus[] {
+  return objectsIn(value).flatMap(({ gatewayId, connected, accountLabel }) =>
+    trimmedText(gatewayId)
+      ? {
+          gatewayId: trimmedText(gatewayId),
+          connected: connected === true,
+          accountLabel: trimmedText(accountLabel),
+        }
+      : [],
+  );
+}

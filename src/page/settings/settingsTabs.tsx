@@ -1,0 +1,32 @@
+import type { ComponentType } from 'react';
+import {
+  Server,
+  Bot,
+  BookOpenText,
+  CreditCard,
+  Plug,
+  SlidersHorizontal,
+  type LucideIcon,
+} from 'lucide-react';
+import { GeneralSettings } from './GeneralSettings.tsx';
+import type { SettingsScreen, SettingsTabId } from './SettingsScreen.ts';
+
+export interface SettingsTabProps {
+  screen: SettingsScreen;
+}
+
+interface SettingsTab {
+  id: SettingsTabId;
+  label: string;
+  icon: LucideIcon;
+  Content: ComponentType<SettingsTabProps>;
+}
+
+export const settingsTabs: SettingsTab[] = [
+  { id: 'general', label: 'General', icon: SlidersHorizontal, Content: GeneralSettings },
+  { id: 'models', label: 'Models', icon: Bot, Content: () => null },
+  { id: 'integrations', label: 'Integrations', icon: Plug, Content: () => null },
+  { id: 'mcp', label: 'MCP', icon: Server, Content: () => null },
+  { id: 'library', label: 'Rules + Skills + Commands', icon: BookOpenText, Content: () => null },
+  { id: 'plan', label: 'Plan & Package', icon: CreditCard, Content: () => null },
+];

@@ -12,6 +12,7 @@ const dist = join(import.meta.dirname, '../dist');
 await prepare();
 const service = process.env.ORVANTEEL_BACKEND_URL ? null : await startStandInService();
 process.exitCode = await runInForeground([join(dist, 'main/index.js'), ...process.argv.slice(2)], {
+  ...service?.pluginEnv,
   ...process.env,
   ...service?.env,
 });
@@ -28,9 +29,11 @@ async function startStandInService() {
     console.error('The stand-in service did not start.');
     process.exit(1);
   }
-  const { url, accessToken } = JSON.parse(line);
+  const { url, accessToken, plugins } = JSON.parse(line);
   console.log(`Using the stand-in service at ${url}, signed in. Set ORVANTEEL_BACKEND_URL to use another.`);
+  if (plugins) console.log(`Plugins are examples, too; add the marketplace ${plugins.marketplace} for more.`);
   return {
+    pluginEnv: plugins?.env,
     env: { ORVANTEEL_BACKEND_URL: url, ORVANTEEL_AUTH_TOKEN: accessToken },
     stop: () => child.stdin.end(),
   };

@@ -1,20 +1,31 @@
 import { spawn } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 
+interface GitHubOptions {
+  port?: number;
+  /** The address where git finds all other repositories. */
+  others?: string;
+}
+
 /**
- * Serves public repositories on this computer, and archives of them: the bare ones in the folder, named in lower case
- * as owner/repo.
+ * Serves public repositories on this computer, and archives of them: those in the folder, bare or not, named in lower
+ * case as owner/repo.
  */
-export async function startGitHub(folder: string) {
+export async function startGitHub(folder: string, { port = 0, others }: GitHubOptions = {}) {
   const server = createServer((request, response) => {
+    const [, repo] = /^\/([\w.-]+\/[\w.-]+?)(?:\.git)?\//.exec(request.url ?? '') ?? [];
+    if (others && !existsSync(join(folder, repo?.toLowerCase() ?? ''))) {
+      return response.writeHead(302, { Location: others + request.url }).end();
+    }
     answer(folder, request, response).catch(error => response.writeHead(500).end(String(error)));
   });
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
-    server.listen(0, '127.0.0.1', resolve);
+    server.listen(port, '127.0.0.1', resolve);
   });
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

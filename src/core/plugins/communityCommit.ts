@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { COULD_NOT_REACH, CommunityPluginError } from './communityPluginError.ts';
-import { GitCommandError } from './gitForBytes.ts';
+import { GitCommandError, splitBatch } from './gitForBytes.ts';
 import { git, gitHubOrigin } from './isolatedGit.ts';
 
 /** Of the files that are read at once. */
@@ -100,19 +100,6 @@ export class CommunityCommit {
       throw error;
     }
   }
-}
-
-/** For each id there is a line that ends with the size, then the content, then a line break. */
-function splitBatch(output: Buffer, ids: string[]): Map<string, Buffer> {
-  let position = 0;
-  return new Map(
-    ids.map(id => {
-      const start = output.indexOf('\n', position) + 1;
-      const size = Number(output.toString('latin1', position, start - 1).split(' ')[2]);
-      position = start + size + 1;
-      return [id, output.subarray(start, start + size)];
-    }),
-  );
 }
 
 function unreadableFormat() {

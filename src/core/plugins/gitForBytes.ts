@@ -90,6 +90,21 @@ export class GitCommandError extends Error {
   }
 }
 
+/**
+ * What `cat-file --batch` answers for these ids: for each a line that ends with the size, the content, and a line break.
+ */
+export function splitBatch(output: Buffer, ids: string[]): Map<string, Buffer> {
+  let position = 0;
+  return new Map(
+    ids.map(id => {
+      const start = output.indexOf('\n', position) + 1;
+      const size = Number(output.toString('latin1', position, start - 1).split(' ')[2]);
+      position = start + size + 1;
+      return [id, output.subarray(start, start + size)];
+    }),
+  );
+}
+
 function missingGit() {
   return new CommunityPluginError(
     'Git is needed to read plugins from GitHub. Install Git, then try again.',

@@ -19,6 +19,7 @@ import { ChatMcpManager } from '../core/mcp/runMcpManager.ts';
 import { serverProcesses } from '../core/mcp/serverProcesses.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../core/mcp/sessionTokens.ts';
 import { noPlugins } from '../core/plugins/pluginServices.ts';
+import { pluginAgentSkills, pluginSkills } from '../core/plugins/pluginSkills.ts';
 import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
@@ -66,6 +67,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
 
   const state = new ChatRunState();
   const terminals = new TerminalManager();
+  const plugins = { ...noPlugins, pluginSkills, pluginAgentSkills };
   const settings = new DesktopSettingsHost({
     sessionStore: sessions,
     repositoryStore: repositories,
@@ -80,7 +82,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
       forgetSession: (...server) =>
         CliMcpManager.forgetSession(desktopMcpSessionTokens, desktopMcpAuthChallenges, ...server),
     },
-    plugins: noPlugins,
+    plugins,
     library,
   });
   const getEnabledChatModels: DesktopSettingsHost['getEnabledChatModels'] = (models, workspaceRoot) =>
@@ -113,7 +115,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
       ...library,
       listManualSkills: workspaceRoot => settings.listManualSkills(workspaceRoot),
     },
-    plugins: noPlugins,
+    plugins,
     browser: { cancel() {} },
     workspace: {
       resolveWorkspacePath,

@@ -5,10 +5,10 @@ import type {
   PluginServerConnection,
 } from '../../protocol/plugins.ts';
 import { registrationRedirectUri, type RegistrationPolicy } from '../mcp/byoOAuth.ts';
-import { clientIdSuffix } from '../mcp/googleDesktopConfig.ts';
-import { googleOwnAppOnly, googleProductLabel, validGoogleProfile } from '../mcp/googleOAuth.ts';
+import { googleOwnAppOnly, validGoogleProfile } from '../mcp/googleOAuth.ts';
 import type { CatalogEntry } from './catalogEntry.ts';
 import type { PluginEntry } from './installedPlugins.ts';
+import { googleAppForm } from './serverPhases.ts';
 
 // How the servers of a plugin are connected, and what the user fills in for that.
 
@@ -48,31 +48,6 @@ export function connectForms(entry: PluginEntry): Record<string, PluginConnectFo
     ...mapValues(childEnv, tokenForm),
     ...mapValues(registration, registrationForm),
     ...Object.fromEntries(googleForms),
-  };
-}
-
-/** For a Google app of the user's own. */
-export function googleAppForm(url: string, ownOnly: boolean): PluginConnectForm {
-  return {
-    google: { product: googleProductLabel(url), ownOnly },
-    inputs: [
-      {
-        id: 'clientId',
-        sensitive: false,
-        required: true,
-        title: 'Client ID',
-        help: `Ends in ${clientIdSuffix}.`,
-        stage: 'register',
-      },
-      {
-        id: 'clientSecret',
-        sensitive: true,
-        required: true,
-        title: 'Client secret',
-        help: 'Shown next to the client ID in Google Cloud.',
-        stage: 'register',
-      },
-    ],
   };
 }
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { publishRepository } from '../../../testing/publicRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { SCHEMA_ORIGIN, writeExampleCatalog } from '../../../testing/service/examplePlugins.ts';
@@ -55,6 +55,8 @@ test('a plugin of the catalogue is installed as it was shown, switched, and remo
 });
 
 test('an install takes the place of what an interrupted removal left, and a failed one leaves nothing', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
   const { folder } = await catalogInHome();
   const { fingerprint, revision } = await rowOf('writing');
   const installed = installFolder({ id: 'writing', revision });
@@ -121,6 +123,7 @@ test.each([
 
 test('a community plugin is installed after its review, and says why it can’t be', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
   const list = { name: 'tools', plugins: [{ name: 'ship', source: './ship' }] };
   const { hub } = await publishRepository({
     '.claude-plugin/marketplace.json': JSON.stringify(list),
@@ -147,5 +150,4 @@ test('a community plugin is installed after its review, and says why it can’t 
   await hub.close();
   await expect(changePlugin(id, 'install', fingerprint)).rejects.toThrow('GitHub could not be reached.');
   expect(warn).not.toHaveBeenCalled();
-  warn.mockRestore();
 });

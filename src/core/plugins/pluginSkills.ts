@@ -8,6 +8,7 @@ import { isMissingFileError, readTextIfPresent } from '../storage/atomicWrites.t
 import {
   installedPlugins,
   installFolder,
+  pluginServerName,
   type InstalledPlugin,
   type PluginEntry,
 } from './installedPlugins.ts';
@@ -123,7 +124,7 @@ async function enabledSkills() {
 /** Skills of a plugin with servers are about what these can do. */
 function isUsable(plugin: InstalledPlugin, serverNames: Set<string>): boolean {
   const keys = Object.keys({ ...plugin.servers, ...('childEnv' in plugin && plugin.childEnv) });
-  return keys.length === 0 || keys.some(key => serverNames.has(`plugin-${plugin.id}-${key}`));
+  return keys.length === 0 || keys.some(key => serverNames.has(pluginServerName(plugin.id, key)));
 }
 
 /** Nothing unless there is such a file. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { sanitizeFolderName } from '../mcp/serverConfig.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { getWorkspacesStorageRoot } from '../storage/identity.ts';
-import { installedEntries, type PluginEntry } from './installedPlugins.ts';
+import { installedEntries, pluginServerName, type PluginEntry } from './installedPlugins.ts';
 
 /** Deletes what conversations were told of the tools of a plugin, in all projects. */
 export async function removeSavedToolLists(entry: PluginEntry): Promise<void> {
@@ -23,7 +23,7 @@ export async function removeSavedToolLists(entry: PluginEntry): Promise<void> {
 }
 
 function toolListFolders(entry: PluginEntry): string[] {
-  const nameOf = (key: string) => `plugin-${entry.id}-${key}`;
+  const nameOf = (key: string) => pluginServerName(entry.id, key);
   const localKeys = 'childEnv' in entry ? Object.keys(entry.childEnv ?? {}) : [];
   return [
     ...Object.keys(entry.servers).map(key => sanitizeFolderName(nameOf(key))),

@@ -42,7 +42,7 @@ export interface GuestPage {
   onNavigationStart(fn: (e: { mainFrame?: boolean }) => void): Off;
   onLoadFinished(fn: () => void): Off; // not after a failure
   onLoadStopped(fn: () => void): Off; // in every case
-  onLoadFailed(fn: (e: { code: number; description: string; mainFrame: boolean }) => void): Off;
+  onLoadFailed(fn: (e: { code: number; description: string; url: string; mainFrame: boolean }) => void): Off;
   onConsole(fn: (m: { level: string; message: string }) => void): Off;
   /** Always denied: window.open gives null and no window appears. */
   onWindowRequest(fn: (url: string) => void): Off;

@@ -8,10 +8,8 @@ export interface EmulatedMedia {
 }
 
 export interface PreloadScript {
-  /** The protocol's own, one for each frame that has a session of its own. */
-  identifiers: Map<string, string>;
-  origins: string[];
   source: string;
+  origins: string[];
 }
 
 /** The debugger of a guest page, for the length of one call. */
@@ -37,10 +35,7 @@ export interface DebuggerHandle {
   /** By the id that the agent was given. */
   readonly scripts: ReadonlyMap<string, PreloadScript>;
   /** In every document from now on, those of other origins' frames included. */
-  addPreloadScript(
-    scriptId: string,
-    script: { source: string; origins: string[]; runImmediately?: true },
-  ): Promise<void>;
+  addPreloadScript(scriptId: string, script: PreloadScript & { runImmediately?: boolean }): Promise<void>;
   removePreloadScript(scriptId: string): Promise<void>;
   /** Addresses by the protocol's id. */
   readonly styleSheets: ReadonlyMap<string, string>;

@@ -9,6 +9,7 @@ import { Gallery } from './Gallery.tsx';
 import { LargeFile } from './LargeFile.tsx';
 import { LongConversation } from './LongConversation.tsx';
 import { ManyRows } from './ManyRows.tsx';
+import { Plugins } from './Plugins.tsx';
 import { Review } from './Review.tsx';
 import { Rows } from './Rows.tsx';
 import { Surfaces } from './Surfaces.tsx';
@@ -21,6 +22,7 @@ const pages: Record<string, typeof Gallery> = {
   long: LongConversation,
   many: ManyRows,
   surfaces: Surfaces,
+  plugins: Plugins,
   review: Review,
   files: Files,
   'large-file': LargeFile,

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { createPlatform } from '../../src/platform/index.ts';
 import { answerForBrowser, lookAfterPages } from './browserAnswers.ts';
 import { answerForFiles } from './fileAnswers.ts';
+import { answerForPlugins } from './pluginAnswers.ts';
 import { answerForRepositories } from './repositoryAnswers.ts';
 import { answerForWorkspaces } from './workspaceAnswers.ts';
 
@@ -20,8 +21,12 @@ channels.handle('desktop:edit-command', ({ page }, command: 'cut' | 'copy' | 'pa
   return { ok: true };
 });
 channels.handle('desktop:open-external', () => ({ ok: false, error: 'Nothing is opened from here.' }));
-// As in the application, what the page posts comes back to it.
-channels.on('desktop:host-message', ({ page }, message) => page.send('desktop:host-message', message));
+const showPlugins = answerForPlugins(channels);
+channels.on('desktop:host-message', ({ page }, message) => {
+  if (message.type === 'gallery:plugins') return showPlugins(message.amount);
+  // As in the application, what the page posts comes back to it.
+  page.send('desktop:host-message', message);
+});
 answerForWorkspaces(channels);
 answerForRepositories(channels);
 answerForFiles(platform);

@@ -1,3 +1,4 @@
+import { hasControlCharacter, hasSubstitution } from '../../protocol/enteredText.ts';
 import { isObject } from '../../protocol/values.ts';
 import { grantFetch } from './grantFetch.ts';
 import { RENEWAL_LIMIT_MS, RefreshRefused } from './grantRenewal.ts';
@@ -15,15 +16,7 @@ import {
   type OAuthPins,
   type Tokens,
 } from './oauthServer.ts';
-import {
-  hasControlCharacter,
-  hasExactKeys,
-  hasSubstitution,
-  isBoundedText,
-  isLoopbackRedirect,
-  isSlug,
-  loopbackUri,
-} from './policyValues.ts';
+import { hasExactKeys, isBoundedText, isLoopbackRedirect, isSlug, loopbackUri } from './policyValues.ts';
 import { GRANT_MISMATCH, readGrant, writeGrant, type ReviewedGrant } from './reviewedGrants.ts';
 import { signInFailure, signInInBrowser } from './reviewedSignIn.ts';
 

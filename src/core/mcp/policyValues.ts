@@ -1,16 +1,8 @@
+import { hasSubstitution } from '../../protocol/enteredText.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { LoopbackRedirect } from './oauthCallback.ts';
 
 // What the sign-in policies of a plugin's catalogue entry are made of.
-
-/** Some programs put a variable's value in the place of such a text. */
-export function hasSubstitution(text: string): boolean {
-  return /\$\{[^]*?\}|\$[A-Za-z_]/.test(text);
-}
-
-export function hasControlCharacter(text: string): boolean {
-  return /[\0-\x1f\x7f]/.test(text);
-}
 
 export function isBoundedText(value: unknown, longest: number): value is string {
   return (

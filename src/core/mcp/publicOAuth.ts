@@ -1,3 +1,4 @@
+import { hasControlCharacter } from '../../protocol/enteredText.ts';
 import { isObject } from '../../protocol/values.ts';
 import { siteUrl } from '../service/baseUrl.ts';
 import { grantFetch } from './grantFetch.ts';
@@ -22,7 +23,7 @@ import {
   TOKENS_REJECTED,
   type Tokens,
 } from './oauthServer.ts';
-import { hasControlCharacter, isLoopbackRedirect, loopbackUri } from './policyValues.ts';
+import { isLoopbackRedirect, loopbackUri } from './policyValues.ts';
 import {
   GRANT_MISMATCH,
   LONGEST_GRANT,

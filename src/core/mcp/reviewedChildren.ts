@@ -1,9 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { hasControlCharacter } from '../../protocol/enteredText.ts';
 import { objectsIn } from '../../protocol/values.ts';
 import type { StdioTransport } from './connections.ts';
 import type { ListedItem } from './descriptorFiles.ts';
-import { hasControlCharacter } from './policyValues.ts';
 import { requireOutsideWorkspace, reviewedServerHost, type LaunchRecord } from './reviewedPackage.ts';
 
 export interface BoundChild extends LaunchRecord {

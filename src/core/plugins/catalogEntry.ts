@@ -1,8 +1,9 @@
+import { hasControlCharacter, hasSubstitution } from '../../protocol/enteredText.ts';
 import { isFilledText, isObject } from '../../protocol/values.ts';
 import { validRegistrationPolicy, validUnavailablePolicy, type RegistrationPolicy } from '../mcp/byoOAuth.ts';
 import { validChildEnvPolicy, type ChildEnvPolicy } from '../mcp/childEnvPolicy.ts';
 import { validGoogleProfile, type GoogleProfile } from '../mcp/googleOAuth.ts';
-import { hasControlCharacter, hasExactKeys, hasSubstitution, isBoundedText } from '../mcp/policyValues.ts';
+import { hasExactKeys, isBoundedText } from '../mcp/policyValues.ts';
 import { validPublicOAuthPolicy, type PublicOAuthPolicy } from '../mcp/publicOAuth.ts';
 import { gitHubOrigin } from './isolatedGit.ts';
 import { communityIdPrefix } from './listingTexts.ts';

@@ -8,8 +8,9 @@ interface ButtonProps extends ComponentProps<'button'> {
   primary?: boolean;
   /** What it does can't be undone. */
   danger?: boolean;
-  /** Its action is running: it keeps its size and the focus, and takes no further press. */
-  pending?: boolean;
+  /** Its action is running: it keeps the focus and takes no further press. A text says what it does meanwhile;
+   *  otherwise the button keeps its size too. */
+  pending?: boolean | string;
 }
 
 export function Button({ primary, danger, pending, className, children, onClick, ...props }: ButtonProps) {
@@ -20,14 +21,15 @@ export function Button({ primary, danger, pending, className, children, onClick,
       className={classNames('button', className)}
       data-primary={primary || undefined}
       data-danger={danger || undefined}
-      aria-disabled={pending || undefined}
-      aria-busy={pending || undefined}
+      aria-disabled={Boolean(pending) || undefined}
+      aria-busy={Boolean(pending) || undefined}
+      data-says={typeof pending === 'string' || undefined}
       onClick={event => {
         if (pending) event.preventDefault();
         else onClick?.(event);
       }}
     >
-      {children}
+      {typeof pending === 'string' ? pending : children}
       {pending && <Spinner />}
     </button>
   );

@@ -5,14 +5,25 @@ import './ModalDialog.css';
 
 interface ModalDialogProps extends Omit<ComponentProps<'dialog'>, 'open' | 'onCancel' | 'title'> {
   title: string;
+  icon?: ReactNode;
   /** Escape, or a press beside it. */
   onCancel: () => void;
+  /** A press beside it does nothing. */
+  staysOnPress?: boolean;
   children: ReactNode;
 }
 
 /** Holds the keyboard while it is shown, and gives the focus back afterwards. The element covers the whole window; what
  *  is seen of it is the panel in the middle. Whatever has `data-autofocus` gets the focus first. */
-export function ModalDialog({ title, onCancel, className, children, ...props }: ModalDialogProps) {
+export function ModalDialog({
+  title,
+  icon,
+  onCancel,
+  staysOnPress,
+  className,
+  children,
+  ...props
+}: ModalDialogProps) {
   const dialogRef = useRef<HTMLDialogElement>(null);
 
   useLayoutEffect(() => {
@@ -44,12 +55,15 @@ export function ModalDialog({ title, onCancel, className, children, ...props }: 
       }}
       onPointerDown={event => {
         event.stopPropagation();
-        if (event.target === event.currentTarget && event.button === 0) onCancel();
+        if (event.target === event.currentTarget && event.button === 0 && !staysOnPress) onCancel();
       }}
       onClick={event => event.stopPropagation()}
     >
       <div className="modal-panel">
-        <h2>{title}</h2>
+        <h2>
+          {icon}
+          {title}
+        </h2>
         {children}
       </div>
     </dialog>,

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState, type ReactNode, type RefObject } from 'react';
-import { Blocks, X } from 'lucide-react';
+import { X } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
@@ -7,6 +7,7 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { useTextOverlays } from '../../kit/useTextOverlays.tsx';
+import { PluginsPage } from '../../plugins/PluginsPage.tsx';
 import { BackgroundTasksContext } from '../../chat/cards/backgroundTasks.ts';
 import { useBackgroundTasks } from '../overview/useBackgroundTasks.ts';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
@@ -24,7 +25,6 @@ import { centreContent, isBusy, type CentreContent } from './centreContent.ts';
 import { ConversationView } from './ConversationView.tsx';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useLinkFavicons } from './linkFavicons.ts';
-import { NotYetHere } from '../../kit/NotYetHere.tsx';
 import { ThreadHeader } from './ThreadHeader.tsx';
 import { useOverviewColumn } from './useOverviewColumn.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
@@ -85,7 +85,7 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
       onContextMenu={onContextMenu}
     >
       {isPluginsOpen ? (
-        <PluginsPage />
+        <Plugins />
       ) : (
         <>
           <HeldContext value={content.isHeld}>
@@ -215,7 +215,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
   );
 }
 
-function PluginsPage() {
+function Plugins() {
   const app = useAppStore();
   return (
     <>
@@ -225,7 +225,7 @@ function PluginsPage() {
           <Icon of={X} />
         </IconButton>
       </header>
-      <NotYetHere icon={<Icon of={Blocks} size={24} />}>Plugins can't be managed here yet.</NotYetHere>
+      <PluginsPage request={useApp(state => state.pluginsRequest)} />
     </>
   );
 }

@@ -1,0 +1,147 @@
+import { memo, useId, useMemo, useRef } from 'react';
+import { flushSync } from 'react-dom';
+import { Ellipsis, Trash2 } from 'lucide-react';
+import { Button, IconButton } from '../kit/Button.tsx';
+import { Icon } from '../kit/Icon.tsx';
+import { MenuItem, PopupMenu } from '../kit/PopupMenu.tsx';
+import { useContextMenu } from '../kit/useContextMenu.ts';
+import { PluginCard } from './PluginCard.tsx';
+import {
+  PAGE_SIZE,
+  pluginSections,
+  type Marketplace,
+  type PluginFilter,
+  type PluginListing,
+  type PluginSection,
+} from './pluginSections.ts';
+import type { PluginsPageStore } from './PluginsPageStore.ts';
+import './PluginSections.css';
+
+interface PluginSectionsProps {
+  store: PluginsPageStore;
+  listing: PluginListing;
+  latestMarketplace: string;
+  query: string;
+  filter: PluginFilter;
+  shownCounts: Readonly<Record<string, number>>;
+  busy: string;
+  /** The list is whole, so a search without a result means that there is none. */
+  tellsWhenEmpty: boolean;
+}
+
+export const PluginSections = memo(function PluginSections(props: PluginSectionsProps) {
+  const { store, listing, latestMarketplace, query, filter, shownCounts, busy, tellsWhenEmpty } = props;
+  const sections = useMemo(
+    () => pluginSections(listing, { query, filter, latestMarketplace }),
+    [listing, query, filter, latestMarketplace],
+  );
+  if (sections.length === 0) {
+    return (
+      tellsWhenEmpty && (
+        <p className="plugin-status" role="status">
+          {query.trim()
+            ? `No plugins match “${query.trim()}”.`
+            : filter === 'installed'
+              ? 'No plugins installed yet.'
+              : 'No plugins available.'}
+        </p>
+      )
+    );
+  }
+  return sections.map(section => (
+    <Section
+      key={section.key}
+      store={store}
+      section={section}
+      shownCount={Math.max(section.firstCount, shownCounts[section.key] ?? 0)}
+      busy={busy}
+    />
+  ));
+});
+
+interface SectionProps {
+  store: PluginsPageStore;
+  section: PluginSection;
+  shownCount: number;
+  busy: string;
+}
+
+function Section({ store, section, shownCount, busy }: SectionProps) {
+  const { key, title, marketplace, plugins } = section;
+  const cardsRef = useRef<HTMLUListElement>(null);
+  const titleId = useId();
+  const moreCount = Math.min(plugins.length - shownCount, PAGE_SIZE);
+  const showMore = () => {
+    flushSync(() => store.showMore(key, shownCount + moreCount));
+    cardsRef.current!.children[shownCount]!.querySelector('button')!.focus();
+  };
+  return (
+    <section className="plugin-section" aria-labelledby={titleId}>
+      <header>
+        <h3 id={titleId}>{title}</h3>
+        {marketplace && <MarketplaceEnd title={title} marketplace={marketplace} store={store} />}
+      </header>
+      {plugins.length > 0 && (
+        <ul ref={cardsRef} className="plugin-cards">
+          {plugins.slice(0, shownCount).map(plugin => (
+            <PluginCard
+              key={plugin.id}
+              plugin={plugin}
+              busy={busy && (busy === plugin.id ? 'self' : 'other')}
+              onOpen={store.open}
+              onInstall={store.install}
+            />
+          ))}
+        </ul>
+      )}
+      {moreCount > 0 && (
+        <Button className="plugin-more" aria-label={`Show ${moreCount} more in ${title}`} onClick={showMore}>
+          Show {moreCount} more
+        </Button>
+      )}
+    </section>
+  );
+}
+
+interface MarketplaceEndProps {
+  title: string;
+  marketplace: Marketplace;
+  store: PluginsPageStore;
+}
+
+function MarketplaceEnd({ title, marketplace: { repo }, store }: MarketplaceEndProps) {
+  const menu = useContextMenu();
+  return (
+    <>
+      <span className="plugin-section-repo">{repo}</span>
+      <IconButton
+        name={`${title} actions`}
+        aria-haspopup="menu"
+        aria-expanded={menu.state !== null}
+        onClick={event => menu.open(event, undefined, 'element')}
+      >
+        <Icon of={Ellipsis} />
+      </IconButton>
+      {menu.state && (
+        <PopupMenu
+          label="Marketplace actions"
+          position={menu.state.position}
+          trigger={menu.state.trigger}
+          width={220}
+          estimatedHeight={50}
+          onDismiss={menu.close}
+        >
+          <MenuItem
+            danger
+            icon={<Icon of={Trash2} />}
+            label="Remove marketplace"
+            onClick={() => {
+              menu.close();
+              void store.removeMarketplace(repo);
+            }}
+          />
+        </PopupMenu>
+      )}
+    </>
+  );
+}

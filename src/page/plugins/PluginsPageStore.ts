@@ -1,0 +1,339 @@
+import type { OrvanteelDesktop } from '../../protocol/desktopApi.ts';
+import { marketplaceRepo } from '../../protocol/marketplaceRepo.ts';
+import type {
+  PluginChange,
+  PluginInspection,
+  PluginListingRow,
+  PluginListSnapshot,
+} from '../../protocol/plugins.ts';
+import type { PluginPageRequest } from '../state/pluginCommands.ts';
+import { Store } from '../state/store.ts';
+import { findInstallTarget } from './installText.ts';
+import { ipcErrorText } from './ipcErrorText.ts';
+import { shownFilters, type Marketplace, type PluginFilter } from './pluginSections.ts';
+
+type Review = PluginInspection | { failed: string };
+
+export interface PluginsPageState {
+  /** Null until the first list has come. */
+  plugins: PluginListingRow[] | null;
+  marketplaces: Marketplace[];
+  /** Of the list. */
+  status: PluginListSnapshot['status'];
+  /** The plugin shown in detail; empty for the list. */
+  openId: string;
+  query: string;
+  filter: PluginFilter;
+  /** The repository of the marketplace that stands first. */
+  latestMarketplace: string;
+  /** How many plugins a section shows after somebody asked for more, by its key. */
+  shownCounts: Readonly<Record<string, number>>;
+  /** "refresh", or the id of the plugin that is being changed. One at a time. */
+  busy: string;
+  error: string;
+  /** What a look into the packages of community plugins has shown, by plugin id. */
+  reviews: Readonly<Record<string, Review>>;
+  /** The dialog that adds a marketplace. Each opening is a new one. */
+  adding: MarketplaceRequest | null;
+  /** How often that dialog has been opened. */
+  addingNumber: number;
+}
+
+export interface MarketplaceRequest {
+  /** What its field begins with. */
+  repo: string;
+  note?: string;
+  /** A plugin to be shown once its marketplace is there. */
+  install?: string;
+}
+
+/** What an added marketplace leads to; the dialog shows it only if it is still open. */
+export interface AddedMarketplace {
+  /** False for one that had been saved before. */
+  added: boolean;
+  show(): Promise<void>;
+}
+
+/** How a plugin is offered: the parts of its package are known once it has been reviewed. */
+export interface OpenPlugin {
+  plugin: PluginListingRow;
+  isReviewing: boolean;
+  /** Why it can't be installed. */
+  blocked: string;
+  /** Why it couldn't be reviewed. */
+  failed: string;
+}
+
+type Desktop = Pick<
+  OrvanteelDesktop,
+  | 'listPlugins'
+  | 'inspectPlugin'
+  | 'changePlugin'
+  | 'addPluginMarketplace'
+  | 'removePluginMarketplace'
+  | 'checkPluginCatalog'
+  | 'onPluginCatalogChanged'
+>;
+
+/** What the plugins page shows and does, from one opening to its end. */
+export class PluginsPageStore extends Store<PluginsPageState> {
+  readonly #desktop: Desktop;
+  readonly #request: PluginPageRequest | null;
+  #listRequests = 0;
+  #lastAnswered = 0;
+  /** The look into a package that is under way. */
+  #reviewing: { id: string } | null = null;
+
+  constructor(desktop: Desktop, request: PluginPageRequest | null) {
+    const query = request && 'search' in request ? request.search : '';
+    super(
+      {
+        plugins: null,
+        marketplaces: [],
+        status: 'loading',
+        openId: '',
+        query,
+        filter: 'all',
+        latestMarketplace: '',
+        shownCounts: {},
+        busy: '',
+        error: '',
+        reviews: {},
+        adding: null,
+        addingNumber: 0,
+      },
+      { nextFrame: draw => requestAnimationFrame(draw) },
+    );
+    this.#desktop = desktop;
+    this.#request = request;
+  }
+
+  /** Fills the page. Answers what ends it. */
+  readonly start = () => {
+    let hasEnded = false;
+    const stopListening = this.#desktop.onPluginCatalogChanged(() => {
+      this.#list().catch(ignoreForNow);
+    });
+    const load = async () => {
+      const snapshot = await this.#list({ loading: true }).catch(ignoreForNow);
+      if (snapshot && !hasEnded) this.#follow(this.#request, snapshot);
+      await this.#desktop.checkPluginCatalog().catch(ignoreForNow);
+      if (!hasEnded) await this.#listAtLast();
+    };
+    void load();
+    return () => {
+      hasEnded = true;
+      stopListening();
+    };
+  };
+
+  /** Looks for news of the catalogue and of all marketplaces. */
+  readonly refresh = async () => {
+    if (this.get().busy) return;
+    this.set({ busy: 'refresh' });
+    await this.#list({ loading: true }).catch(ignoreForNow);
+    await this.#desktop.checkPluginCatalog(true).catch(ignoreForNow);
+    this.#forgetReviews();
+    await this.#listAtLast();
+    this.set({ busy: '' });
+  };
+
+  readonly search = (query: string) => this.set({ query });
+
+  readonly choose = (filter: PluginFilter) => this.set({ filter });
+
+  readonly showMore = (sectionKey: string, count: number) =>
+    this.set({ shownCounts: { ...this.get().shownCounts, [sectionKey]: count } });
+
+  readonly open = (id: string) => {
+    this.set({ openId: id, error: '' });
+    this.#reviewOpenPlugin();
+  };
+
+  readonly close = () => this.open('');
+
+  readonly reviewAgain = (id: string) => this.#forgetReviews(id);
+
+  readonly change = async ({ id, community, fingerprint }: PluginListingRow, action: PluginChange) => {
+    if (this.get().busy) return;
+    this.set({ busy: id, error: '' });
+    const review = this.get().reviews[id];
+    const reviewed = review && 'plugin' in review ? review.plugin : undefined;
+    try {
+      await this.#desktop.changePlugin(id, action, reviewed ? reviewed.fingerprint : fingerprint);
+      try {
+        await this.#list();
+      } catch {
+        // The plugin has been changed all the same.
+        this.#showChange(id, action, reviewed);
+        this.set({ status: 'unavailable' });
+      }
+      if (community) this.#forgetReviews(id);
+    } catch (error) {
+      if (error instanceof Error && error.message.includes('Plugin changed.')) {
+        this.#forgetReviews(id);
+        await this.#listAtLast();
+        this.set({ error: 'This plugin changed. Review it again before installing.' });
+      } else {
+        this.set({ error: changeError(error, action, community !== undefined) });
+      }
+    }
+    this.set({ busy: '' });
+  };
+
+  readonly install = (plugin: PluginListingRow) => void this.change(plugin, 'install');
+
+  readonly openAddDialog = () => this.#askForMarketplace({ repo: '' });
+
+  readonly closeAddDialog = () => this.set({ adding: null });
+
+  readonly addMarketplace = async (repoToAdd: string): Promise<AddedMarketplace> => {
+    const install = this.get().adding?.install;
+    const { repo, added } = await this.#desktop.addPluginMarketplace(repoToAdd);
+    this.#forgetReviews();
+    return {
+      added,
+      show: async () => {
+        const snapshot = await this.#list();
+        this.set({ adding: null, error: '', query: '' });
+        if (install) this.#showInstallTarget(install, snapshot);
+        else this.#showMarketplace(repo);
+      },
+    };
+  };
+
+  readonly removeMarketplace = async (repo: string) => {
+    this.set({ error: '' });
+    try {
+      await this.#desktop.removePluginMarketplace(repo);
+    } catch {
+      this.set({ error: 'Could not remove this marketplace.' });
+      return;
+    }
+    await this.#listAtLast();
+  };
+
+  /** Only the answer to the latest call is shown. */
+  async #list({ loading = false } = {}): Promise<PluginListSnapshot> {
+    const number = ++this.#listRequests;
+    const snapshot = await this.#desktop.listPlugins();
+    if (number !== this.#listRequests) return snapshot;
+    this.#lastAnswered = number;
+    const { rows: plugins, marketplaces } = snapshot;
+    const { filter, openId } = this.get();
+    const isOffered = shownFilters({ plugins, marketplaces }).some(each => each.filter === filter);
+    this.set({
+      plugins,
+      marketplaces,
+      status: loading && snapshot.status !== 'ready' ? 'loading' : snapshot.status,
+      filter: isOffered ? filter : 'all',
+      // Should it come back, it must not open by itself.
+      openId: plugins.some(({ id }) => id === openId) ? openId : '',
+    });
+    this.#reviewOpenPlugin();
+    return snapshot;
+  }
+
+  /** For the list after which nothing else is tried. */
+  async #listAtLast() {
+    const number = this.#listRequests + 1;
+    try {
+      await this.#list();
+    } catch {
+      if (this.#lastAnswered < number) this.set({ status: 'unavailable' });
+    }
+  }
+
+  #follow(request: PluginPageRequest | null, snapshot: PluginListSnapshot) {
+    if (!request || 'search' in request) return;
+    const { add, install } = request;
+    const wanted = marketplaceRepo(add)?.toLowerCase();
+    const saved = snapshot.marketplaces.find(({ repo }) => repo.toLowerCase() === wanted);
+    if (add && !saved) this.#askForMarketplace({ repo: add, install });
+    else if (install) this.#showInstallTarget(install, snapshot);
+    else if (saved) this.#showMarketplace(saved.repo);
+  }
+
+  #showInstallTarget(install: string, snapshot: PluginListSnapshot) {
+    const target = findInstallTarget(install, snapshot);
+    if (target.kind === 'plugin') this.open(target.id);
+    else if (target.kind === 'search')
+      this.set({ openId: '', filter: 'all', query: target.query, error: target.error });
+    else this.#askForMarketplace({ repo: target.repo, note: target.note, install });
+  }
+
+  #askForMarketplace(adding: MarketplaceRequest) {
+    this.set({ adding, addingNumber: this.get().addingNumber + 1 });
+  }
+
+  #showMarketplace(repo: string) {
+    this.set({ openId: '', filter: 'community', latestMarketplace: repo });
+  }
+
+  /** For when no list tells of it. */
+  #showChange(id: string, action: PluginChange, reviewed: PluginListingRow | undefined) {
+    const plugins = this.get().plugins?.map(plugin =>
+      plugin.id === id
+        ? {
+            ...(action === 'install' && reviewed ? reviewed : plugin),
+            installed: action !== 'remove',
+            enabled: action === 'install' || action === 'enable',
+          }
+        : plugin,
+    );
+    this.set({ plugins });
+  }
+
+  /** Of one plugin, or of all. What is open is reviewed anew. */
+  #forgetReviews(id?: string) {
+    const { reviews } = this.get();
+    const isOther = ([otherId]: [string, Review]) => id !== undefined && otherId !== id;
+    this.set({ reviews: Object.fromEntries(Object.entries(reviews).filter(isOther)) });
+    if (id === undefined || this.#reviewing?.id === id) this.#reviewing = null;
+    this.#reviewOpenPlugin();
+  }
+
+  #reviewOpenPlugin() {
+    const open = openPlugin(this.get());
+    if (!open?.isReviewing) this.#reviewing = null;
+    else if (this.#reviewing?.id !== open.plugin.id) void this.#review(open.plugin.id);
+  }
+
+  async #review(id: string) {
+    const reviewing = (this.#reviewing = { id });
+    let review: Review;
+    try {
+      review = await this.#desktop.inspectPlugin(id);
+    } catch (error) {
+      review = { failed: ipcErrorText(error) || 'This plugin could not be read.' };
+    }
+    if (this.#reviewing !== reviewing) return;
+    this.#reviewing = null;
+    this.set({ reviews: { ...this.get().reviews, [id]: review } });
+  }
+}
+
+/** Nothing when the list is shown, also because the plugin has left it. */
+export function openPlugin({ plugins, openId, reviews }: PluginsPageState): OpenPlugin | undefined {
+  const plugin = plugins?.find(({ id }) => id === openId);
+  if (!plugin) return undefined;
+  const { unread, unsupported = '' } = plugin.community ?? {};
+  const review = unread && !unsupported ? reviews[openId] : undefined;
+  return {
+    plugin: review && 'plugin' in review ? review.plugin : plugin,
+    isReviewing: Boolean(unread && !unsupported && !review),
+    blocked: unsupported || (review && 'blocked' in review ? review.blocked : ''),
+    failed: review && 'failed' in review ? review.failed : '',
+  };
+}
+
+/** What is shown stays; a later list tells whether anything is wrong. */
+function ignoreForNow() {}
+
+function changeError(error: unknown, action: PluginChange, isCommunity: boolean) {
+  if (action !== 'install') return 'Could not update this plugin.';
+  return (
+    (isCommunity && ipcErrorText(error)) ||
+    'Install failed. Check that Git is available and GitHub is reachable, then try again.'
+  );
+}

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import type { PluginConnectField } from '../../protocol/plugins.ts';
+import { connectValuesValid, validateConnectValues } from './connectValues.ts';
+
+const field = (id: string, required: boolean): PluginConnectField => ({
+  id,
+  required,
+  title: id,
+  help: '',
+  sensitive: false,
+  stage: 'connect',
+});
+const inputs = [field('token', true), field('team', false)];
+
+test.each<[string, Record<string, string>]>([
+  ['a required value that is missing', { team: 'a' }],
+  ['a value that is too long', { token: 'x'.repeat(4097) }],
+  ['a tab', { token: 'a\tb' }],
+  ['a line break', { token: 'a\nb' }],
+  ['a variable', { token: 'a$HOME' }],
+  ['a variable in braces', { token: 'a${1}' }],
+])('%s is refused before it is sent', (_what, values) => {
+  expect(connectValuesValid(inputs, values)).toBe(false);
+  expect(() => validateConnectValues(inputs, values)).toThrow('Enter the required fields.');
+});
+
+test('what may be sent goes as it was entered, without what was left empty', () => {
+  const token = `${'x'.repeat(4000)} $5 ${'${'}`;
+  expect(validateConnectValues(inputs, { token, team: '' })).toEqual({ token });
+  const tooMany = ['a', 'b', 'c', 'd', 'e'].map(id => field(id, false));
+  expect(connectValuesValid(tooMany, {})).toBe(false);
+  expect(() => validateConnectValues(inputs, { token, other: 'x' })).toThrow();
+});

@@ -1,0 +1,116 @@
+import { useEffect, useRef, useState } from 'react';
+import type { PluginConnectionAction, PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
+import { checkConnection } from './connectionChecks.ts';
+import { ipcErrorText } from './ipcErrorText.ts';
+
+export type ShownConnection = PluginConnectionState | 'checking' | 'signing' | 'signingOut';
+
+/** The connection to one server of a plugin, and what the user does about it. The component belongs to one state of one
+ *  plugin; when that changes, a new one takes its place. */
+export function useServerConnection(plugin: PluginListingRow, server: string) {
+  const { id, installed, enabled } = plugin;
+  const form = plugin.credentials?.[server];
+  const isLive = installed && enabled;
+  const canConnect = isLive && !plugin.unavailable?.[server];
+  const [state, setState] = useState<ShownConnection>('checking');
+  /** Takes the place of what the state says. */
+  const [message, setMessage] = useState('');
+  const [isDialogOpen, setIsDialogOpen] = useState(false);
+  const [failure, setFailure] = useState({ text: '' });
+  const isGone = useRef(false);
+
+  useEffect(() => {
+    isGone.current = false;
+    return () => void (isGone.current = true);
+  }, []);
+
+  useEffect(() => {
+    if (!canConnect) return;
+    let isOver = false;
+    void stateAfterCheck(id, server).then(answer => {
+      if (!isOver) setState(answer);
+    });
+    return () => void (isOver = true);
+  }, [id, server, canConnect]);
+
+  /** `values` are what the user has entered into the dialog. */
+  const run = async (action: Exclude<PluginConnectionAction, 'cancel'>, values?: Record<string, string>) => {
+    setMessage('');
+    setFailure({ text: '' });
+    setState(action === 'check' ? 'checking' : action === 'signOut' ? 'signingOut' : 'signing');
+    try {
+      let answer =
+        action === 'check'
+          ? await checkConnection(id, server)
+          : await orvanteelDesktop.pluginConnection(id, server, action, values);
+      // Cancelled: the sign-in from before may still hold.
+      if (values && form?.google && answer === 'auth') answer = await stateAfterCheck(id, server);
+      if (isGone.current) return;
+      setState(answer);
+      setIsDialogOpen(false);
+      if (action === 'connect' && !values && answer === 'auth')
+        setMessage('Could not start with the saved token.');
+    } catch (error) {
+      const text = ipcErrorText(error);
+      const reason = text && text !== 'Could not connect.' ? `Could not connect: ${text}` : '';
+      if (values) {
+        const asksForClient = form?.inputs.some(({ stage }) => stage === 'register');
+        const answer = form?.google ? await stateAfterCheck(id, server) : asksForClient ? 'register' : 'auth';
+        if (isGone.current) return;
+        setState(answer);
+        setFailure({ text: reason || 'Could not connect. Check the values and try again.' });
+      } else if (!isGone.current) {
+        setState(action === 'signIn' || action === 'connect' ? 'auth' : 'unavailable');
+        setMessage(reason || 'Could not connect.');
+      }
+    }
+  };
+
+  return {
+    state,
+    message,
+    isLive,
+    canConnect,
+    dialog: isDialogOpen && form ? { form, failure } : null,
+    usesOwnGoogleApp: useOwnGoogleApp(plugin, server, isLive ? state : undefined),
+    run,
+    openDialog() {
+      setFailure({ text: '' });
+      setIsDialogOpen(true);
+    },
+    closeDialog: () => setIsDialogOpen(false),
+    /** What runs ends by itself then. */
+    cancel: () => void orvanteelDesktop.pluginConnection(id, server, 'cancel').catch(() => {}),
+  };
+}
+
+async function stateAfterCheck(pluginId: string, server: string): Promise<PluginConnectionState> {
+  try {
+    return await checkConnection(pluginId, server);
+  } catch {
+    return 'unavailable';
+  }
+}
+
+/** Undefined while it isn't known; `state` is undefined for a plugin that isn't in use. */
+function useOwnGoogleApp({ id, credentials }: PluginListingRow, server: string, state?: ShownConnection) {
+  const isGoogle = Boolean(credentials?.[server]?.google);
+  const isSettled = state !== undefined && !['checking', 'signing', 'signingOut'].includes(state);
+  const [answer, setAnswer] = useState<{ state: ShownConnection; isOwn: boolean }>();
+  useEffect(() => {
+    if (!isGoogle || !isSettled) return;
+    let isOver = false;
+    orvanteelDesktop.pluginUsesOwnGoogleApp(id, server).then(
+      isOwn => {
+        if (!isOver) setAnswer({ state, isOwn });
+      },
+      () => {},
+    );
+    return () => {
+      isOver = true;
+      setAnswer(undefined);
+    };
+  }, [id, server, isGoogle, isSettled, state]);
+  return answer?.state === state ? answer?.isOwn : undefined;
+}

@@ -30,6 +30,7 @@ const pageScripts = {
   'scripts/layer': 'src/platform/page/index',
   'scripts/guest': 'src/platform/guest/index',
   'scripts/bridge': 'src/bridge/index',
+  'scripts/browserActions': 'src/core/browser/inPage/index',
 };
 
 // Test runners set another one, and the page would then get React's slow development build.

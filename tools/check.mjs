@@ -9,7 +9,15 @@ const types = folder => ({
 });
 
 export const checks = [
-  ...['.', 'src/page', 'src/bridge', 'src/platform/page', 'src/platform/guest', 'testing'].map(types),
+  ...[
+    '.',
+    'src/page',
+    'src/bridge',
+    'src/platform/page',
+    'src/platform/guest',
+    'src/core/browser/inPage',
+    'testing',
+  ].map(types),
   {
     name: 'lint',
     args: [

@@ -1,6 +1,6 @@
 import type { GuestPage } from '../../protocol/guestPage.ts';
 
-export type DebuggerDomain = 'Performance' | 'Page' | 'DOM' | 'CSS';
+export type DebuggerDomain = 'Runtime' | 'Performance' | 'Page' | 'DOM' | 'CSS';
 
 export interface EmulatedMedia {
   media: string;

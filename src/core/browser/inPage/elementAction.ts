@@ -1,0 +1,250 @@
+import { clippedRect, isHit, selfAndParents } from './onScreen.ts';
+import type { ActionSettings, PageAnswer, PageStep } from './pageAnswer.ts';
+import { answer, Refusal } from './refusal.ts';
+
+type Point = { x: number; y: number };
+type Details = Omit<PageAnswer, 'ok'> | void;
+
+/** Everything that is done to an element but keys and typing. */
+export function elementAction(
+  element: Element,
+  action: PageStep,
+  value: string,
+  expiresAt: number,
+  settings: ActionSettings,
+  destination?: Element,
+) {
+  return answer((): Details => {
+    assertOurs(element, expiresAt);
+    if (action === 'bounds') return measure(element);
+    assertVisible(element);
+    if (action === 'prepare' || (action === 'scroll' && settings.scrollIntoView)) {
+      return element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+    }
+    if (action === 'scroll' && element === document.scrollingElement) return scrollElement(element, settings);
+    const chosen = action === 'click-xy' ? { x: settings.x ?? NaN, y: settings.y ?? NaN } : undefined;
+    const point = reachablePoint(element, chosen);
+    switch (action) {
+      case 'check':
+        return;
+      case 'scroll':
+        return scrollElement(element, settings);
+      case 'highlight':
+        return highlight(element);
+      case 'select':
+        return selectOption(element, value);
+      case 'drag':
+        return drag(element, destination, expiresAt);
+      case 'click':
+        assertClickable(element);
+        return element.click();
+      case 'click-xy':
+        return clickAt(point, expiresAt);
+      case 'fill':
+        return fill(element, value);
+      default:
+        throw new Refusal(`Unknown action: ${action}`);
+    }
+  });
+}
+
+function assertOurs(element: Element | undefined, expiresAt: number): asserts element is HTMLElement {
+  if (Date.now() > expiresAt) {
+    throw new Refusal('The action expired before execution. Inspect the page before retrying.');
+  }
+  if (!(element instanceof HTMLElement) || !element.isConnected || element.ownerDocument !== document) {
+    throw new Refusal(
+      'The reference is not a connected main-frame HTML element. Take a fresh snapshot and select a control.',
+    );
+  }
+  if (element.matches('iframe, frame')) throw new Refusal('Frame interaction requires user takeover.');
+}
+
+function assertVisible(element: HTMLElement) {
+  for (const each of selfAndParents(element)) {
+    const { visibility, display, opacity } = getComputedStyle(each);
+    if (
+      visibility !== 'visible' ||
+      display === 'none' ||
+      Number(opacity) === 0 ||
+      each.hasAttribute('inert') ||
+      each.getAttribute('aria-disabled') === 'true'
+    ) {
+      throw new Refusal('The element is hidden, inert, or disabled.');
+    }
+  }
+  if (element.matches(':disabled') || !element.getClientRects().length) {
+    throw new Refusal('The element is hidden or disabled.');
+  }
+}
+
+/** The chosen point, or else the middle of what is on screen, where nothing may cover the element. */
+function reachablePoint(element: HTMLElement, chosen?: Point): Point {
+  const { left, top, right, bottom } = clippedRect(element);
+  if (right <= left || bottom <= top) throw new Refusal('The element is outside the visible viewport.');
+  const { x, y } = chosen ?? { x: (left + right) / 2, y: (top + bottom) / 2 };
+  if (!(x >= left && x < right && y >= top && y < bottom)) {
+    throw new Refusal(
+      'Coordinates must be inside the referenced element and visible viewport, in CSS pixels.',
+    );
+  }
+  if (!isHit(element, x, y)) {
+    throw new Refusal('Another element covers the target. Inspect the page before retrying.');
+  }
+  return { x, y };
+}
+
+function measure(element: HTMLElement): Details {
+  const { x, y, width, height, left, top, right, bottom } = element.getBoundingClientRect();
+  return {
+    bounds: { x, y, width, height },
+    viewport: { width: innerWidth, height: innerHeight },
+    devicePixelRatio,
+    inViewport: width > 0 && height > 0 && bottom > 0 && right > 0 && top < innerHeight && left < innerWidth,
+  };
+}
+
+function scrollElement(element: HTMLElement, { direction, amount = 300 }: ActionSettings): Details {
+  const isHorizontal = direction === 'left' || direction === 'right';
+  const { overflowX, overflowY } = getComputedStyle(element);
+  if (element !== document.scrollingElement && !/auto|scroll/.test(isHorizontal ? overflowX : overflowY)) {
+    throw new Refusal(
+      'The referenced element is not a scrollable container on this axis. Select the container or omit ref to scroll the page.',
+    );
+  }
+  const { scrollLeft, scrollTop } = element;
+  const distance = direction === 'up' || direction === 'left' ? -amount : amount;
+  element.scrollBy({ [isHorizontal ? 'left' : 'top']: distance, behavior: 'instant' });
+  const [x, y] = [element.scrollLeft, element.scrollTop];
+  return { scroll: { x, y, moved: x !== scrollLeft || y !== scrollTop } };
+}
+
+function highlight(element: HTMLElement): Details {
+  const outlined = { outline: '2px solid Highlight', outlineOffset: '2px' };
+  const durationMs = 1200;
+  element.animate([outlined, outlined], { duration: durationMs });
+  return { durationMs };
+}
+
+function selectOption(element: HTMLElement, value: string): Details {
+  if (!(element instanceof HTMLSelectElement) || element.multiple) {
+    throw new Refusal(
+      'Select supports native single-select controls only. Use ordinary clicks for custom dropdowns.',
+    );
+  }
+  const [option, another] = [...element.options].filter(each => each.value === value);
+  if (!option || another) throw new Refusal('The option value is missing or ambiguous.');
+  if (option.disabled || option.closest('optgroup')?.disabled) throw new Refusal('The option is disabled.');
+  if (element.value !== value) {
+    element.value = value;
+    element.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+    tellChanged(element);
+  }
+  return { selectedValue: element.value.slice(0, 10_000) };
+}
+
+function tellChanged(element: HTMLElement) {
+  if (element.isConnected) element.dispatchEvent(new Event('change', { bubbles: true }));
+}
+
+function drag(source: HTMLElement, destination: Element | undefined, expiresAt: number): Details {
+  if (!source.draggable || !destination || destination === source) {
+    throw new Refusal('Choose a draggable source and a different visible destination.');
+  }
+  const dataTransfer = new DataTransfer();
+  const tell = (type: string, element: Element) => {
+    const { left, top, right, bottom } = clippedRect(element);
+    const event = new DragEvent(type, {
+      bubbles: true,
+      cancelable: true,
+      composed: true,
+      dataTransfer,
+      clientX: (left + right) / 2,
+      clientY: (top + bottom) / 2,
+    });
+    return element.dispatchEvent(event) ? 'went on' : 'cancelled';
+  };
+  const checkBoth = () => {
+    for (const element of [source, destination]) {
+      assertOurs(element, expiresAt);
+      assertVisible(element);
+      reachablePoint(element);
+      if (element.matches('input:is([type=file], [type=password])')) {
+        throw new Refusal('File and password controls require user takeover.');
+      }
+    }
+  };
+  checkBoth();
+  if (tell('dragstart', source) === 'cancelled') {
+    throw new Refusal('The page cancelled dragstart. Inspect before retrying.');
+  }
+  checkBoth();
+  tell('dragenter', destination);
+  checkBoth();
+  if (tell('dragover', destination) !== 'cancelled') {
+    throw new Refusal('The destination did not accept dragover; no drop was sent.');
+  }
+  checkBoth();
+  tell('drop', destination);
+  // The drop has done its work, which often is to move the source or to draw it anew: no reason to report a failure.
+  tell('dragend', source);
+  return { drag: { dispatched: true } };
+}
+
+function clickAt({ x, y }: Point, expiresAt: number) {
+  let found = document.elementFromPoint(x, y);
+  for (let deeper; (deeper = found?.shadowRoot?.elementFromPoint(x, y)) && deeper !== found;) found = deeper;
+  if (!(found instanceof HTMLElement)) {
+    throw new Refusal('Coordinate clicks support main-frame HTML targets only.');
+  }
+  assertOurs(found, expiresAt);
+  assertVisible(found);
+  reachablePoint(found, { x, y });
+  assertClickable(found);
+  const place = { clientX: x, clientY: y, button: 0 };
+  found.dispatchEvent(
+    new MouseEvent('click', { bubbles: true, cancelable: true, composed: true, view: window, ...place }),
+  );
+}
+
+/** Refuses clicks that would leave the web or open a file dialog. */
+function assertClickable(element: HTMLElement) {
+  for (const each of selfAndParents(element)) {
+    if (!each.matches('a, area')) continue;
+    const address = each.getAttribute('href') ?? each.getAttribute('xlink:href');
+    if (address !== null && (each.hasAttribute('download') || !isWebAddress(address))) {
+      throw new Refusal(
+        'This link requires user takeover; only HTTP/HTTPS links without downloads are supported.',
+      );
+    }
+  }
+  const label = element.closest('label');
+  const control = label?.control ?? element;
+  if (control.matches('input[type=file]')) throw new Refusal('File upload requires user takeover.');
+}
+
+function isWebAddress(address: string) {
+  return (
+    URL.canParse(address, document.baseURI) && /^https?:$/.test(new URL(address, document.baseURI).protocol)
+  );
+}
+
+function fill(element: HTMLElement, value: string) {
+  const isPlainText =
+    element instanceof HTMLTextAreaElement ||
+    (element instanceof HTMLInputElement && /^(text|search|email|tel|url)$/.test(element.type));
+  if (!isPlainText) {
+    throw new Refusal(
+      'Fill supports plain text inputs and textareas only. Passwords, files, rich editors, and other input types require user takeover.',
+    );
+  }
+  if (element.readOnly) throw new Refusal('The input is read-only.');
+  if (element.maxLength >= 0 && value.length > element.maxLength) {
+    throw new Refusal('The value exceeds the input length limit.');
+  }
+  if (element.value === value) return;
+  element.value = value;
+  const inputType = 'insertReplacementText';
+  element.dispatchEvent(new InputEvent('input', { bubbles: true, composed: true, inputType, data: null }));
+  tellChanged(element);
+}

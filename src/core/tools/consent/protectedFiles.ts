@@ -11,7 +11,15 @@ import { unaskedPrograms } from './safeCommands.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
-const OPEN_FOLDERS = ['rules', 'skills', 'commands', 'plans', 'mcp-outputs', join('desktop', 'worktrees')];
+const OPEN_FOLDERS = [
+  'rules',
+  'skills',
+  'commands',
+  'plans',
+  'mcp-outputs',
+  join('desktop', 'worktrees'),
+  join('desktop', 'plugin-data'),
+];
 const SETTINGS_FILES = ['settings.json', 'mcp.json'];
 
 let windowDataFolder: string | undefined;

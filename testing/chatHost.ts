@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { ChatRunState, type ChatHost } from '../src/core/chat/chatHost.ts';
 import { library } from '../src/core/library/library.ts';
-import { noPlugins } from '../src/core/plugins/pluginServices.ts';
+import { plugins } from '../src/core/plugins/plugins.ts';
 import { BackendClient } from '../src/core/service/backendClient.ts';
 import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
@@ -71,7 +71,7 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
     remote: noRemote,
     tools: noAgentTools,
     libraries: { ...library, listManualSkills: async () => [] },
-    plugins: noPlugins,
+    plugins,
     browser: { cancel() {} },
     workspace: noWorkspaceServices,
     settings: { resolveNewSessionModel: async (_models, preferred, fallback) => preferred || fallback },

@@ -14,12 +14,11 @@ import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
 import { library } from '../core/library/library.ts';
 import { CliMcpManager } from '../core/mcp/cliMcpManager.ts';
-import { DesktopMcpManager } from '../core/mcp/desktopMcpManager.ts';
-import { ChatMcpManager } from '../core/mcp/runMcpManager.ts';
 import { serverProcesses } from '../core/mcp/serverProcesses.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../core/mcp/sessionTokens.ts';
-import { noPlugins } from '../core/plugins/pluginServices.ts';
-import { pluginAgentSkills, pluginSkills } from '../core/plugins/pluginSkills.ts';
+import { PluginAwareMcpManager } from '../core/plugins/pluginAwareMcpManager.ts';
+import { plugins } from '../core/plugins/plugins.ts';
+import { ChatMcpManager } from '../core/plugins/runMcpManager.ts';
 import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
@@ -67,7 +66,6 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
 
   const state = new ChatRunState();
   const terminals = new TerminalManager();
-  const plugins = { ...noPlugins, pluginSkills, pluginAgentSkills };
   const settings = new DesktopSettingsHost({
     sessionStore: sessions,
     repositoryStore: repositories,
@@ -78,7 +76,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     openExternal,
     openPath: path => system.openPath(path),
     mcp: {
-      createManager: options => new DesktopMcpManager(options),
+      createManager: options => new PluginAwareMcpManager(options),
       forgetSession: (...server) =>
         CliMcpManager.forgetSession(desktopMcpSessionTokens, desktopMcpAuthChallenges, ...server),
     },

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
 import { createEmptyMcpManager, noAgentTools } from '../../../testing/chatNeighbours.ts';
 import type { ApprovalRequest, Question, QuestionAnswers } from '../../protocol/prompts.ts';
 import type { ToolRequest } from '../../protocol/toolCalls.ts';
@@ -7,7 +8,7 @@ import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
 import { chooseGoogleApproval, RunTools, withToolExecutionTimeout } from './runTools.ts';
-import { noPlugins } from '../plugins/pluginServices.ts';
+import { plugins } from '../plugins/plugins.ts';
 
 const request: ToolRequest = {
   toolId: 'tool',
@@ -46,6 +47,7 @@ async function runTool<Answer>(
     isStopped?: boolean;
   } = {},
 ) {
+  await scratchHome();
   const events: any[] = [];
   const asked: unknown[] = [];
   const select = ({ args }: { args: { questions: Question[] } }): QuestionAnswers => ({
@@ -53,7 +55,7 @@ async function runTool<Answer>(
   });
   const host = {
     state: new ChatRunState(),
-    plugins: noPlugins,
+    plugins,
     approvals: {
       requestApproval: async (input: unknown) => asked.push(input) > 0,
       open: () => [],

@@ -8,6 +8,7 @@ import {
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { CLI_VERSION } from '../storage/config.ts';
+import { LEFT_DESTINATION } from './grantFetch.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
 import { LONGEST_MESSAGE, StdioTransport } from './stdioTransport.ts';
 
@@ -32,20 +33,41 @@ export function createServerTransport(config: ServerConfig): Transport {
 }
 
 export function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {
-  return new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers }, fetch: fetchWithEnd });
-}
-
-/** Its token goes to the server alone, so redirects are refused. */
-export function createBearerTransport(url: string, token: string): Transport {
   return new StreamableHTTPClientTransport(new URL(url), {
-    requestInit: { headers: { Authorization: `Bearer ${token}` } },
-    fetch: (target, init) => fetchWithEnd(target, { ...init, redirect: 'error' }),
+    requestInit: { headers },
+    fetch: withEnd(fetch),
   });
 }
 
+/** `send` decides where requests go, and with which credential. */
+export function createTransportOver(url: string, send: typeof fetch): Transport {
+  return new StreamableHTTPClientTransport(new URL(url), { fetch: withEnd(send) });
+}
+
+export function createBearerTransport(url: string, token: string): Transport {
+  return new StreamableHTTPClientTransport(new URL(url), {
+    requestInit: { headers: { Authorization: `Bearer ${token}` } },
+    fetch: withEnd(onlyAt(url)),
+  });
+}
+
+/** A `fetch` that reaches nothing but this address. */
+export function onlyAt(url: string): typeof fetch {
+  const { href } = new URL(url);
+  return async (target, init) => {
+    const request = new Request(target, { ...init, redirect: 'error' });
+    if (request.url !== href) throw new Error(LEFT_DESTINATION);
+    return fetch(request);
+  };
+}
+
+const withEnd =
+  (send: typeof fetch): typeof fetch =>
+  async (target, init) =>
+    limitLength(await send(target, init));
+
 /** An answer is collected as a whole, so one without end would fill the memory. Streams of events are read as they come. */
-async function fetchWithEnd(target: string | URL, init?: RequestInit): Promise<Response> {
-  const response = await fetch(target, init);
+function limitLength(response: Response): Response {
   if (!response.body || response.headers.get('content-type')?.includes('text/event-stream')) return response;
   let length = 0;
   const counter = new TransformStream<Uint8Array, Uint8Array>({

@@ -35,6 +35,11 @@ export async function writeServerDescriptors(
   await writeDescriptorFiles(join(folder, 'resources'), resources, ({ name, uri }) => name || uri);
 }
 
+/** For a server that has nothing but tools. */
+export async function writeToolDescriptors(folder: string, tools: ListedItem[]): Promise<void> {
+  await writeDescriptorFiles(join(folder, 'tools'), tools, ({ name }) => name, 0);
+}
+
 export async function writeSignInTool(folder: string): Promise<void> {
   await mkdir(join(folder, 'tools'), { recursive: true });
   await writeChanged(join(folder, 'tools', `${signInTool.name}.json`), JSON.stringify(signInTool));
@@ -45,6 +50,7 @@ async function writeDescriptorFiles(
   folder: string,
   items: ListedItem[],
   nameOf: (item: ListedItem) => unknown,
+  indent = 2,
 ) {
   await mkdir(folder, { recursive: true });
   const contents = new Map<string, { fileName: string; content: string }>();
@@ -52,7 +58,7 @@ async function writeDescriptorFiles(
     const name = nameOf(item);
     if (!isFilledText(name)) continue;
     const fileName = `${sanitizeFileName(name)}.json`;
-    contents.set(comparable(fileName), { fileName, content: JSON.stringify(item, null, 2) });
+    contents.set(comparable(fileName), { fileName, content: JSON.stringify(item, null, indent) });
   }
   const remaining = contents.values();
   const writeRemaining = async () => {

@@ -20,7 +20,7 @@ export interface GrantKind<AGrant extends Grant> {
   renewsWhenRefused?: boolean;
 }
 
-const LEFT_DESTINATION = 'The connection left the reviewed destination.';
+export const LEFT_DESTINATION = 'The connection left the reviewed destination.';
 
 /**
  * A `fetch` for this server alone, with the grant's access token. It renews the grant when that is due, and tells

@@ -102,6 +102,10 @@ async function publishByKind(kind: GrantKind, next: string) {
 async function syncByKind(kind: GrantKind) {
   for (const held of new Set(desktopMcpSessionTokens.values())) {
     const latest = latestGrants[kind].get(grantId[kind](held) ?? '');
-    if (latest && latest !== held) await publishByKind(kind, latest);
+    if (!latest || latest === held) continue;
+    await publishByKind(kind, latest).catch(error => {
+      // It works until the application quits, and whoever has just signed in may have had nothing to do with it.
+      console.warn('[Desktop] Could not save a renewed sign-in:', error);
+    });
   }
 }

@@ -76,10 +76,11 @@ export async function callReviewedChild(
   id: string,
   name: string,
   args: Record<string, unknown>,
+  stopSignal?: AbortSignal,
 ): Promise<unknown> {
   const { client } = requireRunning(id);
   const { request } = await import('./connections.ts');
-  return request(client, { method: 'tools/call', params: { name, arguments: args } });
+  return request(client, { method: 'tools/call', params: { name, arguments: args } }, stopSignal);
 }
 
 export async function stopReviewedChild(id: string): Promise<void> {

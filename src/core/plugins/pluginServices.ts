@@ -4,9 +4,10 @@ import type { ManualSkill } from '../library/manualSkills.ts';
 import type { McpManager } from '../mcp/mcpManager.ts';
 
 /** Knows one server of a plugin and no other. */
-export interface PluginConnectionManager extends McpManager {
+export interface PluginConnector extends McpManager {
   /** The saved sign-in was not accepted any more when it had to be renewed. */
   readonly refreshRefused: boolean;
+  signOutForSession(workspaceRoot: string, serverName: string): Promise<void>;
   connectDeclaredBearer(
     workspaceRoot: string,
     serverName: string,
@@ -43,7 +44,7 @@ export interface PluginServices {
   createConnectionManager(
     serverName: string,
     options: { serverEnabled: Record<string, boolean> },
-  ): PluginConnectionManager;
+  ): PluginConnector;
   /** Fails while the plugin is being changed, and while another attempt for this server goes on. */
   openPluginAttempt(pluginId: string, serverKey: string): AbortSignal;
   closePluginAttempt(pluginId: string, serverKey: string): void;
@@ -53,7 +54,7 @@ export interface PluginServices {
     pluginId: string,
     serverKey: string,
     workspaceRoot: string,
-    manager: PluginConnectionManager,
+    manager: PluginConnector,
   ): Promise<'disabled' | 'auth' | 'register'>;
   /** "none" for a server that doesn't run on this machine. */
   pluginChildPhase(
@@ -68,27 +69,4 @@ export interface PluginServices {
   pluginRegistrationPhase(serverName: string, url: string): Promise<'none' | 'missing' | 'saved'>;
   pluginGoogleAppPhase(serverName: string, url: string): Promise<'none' | 'saved' | 'missing' | 'optional'>;
   pluginSkills(): Promise<ManualSkill[]>;
-}
-
-// Truthful answers of an application without plugins.
-
-export const noPlugins: PluginServices = {
-  createConnectionManager: refusePlugin,
-  openPluginAttempt: refusePlugin,
-  closePluginAttempt() {},
-  cancelPluginAttempts: async () => {},
-  disconnectPlugin: async () => 'disabled',
-  pluginChildPhase: async () => 'none',
-  pluginServers: async () => [],
-  pluginBearerBlocksOAuth: async () => false,
-  pluginRegistrationPhase: async () => 'none',
-  pluginGoogleAppPhase: async () => 'none',
-  pluginSkills: async () => [],
-  pluginAgentSkills: async () => [],
-  pluginNeedsItsPage: async () => undefined,
-  pluginCard: async () => undefined,
-};
-
-function refusePlugin(): never {
-  throw new Error('This plugin is not installed.');
 }

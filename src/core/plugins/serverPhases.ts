@@ -34,7 +34,7 @@ export async function pluginChildPhase(
   if (reviewedChildRunning(serverName)) return 'running';
   const reviewed = await reviewedChildPolicy(serverName);
   if (!reviewed) return 'auth';
-  const name = childCredentialName(plugin, serverKey, reviewed.policy);
+  const name = childCredentialName(serverName, reviewed);
   const token = await desktopCredentials()
     .read(name)
     .catch(() => null);

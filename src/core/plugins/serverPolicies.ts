@@ -15,6 +15,7 @@ import {
   pluginServerName,
   pluginServersFile,
   pluginsFolder,
+  type PluginEntry,
 } from './installedPlugins.ts';
 import { communityIdPrefix } from './listingTexts.ts';
 
@@ -28,6 +29,12 @@ type Target<Reviewed> = Reviewed | 'mismatch' | undefined;
 
 export interface RegistrationServer {
   policy: RegistrationPolicy;
+  sourcePath: string;
+}
+
+/** It runs on this machine. */
+export interface ChildServer {
+  policy: ChildEnvPolicy;
   sourcePath: string;
 }
 
@@ -125,9 +132,7 @@ export async function googleServer(
 }
 
 /** A server on this machine runs only while the catalogue still says of it what it said when it was installed. */
-export async function reviewedChildPolicy(
-  serverName: string,
-): Promise<{ policy: ChildEnvPolicy; sourcePath: string } | undefined> {
+export async function reviewedChildPolicy(serverName: string): Promise<ChildServer | undefined> {
   for (const plugin of (await installedPlugins()).filter(isFromCatalog)) {
     const key = Object.keys(plugin.childEnv ?? {}).find(
       name => pluginServerName(plugin.id, name) === serverName,
@@ -137,11 +142,14 @@ export async function reviewedChildPolicy(
     const reviewed = (await currentEntries()).find(({ id }) => id === plugin.id);
     const policy = ownValue(reviewed?.childEnv, key);
     const isUnchanged = JSON.stringify(policy) === JSON.stringify(plugin.childEnv![key]);
-    return policy && isUnchanged
-      ? { policy, sourcePath: join(installFolder(plugin), 'plugin.json') }
-      : undefined;
+    return policy && isUnchanged ? { policy, sourcePath: pluginManifestFile(plugin) } : undefined;
   }
   return undefined;
+}
+
+/** What the secrets of its servers on this machine belong to. */
+export function pluginManifestFile(plugin: Pick<PluginEntry, 'id' | 'revision'>): string {
+  return join(installFolder(plugin), 'plugin.json');
 }
 
 /** The value of the field that plays the role. */

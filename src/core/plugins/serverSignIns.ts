@@ -1,7 +1,5 @@
-import { join } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
 import { acceptRegistrationFields, type RegistrationFields } from '../mcp/byoOAuth.ts';
-import type { ChildEnvPolicy } from '../mcp/childEnvPolicy.ts';
 import { desktopCredentials } from '../mcp/desktopCredentials.ts';
 import { googleOwnClientOf, supportsGoogleResource, type GoogleClient } from '../mcp/googleOAuth.ts';
 import { byoGrantId, forgetGoogleGrant, grantPrefix } from '../mcp/grants.ts';
@@ -10,8 +8,8 @@ import { stopReviewedChild } from '../mcp/reviewedChildren.ts';
 import { mcpCredentialName, savedCredentialName, sessionKey } from '../mcp/savedCredentialName.ts';
 import type { McpConfigSource } from '../mcp/serverConfig.ts';
 import { desktopMcpSessionTokens } from '../mcp/sessionTokens.ts';
-import { installFolder, pluginServerName, type PluginEntry } from './installedPlugins.ts';
-import { registrationServers } from './serverPolicies.ts';
+import { pluginServerName, type PluginEntry } from './installedPlugins.ts';
+import { pluginManifestFile, registrationServers, type ChildServer } from './serverPolicies.ts';
 
 // What is kept of the sign-ins to plugins' servers: tokens and grants under the names that all MCP servers' have, the
 // details of the user's own apps, and the tokens of servers on this machine.
@@ -84,14 +82,9 @@ export async function currentOwnGoogleApp(
 /** Names of those that didn't start with their saved token; they aren't tried again without the user. */
 export const autoStartFailed = new Set<string>();
 
-export function childCredentialName(
-  plugin: Pick<PluginEntry, 'id' | 'revision'>,
-  serverKey: string,
-  { package: name, version }: ChildEnvPolicy,
-): string {
-  const manifest = join(installFolder(plugin), 'plugin.json');
+export function childCredentialName(serverName: string, { policy, sourcePath }: ChildServer): string {
   return mcpCredentialName(
-    JSON.stringify(['child-env', manifest, pluginServerName(plugin.id, serverKey), name, version]),
+    JSON.stringify(['child-env', sourcePath, serverName, policy.package, policy.version]),
   );
 }
 
@@ -101,7 +94,9 @@ export async function clearChildSecret(plugin: PluginEntry, serverKey: string): 
   await stopReviewedChild(serverName);
   autoStartFailed.delete(serverName);
   const policy = 'childEnv' in plugin ? plugin.childEnv?.[serverKey] : undefined;
-  if (policy) await desktopCredentials().delete(childCredentialName(plugin, serverKey, policy));
+  if (!policy) return;
+  const server = { policy, sourcePath: pluginManifestFile(plugin) };
+  await desktopCredentials().delete(childCredentialName(serverName, server));
 }
 
 // ------------------------------------------------------------ forgetting

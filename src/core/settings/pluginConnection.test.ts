@@ -2,10 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
-import type { PluginConnectionManager, PluginServices } from '../plugins/pluginServices.ts';
+import type { PluginConnector, PluginServices } from '../plugins/pluginServices.ts';
 import { changePluginConnection } from './pluginConnection.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
-import { noPlugins } from '../plugins/pluginServices.ts';
+import { plugins } from '../plugins/plugins.ts';
 
 const waiting: McpServerStatus = {
   name: 'plugin-p-s',
@@ -22,16 +22,16 @@ const waiting: McpServerStatus = {
 
 /** The plugin "p" with the server "s". */
 async function connection(
-  plugins: Partial<PluginServices> = {},
+  changed: Partial<PluginServices> = {},
   row: Partial<McpServerStatus> | null = {},
-  manager: Partial<PluginConnectionManager> = {},
+  manager: Partial<PluginConnector> = {},
 ) {
   await scratchHome();
   const controller = new AbortController();
   const closed = vi.fn();
   const dispose = vi.fn(async () => {});
   const services: PluginServices = {
-    ...noPlugins,
+    ...plugins,
     openPluginAttempt: () => controller.signal,
     closePluginAttempt: closed,
     pluginServers: async () => [{ config: { 'plugin-p-s': { url: 'https://s.example/' } } }],
@@ -39,6 +39,7 @@ async function connection(
       refreshRefused: false,
       getStatus: async () => (row ? [{ ...waiting, ...row }] : []),
       signInForSession: async () => {},
+      signOutForSession: async () => {},
       connectDeclaredBearer: async () => {},
       connectDeclaredChild: async (_root, _name, token) => token === 'good',
       connectGoogleOwnApp: async () => {},
@@ -46,7 +47,7 @@ async function connection(
       dispose,
       ...manager,
     }),
-    ...plugins,
+    ...changed,
   };
   const request = (action: PluginConnectionAction, token?: unknown) =>
     changePluginConnection(
@@ -108,12 +109,11 @@ test('an attempt always ends, and a cancelled one is no failure', async () => {
   expect([closed, dispose].map(({ mock }) => mock.calls.length)).toEqual([1, 1]);
 });
 
-test('without plugins a connection fails with a plain sentence', async () => {
+test('a server of a plugin that is gone is switched off', async () => {
   await scratchHome();
-  const sources = { plugins: noPlugins, openExternal: async () => {} };
   const request = { id: 'p', server: 's', action: 'signIn', token: undefined } as const;
-  await expect(changePluginConnection(sources, request, '/')).rejects.toThrow(
-    'This plugin is not installed.',
+  expect(await changePluginConnection({ plugins, openExternal: async () => {} }, request, '/')).toBe(
+    'disabled',
   );
 });
 

@@ -2,7 +2,7 @@ import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
 import { isMcpAuthCancelled } from '../mcp/mcpManager.ts';
-import type { PluginConnectionManager, PluginServices } from '../plugins/pluginServices.ts';
+import type { PluginConnector, PluginServices } from '../plugins/pluginServices.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
 import { getEffectiveSettings } from '../storage/settingsFiles.ts';
 
@@ -63,7 +63,7 @@ export async function changePluginConnection(
   }
 
   const signal = plugins.openPluginAttempt(id, server);
-  let manager: PluginConnectionManager | undefined;
+  let manager: PluginConnector | undefined;
   try {
     manager = await createManager();
     return await connect(sources, request, { workspaceRoot, name, manager, signal });
@@ -80,7 +80,7 @@ interface Attempt {
   workspaceRoot: string;
   /** The server's, among all MCP servers. */
   name: string;
-  manager: PluginConnectionManager;
+  manager: PluginConnector;
   signal: AbortSignal;
 }
 

@@ -11,7 +11,7 @@ import { DesktopSettingsHost, type SettingsHostNeeds } from './settingsHost.ts';
 import { library } from '../library/library.ts';
 import { CliMcpManager, type McpManagerOptions } from '../mcp/cliMcpManager.ts';
 import { noMcp } from '../../../testing/chatNeighbours.ts';
-import { noPlugins } from '../plugins/pluginServices.ts';
+import { plugins } from '../plugins/plugins.ts';
 
 const authCancelled = Object.assign(new Error('No'), { name: 'McpAuthCancelled' });
 
@@ -70,7 +70,7 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
         dispose: disposed,
       }),
     },
-    plugins: noPlugins,
+    plugins,
     library,
     ...changes,
   });

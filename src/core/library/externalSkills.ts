@@ -6,7 +6,7 @@ import { contains, findRealPath } from '../storage/fileOrder.ts';
 import { expandHome } from '../storage/identity.ts';
 import { DEFAULT_DISCOVERY } from '../storage/settingsDocument.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
-import { readWholeValue, splitFrontMatter } from './frontMatter.ts';
+import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
 import { createScopedItem, isMarkdownFile } from './scopedItems.ts';
 
 /** In each source's folder; what lies behind that many is not looked for. */

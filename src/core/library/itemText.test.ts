@@ -7,6 +7,7 @@ test.each([
   ['# name: a\n: b\nnot a field\nname: c\nname: d', { name: 'd' }],
   [String.raw`name: "a\\b\t\u00e9"`, { name: 'a\\b\té' }],
   [String.raw`name: "C:\data\new"`, { name: 'C:\\data\new' }],
+  ["name: 'it''s'", { name: "it's" }],
   ['description: >\n  Two\n\n  "lines"', { description: 'Two "lines"' }],
   ['description: |-\n  - first\n  - second', { description: '- first - second' }],
   ['description: begins here\n  and ends: here', { description: 'begins here and ends: here' }],
@@ -58,6 +59,17 @@ test('an indented front matter stays one', () => {
   expect(skill('  name: old\n  tags: [a]\n  description: Reads')).toBe(
     '---\nname: "pdf"\ntags: [a]\ndescription: "Reads"\nenabled: false\n---\n\nRead the file.\n',
   );
+});
+
+test('front matter below blank lines gets no second one above it', () => {
+  expect(
+    buildItemMarkdown({
+      kind: 'skills',
+      name: 'pdf',
+      enabled: true,
+      content: '\n\n---\ndescription: Reads\n---\nBody',
+    }),
+  ).toBe('---\ndescription: "Reads"\nname: "pdf"\nenabled: true\n---\n\nBody\n');
 });
 
 test.each([

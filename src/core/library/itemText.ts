@@ -1,6 +1,11 @@
 import type { LibraryKind } from '../../protocol/settingsRequests.ts';
 import { cutText } from '../../protocol/values.ts';
-import { readWholeValue, splitFrontMatter, type FrontMatterEntry } from './frontMatter.ts';
+import {
+  readWholeValue,
+  splitFrontMatter,
+  unquote,
+  type FrontMatterEntry,
+} from '../../protocol/frontMatter.ts';
 
 const MAX_DERIVED_DESCRIPTION_LENGTH = 180;
 
@@ -35,16 +40,24 @@ export function parseItem(text: string): ItemText {
  * matter, and what users have written there by hand stays.
  */
 export function buildItemMarkdown(item: NewItemText, present = ''): string {
-  const { kind, content } = item;
+  const { kind } = item;
+  // Front matter below a blank line would be none, and a second one would be put above it.
+  const content = kind === 'skills' ? item.content.trimStart() : item.content;
   const presentItem = parseItem(present);
   // Such a body begins with a line of dashes itself, and what follows isn't front matter of the content.
   const isAllBody = kind !== 'skills' && splitFrontMatter(presentItem.body).entries !== null;
   const { meta, body } = isAllBody ? { meta: new Map(), body: content.trim() } : parseItem(content);
   const lines =
     kind === 'skills'
-      ? skillLines(item, body)
+      ? skillLines({ ...item, content }, body)
       : ruleOrCommandLines(item, present, textOf(meta) ?? textOf(presentItem.meta));
-  return ['---', ...lines, '---', '', body, ''].join('\n');
+  const text = ['---', ...lines, '---', '', body, ''].join('\n');
+  return hasOnlyCrLf(present) ? text.replace(/\r?\n/g, '\r\n') : text;
+}
+
+/** So does a file that an editor on Windows wrote; a text field on the page gives back plain line feeds. */
+function hasOnlyCrLf(text: string) {
+  return text.includes('\r\n') && !/(^|[^\r])\n/.test(text);
 }
 
 function ruleOrCommandLines(
@@ -94,22 +107,7 @@ function parseMetaValue(entry: FrontMatterEntry): MetaValue {
   if (text === 'true' || text === 'false') return text === 'true';
   if (text === 'null') return null;
   if (/^-?\d+(\.\d+)?$/.test(text)) return Number(text);
-  const [, quote, quoted] = /^(["'])([\s\S]*)\1$/.exec(text) ?? [];
-  if (quoted === undefined) return text;
-  return (quote === '"' ? parseJsonString(text) : null) ?? unescapeQuoted(quoted);
-}
-
-function parseJsonString(text: string): string | null {
-  try {
-    return JSON.parse(text);
-  } catch {
-    // Written by hand, such as a Windows path between double quotes.
-    return null;
-  }
-}
-
-function unescapeQuoted(text: string) {
-  return text.replaceAll('\\n', '\n').replaceAll('\\"', '"');
+  return unquote(text);
 }
 
 function quoteYamlString(text: string) {

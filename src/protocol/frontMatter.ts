@@ -32,6 +32,33 @@ export function readWholeValue({ value, lines }: FrontMatterEntry): { text: stri
   return { text: isList ? value : [value, ...below].join(' ').trim(), isBlock: false };
 }
 
+/** The text of a value, whatever quotes stand around it. */
+export function readTextValue(entry: FrontMatterEntry): string {
+  const { text, isBlock } = readWholeValue(entry);
+  return isBlock ? text : unquote(text);
+}
+
+/** Reads what stands between quotes as it was meant. */
+export function unquote(text: string): string {
+  const [, quote, quoted] = /^(["'])([\s\S]*)\1$/.exec(text) ?? [];
+  if (quoted === undefined) return text;
+  if (quote === "'") return unescapeQuoted(quoted).replaceAll("''", "'");
+  return parseJsonString(text) ?? unescapeQuoted(quoted);
+}
+
+function parseJsonString(text: string): string | null {
+  try {
+    return JSON.parse(text);
+  } catch {
+    // Written by hand, such as a Windows path between double quotes.
+    return null;
+  }
+}
+
+function unescapeQuoted(text: string) {
+  return text.replaceAll('\\n', '\n').replaceAll('\\"', '"');
+}
+
 function parseEntries(block: string): FrontMatterEntry[] {
   const entries: FrontMatterEntry[] = [];
   let indentation = 0;

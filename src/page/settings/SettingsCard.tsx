@@ -21,7 +21,7 @@ export function SettingsCard({ title, label = title, note, actions, children }: 
             <h3>{title}</h3>
             {note && <p>{note}</p>}
           </div>
-          {actions}
+          {actions && <div className="settings-card-actions">{actions}</div>}
         </header>
       )}
       {children}

@@ -1,4 +1,3 @@
-import { useSyncExternalStore } from 'react';
 import type { Off } from '../../protocol/off.ts';
 import type {
   GatewayStatus,
@@ -14,6 +13,8 @@ import { isPayloadForWorkspace } from '../state/modelValues.ts';
 import type { PageWindow } from '../state/pageWindow.ts';
 import type { SettingsClient } from '../state/SettingsClient.ts';
 import { Store } from '../state/store.ts';
+import { useStore } from '../state/useStore.ts';
+import { McpServers } from './mcp/McpServers.ts';
 import {
   documentOf,
   normalizeSettings,
@@ -79,6 +80,8 @@ export const isStale = ({ shownRoot, workspaceRoot }: SettingsScreenState) => sh
  * later. Requests overlap and their answers may come in any order, so each one tells whether it still counts.
  */
 export class SettingsScreen extends Store<SettingsScreenState> {
+  /** The user's MCP servers. */
+  readonly mcp = new McpServers(this);
   readonly #page: Page;
   #latestRead = '';
   /** Rises with every project that is shown. */
@@ -358,5 +361,5 @@ export function useSettings<Value>(
   screen: SettingsScreen,
   select: (state: SettingsScreenState) => Value,
 ): Value {
-  return useSyncExternalStore(screen.subscribe, () => select(screen.get()));
+  return useStore(screen, select);
 }

@@ -9,6 +9,8 @@ import {
   type LucideIcon,
 } from 'lucide-react';
 import { GeneralSettings } from './GeneralSettings.tsx';
+import { LibrarySettings } from './library/LibrarySettings.tsx';
+import { McpServersSettings } from './mcp/McpServersSettings.tsx';
 import type { SettingsScreen, SettingsTabId } from './SettingsScreen.ts';
 
 export interface SettingsTabProps {
@@ -26,7 +28,7 @@ export const settingsTabs: SettingsTab[] = [
   { id: 'general', label: 'General', icon: SlidersHorizontal, Content: GeneralSettings },
   { id: 'models', label: 'Models', icon: Bot, Content: () => null },
   { id: 'integrations', label: 'Integrations', icon: Plug, Content: () => null },
-  { id: 'mcp', label: 'MCP', icon: Server, Content: () => null },
-  { id: 'library', label: 'Rules + Skills + Commands', icon: BookOpenText, Content: () => null },
+  { id: 'mcp', label: 'MCP', icon: Server, Content: McpServersSettings },
+  { id: 'library', label: 'Rules + Skills + Commands', icon: BookOpenText, Content: LibrarySettings },
   { id: 'plan', label: 'Plan & Package', icon: CreditCard, Content: () => null },
 ];

@@ -1,0 +1,68 @@
+import type { ReactNode } from 'react';
+import type { LibraryKind } from '../../../protocol/settingsRequests.ts';
+import { Button } from '../../kit/Button.tsx';
+import { LabelledField } from '../LabelledField.tsx';
+import { SettingsNote } from '../SettingsCard.tsx';
+import { kindTexts } from './itemKinds.ts';
+import { checkSkillFrontmatter } from './skillFrontMatter.ts';
+import './ItemEditor.css';
+
+interface ItemEditorProps {
+  kind: LibraryKind;
+  label: string;
+  /** None where the name follows from elsewhere. */
+  name?: { value: string; label: string };
+  note?: ReactNode;
+  content: string;
+  isSaving: boolean;
+  onChange: (change: { name?: string; content?: string }) => void;
+  onSave: () => void;
+  onCancel: () => void;
+}
+
+/** The text of one rule, skill or command, in its place in the list. */
+export function ItemEditor(props: ItemEditorProps) {
+  const { kind, label, name, note, content, isSaving, onChange, onSave, onCancel } = props;
+  const texts = kindTexts[kind];
+  const warning = kind === 'skills' ? checkSkillFrontmatter(content) : '';
+  return (
+    <form
+      className="item-editor"
+      aria-label={label}
+      onSubmit={event => {
+        event.preventDefault();
+        onSave();
+      }}
+    >
+      {name && (
+        <LabelledField
+          {...name}
+          placeholder={texts.namePlaceholder}
+          autoFocus
+          readOnly={isSaving}
+          onChange={event => onChange({ name: event.target.value })}
+        />
+      )}
+      {note && <p>{note}</p>}
+      <textarea
+        aria-label="Content"
+        placeholder={texts.contentPlaceholder}
+        rows={texts.contentRows}
+        value={content}
+        autoFocus={!name}
+        readOnly={isSaving}
+        spellCheck={false}
+        onChange={event => onChange({ content: event.target.value })}
+      />
+      {warning && <SettingsNote kind="warning">{warning}</SettingsNote>}
+      <div className="item-editor-actions">
+        <Button type="submit" primary disabled={isSaving}>
+          Save
+        </Button>
+        <Button disabled={isSaving} onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,86 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ScopedItem } from '../../../protocol/settingsRequests.ts';
+import { LibraryItems } from './LibraryItems.ts';
+
+const rule: ScopedItem = {
+  id: 'user:rules:/brief.md',
+  name: 'brief',
+  enabled: true,
+  kind: 'rules',
+  scope: 'user',
+  path: '/brief.md',
+  content: 'Be brief.',
+};
+/** What the files hold. */
+let files: ScopedItem[];
+/** Runs before a request is answered. */
+let beforeAnswer: (type: string, payload: any) => Promise<void> | void;
+let items: LibraryItems;
+
+beforeEach(async () => {
+  files = [rule];
+  beforeAnswer = () => {};
+  items = new LibraryItems(async (type: string, payload: any): Promise<any> => {
+    await beforeAnswer(type, payload);
+    if (type === 'settings:listScopedItems')
+      return { items: files.filter(({ kind }) => kind === payload.kind) };
+    if (type === 'settings:deleteScopedItem') files = files.filter(({ path }) => path !== payload.path);
+    if (type === 'settings:updateScopedItem')
+      files = files.map(file => (file.path === payload.path ? { ...file, ...payload } : file));
+    return {};
+  }, 'all');
+  await items.load();
+});
+const listed = () => items.get().itemsByKind.rules;
+
+test('only the latest of several loads is shown', async () => {
+  let answer = () => {};
+  const answered = new Promise<void>(resolve => (answer = resolve));
+  beforeAnswer = (_type, { scope }) => (scope === 'project' ? answered : undefined);
+  items.setScope('project');
+  files = [{ ...rule, name: 'newer' }];
+  items.setScope('user');
+  await vi.waitFor(() => expect(listed()).toMatchObject([{ name: 'newer' }]));
+  files = [];
+  answer();
+  await new Promise(resolve => setTimeout(resolve));
+  expect(listed()).toMatchObject([{ name: 'newer' }]);
+  expect(items.get().isLoading).toBe(false);
+});
+
+test('fast clicks on a switch end with the last one, and keep what the file has got meanwhile', async () => {
+  files = [{ ...rule, content: 'Be brief.\nsecond line' }];
+  const first = items.switch(listed()[0]!, false);
+  void items.switch(listed()[0]!, true);
+  void items.switch(listed()[0]!, false);
+  expect(items.get().switchedById).toEqual({ [rule.id]: false });
+  await first;
+  expect(files).toMatchObject([{ enabled: false, content: 'Be brief.\nsecond line' }]);
+  expect(items.get().switchedById).toEqual({});
+});
+
+test('an item that is gone is neither switched nor opened, only no longer listed', async () => {
+  const written = vi.fn();
+  beforeAnswer = type => void (type === 'settings:updateScopedItem' && written());
+  files = [];
+  await items.switch(rule, false);
+  await items.edit(rule);
+  expect(written).not.toHaveBeenCalled();
+  expect(items.get()).toMatchObject({ edited: null, itemsByKind: { rules: [] } });
+});
+
+test('nothing that was typed is lost when saving or listing fails', async () => {
+  await items.edit(rule);
+  items.changeEdited({ content: 'Typed' });
+  beforeAnswer = () => Promise.reject(new Error('Request timed out.'));
+  await items.saveEdited();
+  expect(items.get().errorByKind.rules).toEqual({ text: 'Request timed out.', itemId: rule.id });
+  await items.load({ resetsEditor: true });
+  expect(items.get().errorByKind.rules).toMatchObject({ isListFailure: true });
+  expect(items.get().edited?.content).toBe('Typed');
+
+  beforeAnswer = () => {};
+  await items.saveEdited();
+  expect(files[0]).toMatchObject({ name: 'brief', content: 'Typed' });
+  expect(items.get().edited).toBeNull();
+});

@@ -1,0 +1,67 @@
+import { useEffect, useRef, useState, type SubmitEvent } from 'react';
+import type { McpServerConfig } from '../../../protocol/settingsRequests.ts';
+import { Button } from '../../kit/Button.tsx';
+import { LabelledField } from '../LabelledField.tsx';
+
+const EMPTY_FORM = { name: '', command: '', args: '', url: '' };
+
+const fields = [
+  { key: 'name', label: 'Name', placeholder: 'filesystem' },
+  { key: 'command', label: 'Command', placeholder: 'npx' },
+  {
+    key: 'args',
+    label: 'Args (space-separated)',
+    placeholder: '-y @modelcontextprotocol/server-filesystem /path/to/folder',
+  },
+  { key: 'url', label: 'URL (optional)', placeholder: 'https://example.com/mcp' },
+] as const;
+
+interface AddServerFormProps {
+  isSaving: boolean;
+  onProblem: (problem: string) => void;
+  /** Answers whether it is saved. */
+  onSave: (name: string, server: McpServerConfig) => Promise<boolean>;
+}
+
+/** Saving under the name of a server that is there already replaces it. */
+export function AddServerForm({ isSaving, onProblem, onSave }: AddServerFormProps) {
+  const [form, setForm] = useState(EMPTY_FORM);
+  const formRef = useRef<HTMLFormElement>(null);
+  const wasSaving = useRef(false);
+
+  useEffect(() => {
+    // A disabled field loses the focus; whoever works by keyboard goes on here.
+    if (wasSaving.current && !isSaving && document.activeElement === document.body) {
+      formRef.current?.querySelector('input')?.focus();
+    }
+    wasSaving.current = isSaving;
+  }, [isSaving]);
+
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault();
+    const [name, command, url] = [form.name.trim(), form.command.trim(), form.url.trim()];
+    const args = form.args.split(/\s+/).filter(Boolean);
+    onProblem('');
+    if (!name) return onProblem('Server name is required.');
+    if (!command && !url) return onProblem('Provide command or URL for MCP server.');
+    const server = { ...(command && { command }), ...(args.length > 0 && { args }), ...(url && { url }) };
+    if (await onSave(name, server)) setForm(EMPTY_FORM);
+  };
+
+  return (
+    <form ref={formRef} className="mcp-form" onSubmit={event => void submit(event)}>
+      {fields.map(({ key, ...field }) => (
+        <LabelledField
+          key={key}
+          {...field}
+          value={form[key]}
+          disabled={isSaving}
+          onChange={event => setForm({ ...form, [key]: event.target.value })}
+        />
+      ))}
+      <Button type="submit" primary disabled={isSaving}>
+        {isSaving ? 'Saving...' : 'Save server'}
+      </Button>
+    </form>
+  );
+}

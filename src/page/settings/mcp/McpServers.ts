@@ -1,0 +1,70 @@
+import type { McpServerConfig, SettingsRequests } from '../../../protocol/settingsRequests.ts';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import type { SettingsScreen } from '../SettingsScreen.ts';
+
+/**
+ * Changes the user's MCP servers and learns how they are doing. Each answer comes only after every server was asked, which
+ * takes from a moment to minutes, so a later question may be answered first.
+ */
+export class McpServers {
+  readonly #screen: SettingsScreen;
+  #asked = 0;
+  /** The latest question whose answer is shown. */
+  #shown = 0;
+  /** What was asked up to this one is about another project. */
+  #askedElsewhere = 0;
+
+  constructor(screen: SettingsScreen) {
+    this.#screen = screen;
+    screen.react(
+      ({ workspaceRoot }) => [workspaceRoot],
+      () => (this.#askedElsewhere = this.#asked),
+    );
+  }
+
+  readonly save = (name: string, server: McpServerConfig) =>
+    this.#ask('settings:mcpSave', { action: 'upsert', name, server });
+
+  readonly delete = (name: string) => this.#ask('settings:mcpSave', { action: 'delete', name });
+
+  readonly signOut = (name: string, url: string) =>
+    this.#ask('settings:mcpSave', { action: 'signOut', name, url });
+
+  readonly refresh = async () => {
+    try {
+      await this.#ask('settings:mcpStatus', {});
+    } catch (error) {
+      this.#screen.set({ error: { text: messageOf(error), canRetry: false } });
+    }
+  };
+
+  readonly signIn = async (name: string, url: string) => {
+    const question = ++this.#asked;
+    const answer = await this.#screen.request('settings:mcpSignIn', { name, url });
+    // Asked long ago, it tells how things are now; only the servers were read before the user went to the browser.
+    if ('status' in answer && question > this.#askedElsewhere) this.#screen.set({ mcpStatus: answer.status });
+  };
+
+  readonly cancelSignIn = () => this.#screen.request('settings:mcpSignInCancel', {});
+
+  readonly openFile = async () => {
+    try {
+      await this.#screen.request('settings:mcpOpenFile', {});
+    } catch (error) {
+      console.warn('[Settings] Could not open the MCP file:', error);
+    }
+  };
+
+  async #ask<Type extends 'settings:mcpSave' | 'settings:mcpStatus'>(
+    type: Type,
+    payload: SettingsRequests[Type]['input'],
+  ) {
+    const question = ++this.#asked;
+    const { status, mcpServers } = await this.#screen.request(type, payload);
+    if (question <= this.#askedElsewhere || question < this.#shown) return;
+    this.#shown = question;
+    this.#screen.set({ mcpStatus: status, mcpServers });
+  }
+}
+
+const messageOf = (error: unknown) => invokeErrorMessage(error, 'Request failed.');

@@ -1,0 +1,223 @@
+import { useState } from 'react';
+import { FileJson, RefreshCw } from 'lucide-react';
+import type { McpServerConfig, McpServerStatus } from '../../../protocol/settingsRequests.ts';
+import { Button, IconButton } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { Spinner } from '../../kit/Spinner.tsx';
+import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
+import { useSettings } from '../SettingsScreen.ts';
+import { SettingsSwitch } from '../SettingsSwitch.tsx';
+import type { SettingsTabProps } from '../settingsTabs.tsx';
+import { AddServerForm } from './AddServerForm.tsx';
+import './McpServersSettings.css';
+
+const CONNECT_HINT = 'Allow access until you quit the app or the token expires';
+
+/** What is under way for one server. */
+interface ServerActivity {
+  name: string;
+  action: 'connect' | 'disconnect' | 'remove';
+}
+
+/** The MCP servers of the user's own file. */
+export function McpServersSettings({ screen }: SettingsTabProps) {
+  const { mcp } = screen;
+  const hasWorkspace = useSettings(screen, state => state.loadedWorkspaceRoot !== '');
+  const servers = useSettings(screen, state => state.mcpServers);
+  const statuses = useSettings(screen, state => state.mcpStatus);
+  const serverEnabled = useSettings(screen, state => state.draft.mcp.serverEnabled);
+  const [isRefreshing, setRefreshing] = useState(false);
+  const [isSaving, setSaving] = useState(false);
+  const [activities, setActivities] = useState<readonly ServerActivity[]>([]);
+  const [problem, setProblem] = useState('');
+
+  const isRunning = (action: ServerActivity['action'], name?: string) =>
+    activities.some(each => each.action === action && (name === undefined || each.name === name));
+  const run = async (activity: ServerActivity, act: () => Promise<void>) => {
+    setProblem('');
+    setActivities(others => [...others, activity]);
+    try {
+      await act();
+    } catch (error) {
+      setProblem(messageOf(error));
+    }
+    setActivities(all => all.filter(each => each !== activity));
+  };
+  const refresh = async () => {
+    setRefreshing(true);
+    setProblem('');
+    await mcp.refresh();
+    setRefreshing(false);
+  };
+  const save = async (name: string, server: McpServerConfig) => {
+    setSaving(true);
+    try {
+      await mcp.save(name, server);
+      return true;
+    } catch (error) {
+      setProblem(messageOf(error));
+      return false;
+    } finally {
+      setSaving(false);
+    }
+  };
+  const cancelSignIn = () => mcp.cancelSignIn().catch(error => setProblem(messageOf(error)));
+  const entries = Object.entries(servers);
+
+  return (
+    <>
+      <SettingsCard
+        title="MCP Servers"
+        note="Configure MCP servers and choose which ones are enabled for chat usage."
+        actions={
+          <>
+            <IconButton
+              name="Refresh status"
+              disabled={!hasWorkspace || isRefreshing}
+              data-turning={isRefreshing || undefined}
+              onClick={() => void refresh()}
+            >
+              <Icon of={RefreshCw} />
+            </IconButton>
+            <Button onClick={() => void mcp.openFile()}>
+              <Icon of={FileJson} />
+              Open mcp.json
+            </Button>
+          </>
+        }
+      >
+        {!hasWorkspace && (
+          <SettingsNote kind="warning">Open a workspace to check runtime MCP connection status.</SettingsNote>
+        )}
+        {problem && (
+          // What went wrong may be far below, as the form is.
+          <div key={problem} ref={note => note?.scrollIntoView({ block: 'nearest' })}>
+            <SettingsNote kind="error">{problem}</SettingsNote>
+          </div>
+        )}
+        {isSaving && <SettingsNote>Saving server and checking status...</SettingsNote>}
+        {entries.map(([name, server]) => {
+          const isEnabled = serverEnabled[name] !== false;
+          const url = server.url ?? '';
+          return (
+            <ServerRow
+              key={name}
+              name={name}
+              server={server}
+              status={statuses.find(each => each.name === name)}
+              isEnabled={isEnabled}
+              isConnecting={isRunning('connect', name)}
+              isDisconnecting={isRunning('disconnect', name)}
+              isRemoving={isRunning('remove', name)}
+              canConnect={!isRunning('connect')}
+              canDisconnect={!isSaving && !isRunning('disconnect')}
+              onConnect={() => void run({ name, action: 'connect' }, () => mcp.signIn(name, url))}
+              onCancelConnect={() => void cancelSignIn()}
+              onDisconnect={() => void run({ name, action: 'disconnect' }, () => mcp.signOut(name, url))}
+              onRemove={() => void run({ name, action: 'remove' }, () => mcp.delete(name))}
+              onSwitch={enabled =>
+                screen.edit(draft => ({
+                  ...draft,
+                  mcp: { serverEnabled: { ...draft.mcp.serverEnabled, [name]: enabled } },
+                }))
+              }
+            />
+          );
+        })}
+        {entries.length === 0 && <p className="settings-empty">No MCP servers configured.</p>}
+      </SettingsCard>
+      <SettingsCard title="Add MCP Server">
+        <AddServerForm isSaving={isSaving} onProblem={setProblem} onSave={save} />
+      </SettingsCard>
+    </>
+  );
+}
+
+interface ServerRowProps {
+  name: string;
+  server: McpServerConfig;
+  status?: McpServerStatus;
+  isEnabled: boolean;
+  isConnecting: boolean;
+  isDisconnecting: boolean;
+  isRemoving: boolean;
+  canConnect: boolean;
+  canDisconnect: boolean;
+  onConnect: () => void;
+  onCancelConnect: () => void;
+  onDisconnect: () => void;
+  onRemove: () => void;
+  onSwitch: (enabled: boolean) => void;
+}
+
+function ServerRow(props: ServerRowProps) {
+  const { name, server, status, isEnabled, isConnecting, isDisconnecting, isRemoving } = props;
+  // After the file was edited, what is known is about another server.
+  const isSameServer = server.url !== undefined && server.url === status?.summary;
+  const needsSignIn = isEnabled && status?.needsAuthentication === true;
+  const canSignIn = isEnabled && status?.canSignInForSession && isSameServer;
+  return (
+    <SettingsRow
+      title={name}
+      subtitle={
+        <>
+          {server.url ? `URL: ${server.url}` : `Command: ${server.command || '-'}`}
+          <div className="mcp-status">
+            {isConnecting ? (
+              <>
+                <Spinner /> Connecting…
+              </>
+            ) : needsSignIn ? (
+              'Not connected'
+            ) : (
+              status && <StatusLine {...status} />
+            )}
+          </div>
+        </>
+      }
+    >
+      {status?.signedInForSession && isSameServer && (
+        <Button
+          className="mcp-disconnect"
+          disabled={!props.canDisconnect}
+          aria-busy={isDisconnecting}
+          onClick={props.onDisconnect}
+        >
+          {isDisconnecting && <Spinner />}
+          {isDisconnecting ? 'Disconnecting…' : 'Disconnect'}
+        </Button>
+      )}
+      {canSignIn && isConnecting && (
+        <Button title="Cancel connecting" onClick={props.onCancelConnect}>
+          Cancel
+        </Button>
+      )}
+      {canSignIn && needsSignIn && !isConnecting && (
+        <Button title={CONNECT_HINT} disabled={!props.canConnect} onClick={props.onConnect}>
+          Connect
+        </Button>
+      )}
+      <SettingsSwitch label={`Toggle MCP server ${name}`} checked={isEnabled} onChange={props.onSwitch} />
+      <Button danger className="mcp-remove" disabled={isRemoving} onClick={props.onRemove}>
+        {isRemoving ? 'Removing...' : 'Remove'}
+      </Button>
+    </SettingsRow>
+  );
+}
+
+function StatusLine({ status, canSignInForSession, toolCount, resourceCount, lastError }: McpServerStatus) {
+  const word = canSignInForSession && status === 'connected' ? 'Reachable' : status || 'idle';
+  return (
+    <span title={lastError}>
+      Status:{' '}
+      <span className="mcp-chip" data-status={status}>
+        {word}
+      </span>{' '}
+      Tools: {toolCount ?? 0} Resources: {resourceCount ?? 0}
+      {lastError && ` | ${lastError}`}
+    </span>
+  );
+}
+
+const messageOf = (error: unknown) => invokeErrorMessage(error, 'Request failed.');

@@ -1,0 +1,88 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { launchApp } from '../driver.ts';
+import trustLocalhost from '../httpsAuthority.ts';
+import { OAuthProvider } from '../oauthProvider.ts';
+import { openProject } from '../openProject.ts';
+
+async function openMcpServers(env?: NodeJS.ProcessEnv) {
+  const app = await launchApp({ env });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  await app.press('Control+,');
+  await app.click('button', 'MCP');
+  const list = app.within('region', 'MCP Servers');
+  await list.waitFor('button', 'Refresh status');
+  const add = async (fields: Record<string, string>) => {
+    for (const [field, text] of Object.entries(fields)) await app.fill('textbox', field, text);
+    await app.click('button', 'Save server');
+  };
+  const storedServers = async () =>
+    JSON.parse(await readFile(join(app.home, '.orvanteel/mcp.json'), 'utf8')).mcpServers;
+  const says = (text: RegExp) => expect.poll(() => app.text('region', 'MCP Servers')).toMatch(text);
+  return { app, list, add, storedServers, says };
+}
+
+test('a server is added, however long its first start takes, replaced, switched off and removed', async () => {
+  const { app, list, add, storedServers, says } = await openMcpServers();
+  await says(/No MCP servers configured\./);
+  await add({ Name: ' ' });
+  await says(/Server name is required\./);
+  await add({ Name: 'files' });
+  await says(/Provide command or URL for MCP server\./);
+
+  const tools = [{ name: 'read', inputSchema: { type: 'object' } }];
+  const program = join(import.meta.dirname, '../mcp/server.mjs');
+  const slow = JSON.stringify({ tools, startMs: 21_000 });
+  await add({ Command: process.execPath, 'Args (space-separated)': `  ${program}   ${slow} ` });
+  await says(/Saving server and checking status\.\.\./);
+  await says(/files[^]*Status: connected Tools: 1 Resources: 0/);
+  expect(await storedServers()).toEqual({ files: { command: process.execPath, args: [program, slow] } });
+  expect(await app.findAll('textbox')).toMatchObject(Array(4).fill({ value: '' }));
+  expect(await app.findAll('alert')).toEqual([]);
+
+  await add({ Name: 'files', Command: 'no-such-program' });
+  await says(/Command: no-such-program\nStatus: error Tools: 0 Resources: 0 \| .*no-such-program/);
+  expect(await storedServers()).toEqual({ files: { command: 'no-such-program' } });
+  await list.click('switch', 'Toggle MCP server files');
+  await says(/Status: disabled/);
+  await list.click('button', 'Remove');
+  await says(/No MCP servers configured\./);
+  expect(await storedServers()).toEqual({});
+});
+
+test.runIf(process.platform === 'linux')(
+  'a remote server is connected through the browser, and disconnected',
+  async () => {
+    onTestFinished(trustLocalhost());
+    const provider = await OAuthProvider.start();
+    const { app, list, add, says } = await openMcpServers(await browserThatAgreesOnce());
+    await add({ Name: 'docs', 'URL (optional)': provider.resource });
+    await says(/docs\nURL: .*\nNot connected/);
+
+    await list.click('button', 'Connect');
+    await says(/Connecting…/);
+    await list.click('button', 'Cancel');
+    await says(/Not connected/);
+    await list.click('button', 'Connect');
+    await says(/Status: Reachable/);
+    await list.click('button', 'Disconnect');
+    await says(/Not connected/);
+    expect(await app.findAll('alert')).toEqual([]);
+  },
+);
+
+/** In the place of the user's browser: closed again the first time, and signed in at once the next. */
+async function browserThatAgreesOnce() {
+  const folder = await createScratchHome();
+  onTestFinished(() => deleteFolder(folder));
+  const visit = `"${process.execPath}" -e 'fetch(process.argv[1])' "$1"`;
+  const script = `#!/bin/sh\nif [ -e "$0.seen" ]; then exec ${visit}; fi\ntouch "$0.seen"\n`;
+  await writeFile(join(folder, 'xdg-open'), script, { mode: 0o755 });
+  return {
+    PATH: folder + delimiter + process.env.PATH,
+    NODE_EXTRA_CA_CERTS: process.env.NODE_EXTRA_CA_CERTS,
+  };
+}

@@ -32,9 +32,17 @@ async function startStandInService() {
   const { url, accessToken, plugins } = JSON.parse(line);
   console.log(`Using the stand-in service at ${url}, signed in. Set ORVANTEEL_BACKEND_URL to use another.`);
   if (plugins) console.log(`Plugins are examples, too; add the marketplace ${plugins.marketplace} for more.`);
+  // It plays OpenAI too, unless the user's own sign-in there is set up.
+  const openAi = process.env.ORVANTEEL_OPENAI_AUTH_CLIENT_ID
+    ? {}
+    : {
+        ORVANTEEL_OPENAI_AUTH_CLIENT_ID: 'stand-in',
+        ORVANTEEL_OPENAI_AUTH_ISSUER: url,
+        ORVANTEEL_CHATGPT_ORIGIN: url,
+      };
   return {
     pluginEnv: plugins?.env,
-    env: { ORVANTEEL_BACKEND_URL: url, ORVANTEEL_AUTH_TOKEN: accessToken },
+    env: { ORVANTEEL_BACKEND_URL: url, ORVANTEEL_AUTH_TOKEN: accessToken, ...openAi },
     stop: () => child.stdin.end(),
   };
 }

@@ -51,6 +51,12 @@ describe.runIf(process.platform === 'linux')('opening', () => {
     expect(await shell.openPath('/not/there')).toContain('ENOENT');
     expect(await calls()).toBe(before);
   });
+
+  test('an address that cannot be opened is not told to whoever shows the error', async () => {
+    await standIn('xdg-open', 'echo "no way to open $1" >&2; exit 3');
+    const opened = shell.openExternal('https://e.test/?state=secret');
+    await expect(opened).rejects.toThrow('no program for web addresses');
+  });
 });
 
 describe.runIf(process.platform === 'linux')('the trash', () => {

@@ -22,7 +22,11 @@ export class DesktopShell implements SystemShell {
     if (!['http:', 'https:', 'mailto:'].includes(protocol)) {
       throw new Error(`Only web and mail addresses open outside the application, not ${protocol}`);
     }
-    await openWithSystem(href);
+    await openWithSystem(href).catch((error: Error) => {
+      // A sign-in's address is secret, and whoever reads the error could use it.
+      if (!error.message.includes(href)) throw error;
+      throw new Error('The system has no program for web addresses.');
+    });
   }
 
   async openPath(path: string) {

@@ -12,3 +12,6 @@ export const FAVICON_SERVICE_URL: string = '';
 export const PLUGIN_SCHEMA_ORIGIN: string = '';
 /** "OWNER/REPO" on GitHub: the reviewed plugins. */
 export const PLUGIN_CATALOG_REPOSITORY: string = '';
+/** OpenAI's own article about using Codex with a ChatGPT plan. */
+export const CODEX_HELP_URL =
+  'https://help.openai.com/en/articles/11369540-using-codex-with-your-chatgpt-plan';

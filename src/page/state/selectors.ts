@@ -171,6 +171,16 @@ export const defaultModel = derive(
 export const activeModel = (state: AppShellState) => state.currentConversation?.model || defaultModel(state);
 
 export const activeModelEntry = derive([enabledModels, modelCatalog, activeModel], findModelEntry);
+/** The open conversation, when its model is used through a Codex account. */
+export function codexSessionId(state: AppShellState): string | undefined {
+  const model = activeModelEntry(state);
+  const isCodex =
+    activeModel(state).startsWith('codex:') ||
+    model?.gatewayId === 'codex' ||
+    model?.availableGatewayIds?.[0] === 'codex';
+  return isCodex ? state.currentConversation?.id : undefined;
+}
+
 export const activeModelProfile = derive([allModelProfiles, activeModel], findModelProfile);
 export const offeredModelProfiles = derive([allModelProfiles, enabledModels], filterModelProfiles);
 

@@ -11,7 +11,9 @@ import { PluginsPage } from '../../plugins/PluginsPage.tsx';
 import { BackgroundTasksContext } from '../../chat/cards/backgroundTasks.ts';
 import { useBackgroundTasks } from '../overview/useBackgroundTasks.ts';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
+import { CodexAccountPicker } from '../../settings/codex/CodexAccountPicker.tsx';
 import {
+  codexSessionId,
   currentSideChats,
   hasUnsavedFiles,
   hasWorkspace,
@@ -197,8 +199,21 @@ function Waiting({ title, icon, atOnce, children }: WaitingProps) {
 function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
   const app = useAppStore();
   const actions = useWorkspaceActions();
+  const codexId = useApp(codexSessionId);
+  // Accounts come and go there.
+  const isSettingsOpen = useApp(state => state.settingsOpen);
   return (
     <WorkspaceStatus
+      codexAccounts={
+        codexId && (
+          <CodexAccountPicker
+            key={codexId}
+            sessionId={codexId}
+            revision={isSettingsOpen}
+            onManage={() => app.panels.openSettings('integrations')}
+          />
+        )
+      }
       opening={useApp(state => state.loadingSessionId !== '')}
       {...actions}
       workspaceRoot={useApp(workspaceRoot)}

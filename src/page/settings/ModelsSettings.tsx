@@ -1,0 +1,93 @@
+import { useState } from 'react';
+import { Brain, Search, X } from 'lucide-react';
+import { IconButton } from '../kit/Button.tsx';
+import { Icon } from '../kit/Icon.tsx';
+import { TextField } from '../kit/TextField.tsx';
+import { isModelEnabled, switchModel } from './modelSwitch.ts';
+import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
+import { useSettings } from './SettingsScreen.ts';
+import { SettingsSwitch } from './SettingsSwitch.tsx';
+import type { SettingsTabProps } from './settingsTabs.tsx';
+import './ModelsSettings.css';
+
+/** Which models the conversations offer. */
+export function ModelsSettings({ screen }: SettingsTabProps) {
+  const models = useSettings(screen, state => state.models);
+  const choice = useSettings(screen, state => state.draft.models);
+  const gatewayStatuses = useSettings(screen, state => state.gatewayStatuses);
+  const [search, setSearch] = useState('');
+
+  const connected = new Set(
+    gatewayStatuses.filter(status => status.connected).map(({ gatewayId }) => gatewayId),
+  );
+  const wanted = search.trim().toLowerCase();
+  const matching = models.filter(({ label, value }) =>
+    [label, value].some(text => text.toLowerCase().includes(wanted)),
+  );
+  return (
+    <SettingsCard title="Models" note="Toggle which models appear in chat model selection.">
+      {models.length > 0 && (
+        <div className="settings-search">
+          <TextField
+            icon={<Icon of={Search} size={14} />}
+            placeholder="Search models"
+            aria-label="Search models"
+            value={search}
+            onChange={event => setSearch(event.target.value)}
+            onKeyDown={event => {
+              if (event.key !== 'Escape' || !search) return;
+              event.preventDefault();
+              event.stopPropagation();
+              setSearch('');
+            }}
+            action={
+              search && (
+                <IconButton name="Clear search" onClick={() => setSearch('')}>
+                  <Icon of={X} size={14} />
+                </IconButton>
+              )
+            }
+          />
+        </div>
+      )}
+      {matching.map(model => (
+        <SettingsRow
+          key={model.value}
+          title={
+            <span className="settings-model-name">
+              {model.label}
+              {model.reasoning && (
+                <span role="img" aria-label="Reasoning model" title="Reasoning model">
+                  <Icon of={Brain} size={14} />
+                </span>
+              )}
+            </span>
+          }
+          subtitle={
+            model.availableGatewayIds?.some(id => connected.has(id))
+              ? `${model.value} • Will use your local OpenAI Codex sign-in`
+              : model.value
+          }
+        >
+          <SettingsSwitch
+            label={`Toggle ${model.label}`}
+            checked={isModelEnabled(model, choice)}
+            onChange={enabled =>
+              screen.edit(draft => ({
+                ...draft,
+                models: switchModel(draft.models, models, model.value, enabled),
+              }))
+            }
+          />
+        </SettingsRow>
+      ))}
+      {matching.length === 0 && (
+        <SettingsNote>
+          {models.length > 0
+            ? `No models match "${search}"`
+            : 'No models were provided by backend bootstrap.'}
+        </SettingsNote>
+      )}
+    </SettingsCard>
+  );
+}

@@ -1,0 +1,86 @@
+import type { PublicPlan } from '../../protocol/backend.ts';
+import { Button } from '../kit/Button.tsx';
+import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
+import { useSettings } from './SettingsScreen.ts';
+import type { SettingsTabProps } from './settingsTabs.tsx';
+import './PlanSettings.css';
+
+/** Who is signed in, and what the service has to offer. */
+export function PlanSettings({ screen }: SettingsTabProps) {
+  const { signedIn, name, email, planName, planStatus } = useSettings(screen, state => state.account);
+  const plans = useSettings(screen, state => state.plans);
+  return (
+    <>
+      <SettingsCard
+        title="Account"
+        note="Your profile and current plan."
+        actions={
+          signedIn ? (
+            <Button onClick={() => void screen.signOut()}>Log out</Button>
+          ) : (
+            <Button primary onClick={() => void screen.signIn()}>
+              Sign in
+            </Button>
+          )
+        }
+      >
+        <dl className="account-fields">
+          <SettingsInfoField label="Name" value={name || '-'} />
+          <SettingsInfoField label="Email" value={email || '-'} />
+          <SettingsInfoField label="Current package" value={planName || 'Free Plan'} />
+          <SettingsInfoField label="Subscription status" value={planStatus || 'active'} />
+        </dl>
+      </SettingsCard>
+      <SettingsCard
+        title="Plan & Package"
+        note="Public package data only. No private token or cost limits are exposed."
+        actions={
+          <Button disabled={!signedIn} onClick={() => void screen.openBilling()}>
+            Open billing
+          </Button>
+        }
+      >
+        {plans.map(plan => (
+          <PlanRow key={plan.id} plan={plan} onOpenBilling={() => void screen.openBilling()} />
+        ))}
+        {plans.length === 0 && <SettingsNote>No public plan options returned yet.</SettingsNote>}
+      </SettingsCard>
+    </>
+  );
+}
+
+function SettingsInfoField({ label, value }: { label: string; value: string }) {
+  return (
+    <div>
+      <dt>{label}</dt>
+      <dd>{value}</dd>
+    </div>
+  );
+}
+
+function PlanRow({ plan, onOpenBilling }: { plan: PublicPlan; onOpenBilling: () => void }) {
+  const { name, badge, action, description, priceUsd, includedBalanceUsd = 0 } = plan;
+  const isRecommended = badge === 'recommended';
+  const subtitle = isRecommended ? '★ Recommended' : description || 'Package option';
+  return (
+    <SettingsRow
+      highlighted={isRecommended}
+      title={priceUsd === undefined ? name : `${name} - ${formatUsdPrice(priceUsd)}/mo`}
+      subtitle={
+        includedBalanceUsd > 0
+          ? `${subtitle} • Included balance ${formatUsdPrice(includedBalanceUsd)}`
+          : subtitle
+      }
+    >
+      {badge === 'current' || action === 'current' ? (
+        <span className="own-plan">✓ Your plan</span>
+      ) : (
+        <Button primary onClick={onOpenBilling}>
+          {action === 'contact' ? 'Contact' : 'Upgrade'}
+        </Button>
+      )}
+    </SettingsRow>
+  );
+}
+
+const formatUsdPrice = (amount: number) => `$${amount.toFixed(Number.isInteger(amount) ? 0 : 2)}`;

@@ -1,0 +1,60 @@
+import { Plus } from 'lucide-react';
+import { Button } from '../../kit/Button.tsx';
+import { Icon } from '../../kit/Icon.tsx';
+import { SettingsNote } from '../SettingsCard.tsx';
+import { splitAccountLabel } from './usageTexts.ts';
+import { useCodexAccounts } from './useCodexAccounts.ts';
+import './CodexAccountList.css';
+
+interface CodexAccountListProps {
+  /** The accounts are read again whenever it changes. */
+  revision: unknown;
+  /** The browser has the turn. */
+  adding: boolean;
+  onAdd: () => void;
+}
+
+/** All connected accounts. */
+export function CodexAccountList({ revision, adding, onAdd }: CodexAccountListProps) {
+  const { accounts, error, busy, change } = useCodexAccounts(undefined, revision);
+  return (
+    <div className="codex-accounts">
+      {accounts.length > 0 && (
+        <ul aria-label="Connected Codex accounts">
+          {accounts.map(({ id, label, primary }) => {
+            const { name, plan } = splitAccountLabel(label);
+            return (
+              <li key={id}>
+                <span className="codex-name" title={label}>
+                  {name}
+                </span>
+                {plan && <span className="codex-list-plan">{plan}</span>}
+                {primary && <span className="settings-chip">Default</span>}
+                <span className="codex-actions">
+                  {!primary && (
+                    <Button disabled={busy} onClick={() => void change('default', id)}>
+                      Make default
+                    </Button>
+                  )}
+                  {id !== 'env' && (
+                    <Button danger disabled={busy} onClick={() => void change('remove', id)}>
+                      Disconnect
+                    </Button>
+                  )}
+                </span>
+              </li>
+            );
+          })}
+        </ul>
+      )}
+      {accounts.length > 1 && (
+        <p>New conversations use the default account. Switch a conversation’s account from its overview.</p>
+      )}
+      {error && <SettingsNote kind="error">{error}</SettingsNote>}
+      <Button primary={accounts.length === 0} disabled={adding} onClick={onAdd}>
+        {!adding && <Icon of={Plus} size={14} />}
+        {adding ? 'Connecting…' : accounts.length > 0 ? 'Add account' : 'Connect account'}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { useEffect, useSyncExternalStore } from 'react';
+import type { CodexUsageReading } from '../../../protocol/codexAccounts.ts';
+import { withEntry, withMember } from '../../state/appState.ts';
+import { Store } from '../../state/store.ts';
+
+const codexUsageMaxAgeMs = 300_000;
+
+interface CodexUsageState {
+  /** The latest of each account, whichever conversation asked for it. */
+  readings: ReadonlyMap<string, CodexUsageReading>;
+  /** The accounts that are being read now. */
+  underWay: ReadonlySet<string>;
+  /** The overview's row stays open or closed from one conversation to the next. */
+  isRowExpanded: boolean;
+}
+
+export const codexUsage = new Store<CodexUsageState>(
+  { readings: new Map(), underWay: new Set(), isRowExpanded: false },
+  { nextFrame: requestAnimationFrame },
+);
+
+export const useCodexUsageState = <Value>(select: (state: CodexUsageState) => Value) =>
+  useSyncExternalStore(codexUsage.subscribe, () => select(codexUsage.get()));
+
+/** How much of the account's limits is used; read anew only while that can be seen. Without an account there is none. */
+export function useCodexUsage(accountId: string, isOpen: boolean) {
+  useEffect(() => {
+    if (!isOpen || !accountId) return;
+    const reading = codexUsage.get().readings.get(accountId);
+    const isFresh = reading && !reading.unavailable && Date.now() - reading.checked <= codexUsageMaxAgeMs;
+    if (!isFresh) void refreshCodexUsage(accountId);
+  }, [accountId, isOpen]);
+  return {
+    reading: useCodexUsageState(state => state.readings.get(accountId)),
+    loading: useCodexUsageState(state => state.underWay.has(accountId)),
+  };
+}
+
+/** With `force` the service is asked even when it was a moment ago. */
+export async function refreshCodexUsage(accountId: string, force = false) {
+  const { get, set } = codexUsage;
+  if (get().underWay.has(accountId)) return;
+  set({ underWay: withMember(get().underWay, accountId) });
+  const reading = await orvanteelDesktop.codexUsage(accountId, force).catch(error => {
+    console.warn('[Codex] Could not read the usage:', error);
+    const { checked = 0, windows = [] } = get().readings.get(accountId) ?? {};
+    return { checked, windows, unavailable: true as const };
+  });
+  set({
+    readings: withEntry(get().readings, accountId, reading),
+    underWay: withMember(get().underWay, accountId, false),
+  });
+}

@@ -1,0 +1,45 @@
+import { useEffect, useState } from 'react';
+import type { CodexAccountList } from '../../../protocol/codexAccounts.ts';
+import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+
+/** The connected accounts, with the one that this conversation uses. They are read again whenever `revision` changes. */
+export function useCodexAccounts(sessionId?: string, revision?: unknown) {
+  const [list, setList] = useState<CodexAccountList | null>(null);
+  const [hasFailed, setHasFailed] = useState(false);
+  const [changeError, setChangeError] = useState('');
+  const [busy, setBusy] = useState(false);
+  const [changes, setChanges] = useState(0);
+
+  useEffect(() => {
+    let isWanted = true;
+    orvanteelDesktop.codexAccounts(sessionId).then(
+      answer => {
+        if (!isWanted) return;
+        setList(answer);
+        setHasFailed(false);
+      },
+      error => {
+        console.warn('[Codex] Could not read the accounts:', error);
+        if (isWanted) setHasFailed(true);
+      },
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [sessionId, revision, changes]);
+
+  const change = async (action: 'select' | 'default' | 'remove', id: string) => {
+    setBusy(true);
+    setChangeError('');
+    try {
+      await orvanteelDesktop.changeCodexAccount(action, id, sessionId);
+      setChanges(count => count + 1);
+    } catch (error) {
+      setChangeError(invokeErrorMessage(error, 'Could not update the account.'));
+    }
+    setBusy(false);
+  };
+
+  const error = changeError || (hasFailed ? 'Could not read connected accounts.' : '');
+  return { accounts: list?.accounts ?? [], selected: list?.selected, error, busy, change };
+}

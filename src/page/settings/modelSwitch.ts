@@ -1,0 +1,38 @@
+import type { SharedSettings } from '../../protocol/settings.ts';
+import type { ModelOption } from '../../protocol/settingsRequests.ts';
+
+type ModelChoice = SharedSettings['models'];
+type Model = Pick<ModelOption, 'value' | 'defaultEnabled'>;
+
+const isOnByDefault = (model: Model | undefined) => model?.defaultEnabled !== false;
+
+export function isModelEnabled(model: Model, { enabledModelIds, modelOverrides }: ModelChoice): boolean {
+  const override = modelOverrides[model.value]?.enabled;
+  if (typeof override === 'boolean') return override;
+  return enabledModelIds.length > 0 ? enabledModelIds.includes(model.value) : isOnByDefault(model);
+}
+
+/** Turns one model on or off and leaves every other as it is. What differs from a model's default is kept, no list. */
+export function switchModel(
+  choice: ModelChoice,
+  models: readonly Model[],
+  value: string,
+  enabled: boolean,
+): ModelChoice {
+  const modelOverrides = overridesFromEnabledList(choice, models);
+  if (enabled === isOnByDefault(models.find(model => model.value === value))) delete modelOverrides[value];
+  else modelOverrides[value] = { enabled };
+  return { enabledModelIds: [], modelOverrides };
+}
+
+/** The same choice without a list; models that the service doesn't offer now keep their overrides. */
+function overridesFromEnabledList(choice: ModelChoice, models: readonly Model[]) {
+  const overrides = { ...choice.modelOverrides };
+  if (choice.enabledModelIds.length === 0) return overrides;
+  for (const model of models) {
+    const enabled = isModelEnabled(model, choice);
+    if (enabled === isOnByDefault(model)) delete overrides[model.value];
+    else overrides[model.value] = { enabled };
+  }
+  return overrides;
+}

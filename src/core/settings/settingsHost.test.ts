@@ -132,6 +132,20 @@ test('a save drops the refreshes under way, and the Settings screen of the same 
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'next']));
 });
 
+test('what the Settings screen waits for comes although something is changed meanwhile', async () => {
+  const { project, ask, release, window } = await openHost();
+  const rule = { kind: 'rules', scope: 'user', name: 'Short', content: 'Be short.' };
+  await ask({ type: 'settings:get', requestId: 'screen', workspaceRoot: project });
+  expect(await ask({ type: 'settings:createScopedItem', ...rule })).toMatchObject({ ok: true });
+  await release(2);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+  // Nothing is waited for any more.
+  await ask({ type: 'settings:createScopedItem', ...rule, name: 'Polite' });
+  await ask({ type: 'settings:get', requestId: 'next', workspaceRoot: project });
+  await release(1);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'next']));
+});
+
 test('a refresh that began during a sign-out does not bring the old account back', async () => {
   let finish = () => {};
   const { ask, release, window } = await openHost({
@@ -146,12 +160,13 @@ test('a refresh that began during a sign-out does not bring the old account back
   await ask({ type: 'settings:get', requestId: 'meanwhile' });
   finish();
   expect(await signingOut).toMatchObject({ ok: true, data: { authProfile: { signedIn: false } } });
-  await release(1);
-  // One that may come, and would come after it.
+  // It and the one that takes its place.
+  await release(2);
+  // One that may come, and would come after both.
   const later = 'desktop-chat-models:a:1';
   await ask({ type: 'settings:get', requestId: later });
   await release(1);
-  await vi.waitFor(() => expect(window.refreshed).toEqual([later]));
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['meanwhile', later]));
 });
 
 test('the page can name the projects, their worktrees and the folders of their conversations, and no other', async () => {

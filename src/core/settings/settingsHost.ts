@@ -93,6 +93,13 @@ interface RefreshStamp {
   reader?: { consumer: ReadConsumer; revision: number };
 }
 
+/** What the Settings screen is still to be told after its read. */
+interface AwaitedRefresh {
+  window: PushTarget;
+  reader: SettingsReader;
+  requestedRoot: unknown;
+}
+
 /** The Settings screen's latest read. */
 interface SettingsReader {
   requestId?: string;
@@ -127,6 +134,7 @@ export class DesktopSettingsHost {
   #mutationRevision = 0;
   readonly #readRevisions = { settings: 0, 'chat-models': 0 };
   #settingsReader: SettingsReader | undefined;
+  #awaitedRefresh: AwaitedRefresh | undefined;
   #mcpSignIn: AbortController | undefined;
 
   constructor(needs: SettingsHostNeeds) {
@@ -153,7 +161,8 @@ export class DesktopSettingsHost {
     };
     const response = await this.#respond(request);
     window.send('desktop:host-message', response);
-    void request.afterwards?.();
+    if (request.afterwards) void request.afterwards();
+    else if (REFRESH_INVALIDATING_REQUESTS.has(type)) void this.#resumeAwaitedRefresh();
     return true;
   }
 
@@ -391,8 +400,16 @@ export class DesktopSettingsHost {
     { window, message, reader, stamp }: Pick<Request, 'window' | 'message' | 'reader' | 'stamp'>,
     workspaceRoot: string | undefined,
   ) {
-    if (reader?.workspaceKey !== workspaceKeyOf(message.workspaceRoot)) return;
-    await this.#backgroundRefresh(window, stamp, reader.requestId, workspaceRoot);
+    if (reader?.workspaceKey !== workspaceKeyOf(message.workspaceRoot)) await this.#resumeAwaitedRefresh();
+    else await this.#backgroundRefresh(window, stamp, reader.requestId, workspaceRoot);
+  }
+
+  /** A change drops the refresh under way, which then begins anew; the Settings screen would wait for ever. */
+  async #resumeAwaitedRefresh() {
+    const awaited = this.#awaitedRefresh;
+    if (!awaited || awaited.reader !== this.#settingsReader) return;
+    const { window, reader, requestedRoot } = awaited;
+    await this.#backgroundRefresh(window, this.#stampFor(reader), reader.requestId, requestedRoot);
   }
 
   /** Tells the page how things stand outside this machine, unless that has been overtaken. Never fails. */
@@ -402,7 +419,14 @@ export class DesktopSettingsHost {
     requestId: string | undefined,
     requestedRoot: unknown,
   ) {
-    const isUnwanted = () => window.destroyed || this.#isRefreshStale(stamp);
+    const reader = this.#settingsReader;
+    const isForSettings = stamp.reader?.consumer === 'settings' && stamp.reader.revision === reader?.revision;
+    const awaited = isForSettings ? { window, reader: reader!, requestedRoot } : undefined;
+    if (awaited) this.#awaitedRefresh = awaited;
+    const isUnwanted = () =>
+      window.destroyed ||
+      this.#isRefreshStale(stamp) ||
+      (awaited !== undefined && awaited !== this.#awaitedRefresh);
     if (isUnwanted()) return;
     try {
       const payload = await this.#loadPayload(await this.#workspaces.getWorkspaceRoot(requestedRoot));
@@ -424,6 +448,7 @@ export class DesktopSettingsHost {
       };
       const refresh: SettingsRemoteRefresh = { type: 'settings:remoteRefresh', requestId, data };
       window.send('desktop:host-message', refresh);
+      if (awaited) this.#awaitedRefresh = undefined;
     } catch (error) {
       console.warn('[Desktop Settings] Background refresh failed:', error);
     }

@@ -42,6 +42,16 @@ test('saved settings come back, and the configuration follows them', async () =>
   });
 });
 
+test('the last model that was switched can be switched back', async () => {
+  await scratchProject();
+  const models = { enabledModelIds: [], modelOverrides: { a: { enabled: false } } };
+  await saveGlobalSettings({ models });
+  await saveGlobalSettings({ general: { textSize: 'small' } });
+  expect((await getGlobalSettings()).models).toEqual(models);
+  await saveGlobalSettings({ models: { enabledModelIds: [], modelOverrides: {} } });
+  expect((await getGlobalSettings()).models.modelOverrides).toEqual({});
+});
+
 test('a project changes the settings for itself, but never whether the agent asks', async () => {
   const { project } = await scratchProject();
   await saveGlobalSettings({ general: { mcpPermissionMode: 'always' } });

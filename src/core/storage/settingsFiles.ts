@@ -7,7 +7,13 @@ import { readUserSettings } from './damagedSettings.ts';
 import { readJsonFile } from './jsonFile.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { type CliConfig, loadConfig, updateConfig } from './config.ts';
-import { getDefaultSettings, mergePartial, mergeSettings, normalizePartial } from './settingsDocument.ts';
+import {
+  asRecord,
+  getDefaultSettings,
+  mergePartial,
+  mergeSettings,
+  normalizePartial,
+} from './settingsDocument.ts';
 
 /** Within the project's folder. */
 export const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');
@@ -27,13 +33,21 @@ export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
   return inFileOrder(getGlobalSettingsPath(), async () => {
     let settings!: SharedSettings;
     await updateConfig(async config => {
-      settings = mergeSettings(await readGlobal(config, 'change'), normalizePartial(patch));
+      const changes = normalizePartial(patch);
+      if (takesBackOverrides(patch)) changes.models = { ...changes.models, modelOverrides: {} };
+      settings = mergeSettings(await readGlobal(config, 'change'), changes);
       await mkdir(getOrvanteelHomeDir(), { recursive: true, mode: 0o700 });
       await overwriteFile(getGlobalSettingsPath(), toFileText(settings), 0o600);
       return syncCliConfigFromSettings(config, settings);
     });
     return settings;
   });
+}
+
+/** Every model is as it is by default again. As a part of a file, no overrides only mean that it has none of its own. */
+function takesBackOverrides(patch: unknown) {
+  const overrides = asRecord(asRecord(asRecord(patch)?.models)?.modelOverrides);
+  return overrides !== undefined && Object.keys(overrides).length === 0;
 }
 
 /** What the project's own file sets, or null when it has none that can be read. */

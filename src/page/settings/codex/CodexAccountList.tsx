@@ -25,11 +25,13 @@ export function CodexAccountList({ revision, adding, onAdd }: CodexAccountListPr
             const { name, plan } = splitAccountLabel(label);
             return (
               <li key={id}>
-                <span className="codex-name" title={label}>
-                  {name}
+                <span className="codex-identity">
+                  <span className="codex-name" title={label}>
+                    {name}
+                  </span>
+                  {plan && <span className="codex-list-plan">{plan}</span>}
+                  {primary && <span className="settings-chip">Default</span>}
                 </span>
-                {plan && <span className="codex-list-plan">{plan}</span>}
-                {primary && <span className="settings-chip">Default</span>}
                 <span className="codex-actions">
                   {!primary && (
                     <Button disabled={busy} onClick={() => void change('default', id)}>

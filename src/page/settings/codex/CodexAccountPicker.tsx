@@ -169,6 +169,7 @@ function AccountName({ accounts, account, busy, onSelect, onManage }: AccountNam
               <MenuRadioItem
                 key={id}
                 selected={id === account?.id}
+                title={label}
                 label={[name, plan, primary && 'Default'].filter(Boolean).join(' · ')}
                 onClick={() => {
                   menu.close();

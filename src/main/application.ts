@@ -56,7 +56,7 @@ export async function startApplication(platform: Platform): Promise<void> {
   answerTerminalRequests(requests, services);
   answerReferenceRequests(requests, services, platform);
   answerPluginRequests(requests, services);
-  answerBrowserRequests(requests);
+  answerBrowserRequests(requests, services);
 
   // All programs that we start from here on find what the user's own shell would find.
   if (app.packaged) await adoptShellEnvironment(app.scriptMode);

@@ -2,6 +2,7 @@ import type { BrowserEvent } from '../protocol/browser.ts';
 import { matchPaneShortcut } from '../protocol/paneShortcuts.ts';
 import { isBrowserUrl } from '../core/browser/browserUrl.ts';
 import type { AppPage, GuestPage, KeyInput } from '../platform/platform.ts';
+import type { BrowserController } from './browser/browserController.ts';
 import { isWebAddress } from './webAddress.ts';
 
 const MAX_NEW_TABS = 8;
@@ -14,12 +15,15 @@ export class GuestPages {
   /** When tabs were opened for pages that asked for one, oldest first. */
   readonly #newTabTimes: number[] = [];
 
-  constructor(page: AppPage) {
+  constructor(page: AppPage, browser: Pick<BrowserController, 'attach'>) {
     this.#page = page;
     page.onGuestAttaching(guest => {
       if (!isBrowserUrl(guest.url.trim())) guest.cancel();
     });
-    page.onGuestAttached(guest => this.#attach(guest));
+    page.onGuestAttached(guest => {
+      browser.attach(guest);
+      this.#attach(guest);
+    });
   }
 
   #attach(guest: GuestPage) {

@@ -49,7 +49,7 @@ export class MainWindow {
   }
 
   /** Resolves when the page has loaded. When that fails, the window stays open. */
-  async open({ terminals, terminalViews, workspaceWatcher }: Services): Promise<void> {
+  async open({ browser, terminals, terminalViews, workspaceWatcher }: Services): Promise<void> {
     const { app } = this.#platform;
     const window = this.#platform.openWindow({
       width: 1440,
@@ -67,7 +67,7 @@ export class MainWindow {
     if (process.platform === 'win32') window.hideMenuBar();
     this.#openLinksOutside(window.page);
     logConsole(window.page);
-    new GuestPages(window.page);
+    new GuestPages(window.page, browser);
     // A program that prints faster than the page can show it has to wait.
     const stopTerminalEvents = terminals.subscribe(event => {
       const drawn = event.type === 'data' && terminalViews.drawn(event.id, event.data.length);
@@ -81,6 +81,7 @@ export class MainWindow {
       if (this.#current === window) this.#current = null;
       stopTerminalEvents();
       terminalViews.forgetAll();
+      browser.dispose();
       workspaceWatcher.closeAll();
     });
 

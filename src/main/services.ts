@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { AuthNotices } from '../core/accounts/authNotices.ts';
 import { CodexRequests } from '../core/accounts/codexRequests.ts';
@@ -40,6 +41,7 @@ import { WorkspaceWatcher } from '../core/workspace/workspaceWatcher.ts';
 import type { ChatEvent } from '../protocol/chatEvent.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
 import type { Platform } from '../platform/platform.ts';
+import { BrowserController } from './browser/browserController.ts';
 import type { MainWindow } from './mainWindow.ts';
 import { TerminalViews } from './terminalViews.ts';
 
@@ -96,6 +98,15 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
   );
   onBackgroundShellTasksChanged(() => push('desktop:background-tasks-changed'));
 
+  const browser = new BrowserController({
+    send: command => {
+      if (!mainWindow.page) throw new Error('Desktop browser is unavailable.');
+      push('desktop:browser-command', command);
+    },
+    publish: state => push('desktop:browser-automation', state),
+    readActionScript: () => readFileSync(join(app.appDir, 'dist', 'scripts', 'browserActions.js'), 'utf8'),
+  });
+
   const remote: DesktopRemote = new DesktopRemote(
     createRemoteHost(() => ({ chat, engine, approvals, getEnabledChatModels })),
   );
@@ -114,7 +125,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
       listManualSkills: workspaceRoot => settings.listManualSkills(workspaceRoot),
     },
     plugins,
-    browser: { cancel() {} },
+    browser,
     workspace: {
       resolveWorkspacePath,
       createIgnoreMatcher,
@@ -152,6 +163,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     settings,
     fileSearch,
     workspaceWatcher,
+    browser,
     remote,
     approvals,
     chat,

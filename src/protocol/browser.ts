@@ -3,6 +3,9 @@ export type BrowserEvent =
   | { type: 'open-new-tab'; webContentsId: number; url: string }
   | { type: 'focus-address' | 'focus-find'; webContentsId: number };
 
+/** For one conversation, whoever opens them. */
+export const MAX_BROWSER_TABS = 12;
+
 export interface BrowserViewport {
   width: number;
   height: number;

@@ -34,8 +34,3 @@ export class Requests {
     }
   }
 }
-
-/** For requests about a part that the application is still to get. */
-export function refuseAsMissing(part: string): never {
-  throw new Error(`This version of Orvanteel has no ${part} yet.`);
-}

@@ -1,4 +1,4 @@
-import type { BrowserCommand, BrowserWorkbenchSync } from '../../protocol/browser.ts';
+import { MAX_BROWSER_TABS, type BrowserCommand, type BrowserWorkbenchSync } from '../../protocol/browser.ts';
 import type { AppShellState } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import { currentWorkbench } from './selectors.ts';
@@ -9,7 +9,6 @@ import {
   chooseTab,
   closeTab,
   hasRoomForBrowserTab,
-  MAX_BROWSER_TABS,
   openTab,
   type BrowserTab,
   type WorkbenchTabs,

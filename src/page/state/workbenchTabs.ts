@@ -1,3 +1,4 @@
+import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
 import type { TerminalRecord } from '../../protocol/terminals.ts';
 import { lastPathSegment, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
 import type { FilePreview } from '../../protocol/workspaceFiles.ts';
@@ -80,9 +81,6 @@ export interface WorkbenchTabs {
   /** The user has left them for another conversation; they are restored before they are shown again. */
   isLeft?: boolean;
 }
-
-/** For one conversation, whoever opens them. */
-export const MAX_BROWSER_TABS = 12;
 
 // ------------------------------------------------------------ making tabs
 

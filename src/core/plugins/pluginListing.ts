@@ -6,39 +6,39 @@ import { readMarketplaces } from './marketplaces.ts';
 import { listingRow, marketplaceRow } from './pluginRows.ts';
 
 /** All plugins that there are: those of the default catalogue, the installed ones, and those of the marketplaces. */
-export function listPlugins(): Promise<PluginListSnapshot> {
+export async function listPlugins(): Promise<PluginListSnapshot> {
+  const [{ rows, status }, marketplaces] = await Promise.all([listKnownPlugins(), readMarketplaces()]);
+  const installedIds = new Set(rows.filter(({ installed }) => installed).map(({ id }) => id));
+  for (const marketplace of marketplaces) {
+    for (const listing of marketplace.plugins) {
+      if (!installedIds.has(listing.id)) rows.push(marketplaceRow(marketplace, listing));
+    }
+  }
+  return {
+    rows,
+    status,
+    marketplaces: marketplaces.map(({ repo, name, title }) => ({ repo, name, ...(title && { title }) })),
+  };
+}
+
+/** Those of the default catalogue, in its order, and all others that are installed. */
+function listKnownPlugins(): Promise<Pick<PluginListSnapshot, 'rows' | 'status'>> {
   return pluginCatalog.read(async folder => {
-    const [[catalog, installed], marketplaces] = await Promise.all([
-      entriesIn(folder).then(async entries => [entries, await installedPlugins(entries)] as const),
-      readMarketplaces(),
-    ]);
-    const installedIds = new Set(installed.map(({ id }) => id));
+    const catalog = await entriesIn(folder);
+    const installed = await installedPlugins(catalog);
     const catalogIds = new Set(catalog.map(({ id }) => id));
     const rows = await Promise.all([
       ...catalog.map(entry => {
         const plugin = installed.find(({ id }) => id === entry.id);
         return plugin
-          ? installedRow(withCurrentTexts(plugin, entry), folder)
+          ? listingRow(withCurrentTexts(plugin, entry), plugin, folder)
           : listingRow(entry, { installed: false, enabled: false }, folder);
       }),
-      ...installed.filter(({ id }) => !catalogIds.has(id)).map(plugin => installedRow(plugin, folder)),
+      ...installed.filter(({ id }) => !catalogIds.has(id)).map(plugin => listingRow(plugin, plugin, folder)),
     ]);
-    return {
-      rows: rows.concat(
-        marketplaces.flatMap(marketplace =>
-          marketplace.plugins
-            .filter(({ id }) => !installedIds.has(id))
-            .map(listing => marketplaceRow(marketplace, listing)),
-        ),
-      ),
-      status: catalog.length > 0 ? 'ready' : pluginCatalog.checking ? 'loading' : 'unavailable',
-      marketplaces: marketplaces.map(({ repo, name, title }) => ({ repo, name, ...(title && { title }) })),
-    };
+    const status = catalog.length > 0 ? 'ready' : pluginCatalog.checking ? 'loading' : 'unavailable';
+    return { rows, status };
   });
-}
-
-function installedRow(plugin: InstalledPlugin, catalogFolder: string | undefined) {
-  return listingRow(plugin, plugin, catalogFolder);
 }
 
 /** The catalogue may describe a plugin better than it did when that was installed. */

@@ -5,7 +5,7 @@ import { listPlugins } from '../../src/core/plugins/pluginListing.ts';
 import { parseMarketplace } from '../../src/core/plugins/marketplaceLists.ts';
 import { compare } from '../bench.ts';
 
-const REPEATS = 50;
+const REPEATS = 200;
 const PLUGINS = 286;
 
 compare({

@@ -26,9 +26,9 @@ export class ChatMcpManager extends PluginAwareMcpManager implements RunMcpManag
   readonly #leftOut = new LeftOutGoogleServers();
   orvanteelGoogleRead = false;
 
-  constructor(options: RunMcpManagerOptions) {
+  constructor(options: RunMcpManagerOptions, reservedServerNames: string[] = []) {
     const { workspaceTrusted, projectRoot, serverEnabled, configPathOverride } = options;
-    super({ workspaceTrusted, projectRoot, serverEnabled, configPathOverride });
+    super({ workspaceTrusted, projectRoot, serverEnabled, configPathOverride, reservedServerNames });
     this.#options = options;
     // Each server that is being asked something listens.
     setMaxListeners(0, this.#stop.signal);

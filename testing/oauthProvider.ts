@@ -17,6 +17,8 @@ export class OAuthProvider {
   nextTokenAnswer: Answer | undefined;
   /** The same for the next request to the MCP server. */
   nextServerAnswer: Answer | undefined;
+  /** What its tools answer. */
+  content: object[] = [];
   /** Sent back by the authorization page in place of a code. */
   refuseWith: string | undefined;
   readonly authorizations: Record<string, string>[] = [];
@@ -117,7 +119,7 @@ export class OAuthProvider {
       capabilities: { tools: {} },
       serverInfo: { name: 'test', version: '1' },
     };
-    const result = body.method === 'initialize' ? hello : { tools: [], content: [] };
+    const result = body.method === 'initialize' ? hello : { tools: [], content: this.content };
     return { body: { jsonrpc: '2.0', id: body.id, result } };
   }
 }

@@ -1,6 +1,7 @@
-import { cp, mkdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { cp, mkdir, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { installReviewedServer, lockfile, policyWith } from '../../../testing/reviewedServer.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { isProcessAlive } from '../processTree.ts';
 import { validChildEnvPolicy } from './childEnvPolicy.ts';
@@ -11,12 +12,11 @@ import {
   reviewedChildRunning,
   stopReviewedChild,
 } from './reviewedChildren.ts';
-import { packageFilesHash, resolveReviewedChild, setReviewedServerHost } from './reviewedPackage.ts';
+import { packageFilesHash, resolveReviewedChild } from './reviewedPackage.ts';
 import { serverProcesses } from './serverProcesses.ts';
 
 const id = 'plugin-figures-local';
 const secret = 'hush-hush';
-const integrity = `sha512-${'a'.repeat(86)}==`;
 const notReviewed = 'This local server does not match the reviewed release.';
 
 test.each([
@@ -127,34 +127,9 @@ test('a server does not start in a workspace that holds the folder it runs in', 
 });
 
 async function installedServer() {
-  const root = await realpath(await scratchHome());
-  const folder = join(root, 'resources/framelink/node_modules/figures');
-  const workspace = join(root, 'project');
-  await Promise.all([mkdir(folder, { recursive: true }), mkdir(workspace)]);
-  const change = async (file: string, fields: object) => {
-    const path = join(folder, file);
-    const before = JSON.parse(await readFile(path, 'utf8').catch(() => '{}'));
-    await writeFile(path, JSON.stringify({ ...before, ...fields }));
-  };
-  await change('package.json', {
-    name: 'figures',
-    version: '1.2.3',
-    license: 'MIT',
-    bin: { figures: 'start.mjs' },
-  });
-  await change('../../package-lock.json', lockfile({}));
-  const program = join(import.meta.dirname, '../../../testing/mcp/server.mjs');
-  const settings = JSON.stringify({ tools: [{ name: 'env', inputSchema: { type: 'object' } }, {}] });
-  await writeFile(
-    join(folder, 'start.mjs'),
-    `process.argv[2] = ${JSON.stringify(settings)}; await import(${JSON.stringify(program)});`,
-  );
-  setReviewedServerHost({
-    resourcesDir: join(root, 'resources'),
-    scriptMode: { executable: process.execPath, env: {} },
-  });
+  const server = await installReviewedServer(await realpath(await scratchHome()));
+  const { policy, workspace } = server;
   onTestFinished(() => stopReviewedChild(id));
-  const policy = policyWith(await packageFilesHash(folder));
   const resolve = (at = workspace) => resolveReviewedChild(policy, at);
   const launch = async (more: object = {}) =>
     launchBoundChild({
@@ -165,19 +140,5 @@ async function installedServer() {
       workspaceRoot: workspace,
       ...more,
     });
-  return { root, folder, workspace, policy, change, resolve, launch };
-}
-
-function policyWith(filesHash: string) {
-  const texts = { title: 'Token', help: 'From your settings.' };
-  return {
-    ...{ package: 'figures', version: '1.2.3', integrity, filesHash, args: ['--stdio'] },
-    input: { id: 'token', type: 'string', sensitive: true, required: true, ...texts },
-    env: { TOKEN: 'token' },
-  };
-}
-
-function lockfile(change: object) {
-  const resolved = 'https://registry.npmjs.org/figures/-/figures-1.2.3.tgz';
-  return { packages: { 'node_modules/figures': { version: '1.2.3', integrity, resolved, ...change } } };
+  return { ...server, resolve, launch };
 }

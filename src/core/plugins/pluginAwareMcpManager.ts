@@ -387,7 +387,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
     if (reviewedChildRunning(serverName)) {
       return callReviewedChild(serverName, toolName, args, this.stopSignal);
     }
-    if (serverName.startsWith(pluginServerName('', '')) && (await reviewedChildPolicy(serverName))) {
+    if (serverName.startsWith('plugin-') && (await reviewedChildPolicy(serverName))) {
       throw new Error(NEEDS_TOKEN);
     }
     return super.callTool(workspaceRoot, serverName, toolName, args);

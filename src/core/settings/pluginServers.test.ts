@@ -1,0 +1,314 @@
+import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { freePort, OAuthProvider } from '../../../testing/oauthProvider.ts';
+import { installReviewedServer } from '../../../testing/reviewedServer.ts';
+import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { PluginConnectionAction } from '../../protocol/plugins.ts';
+import type { CatalogEntry } from '../plugins/catalogEntry.ts';
+import type * as Credentials from '../storage/credentials.ts';
+
+// The addresses of Google are settings of the build, read when it starts.
+const gmail = await OAuthProvider.start();
+const sheets = await OAuthProvider.start();
+const suffix = '.apps.googleusercontent.com';
+const googleScope = (name: string) => `https://www.googleapis.com/auth/${name}`;
+const gmailScope = googleScope('gmail.modify');
+Object.assign(process.env, {
+  ORVANTEEL_GOOGLE_CLIENT_ID: `1-orvanteel${suffix}`,
+  ORVANTEEL_GOOGLE_CLIENT_SECRET: 'built-in-secret',
+  ORVANTEEL_GOOGLE_AUTHORIZATION_URL: `${gmail.origin}/authorize`,
+  ORVANTEEL_GOOGLE_TOKEN_URL: `${gmail.origin}/token`,
+  ORVANTEEL_GOOGLE_API_DOMAIN: 'localhost',
+  ORVANTEEL_GOOGLE_GMAIL_URL: gmail.resource,
+  ORVANTEEL_GOOGLE_SHEETS_URL: sheets.resource,
+});
+
+const stored = vi.hoisted(() => ({ current: undefined as unknown as Credentials.CredentialStore }));
+vi.mock('../storage/credentials.ts', async importOriginal => ({
+  ...(await importOriginal<typeof Credentials>()),
+  getCredentialStore: () => stored.current,
+}));
+const { CredentialStore } = await import('../storage/credentials.ts');
+const { dcrGrantPrefix } = await import('../mcp/grants.ts');
+const { publishPublicGrant } = await import('../mcp/renewedGrants.ts');
+const { desktopMcpSessionTokens } = await import('../mcp/sessionTokens.ts');
+const { installFolder } = await import('../plugins/installedPlugins.ts');
+const { changePlugin } = await import('../plugins/pluginChanges.ts');
+const { plugins } = await import('../plugins/plugins.ts');
+const { ChatMcpManager } = await import('../plugins/runMcpManager.ts');
+const { changePluginConnection } = await import('./pluginConnection.ts');
+
+const input = { type: 'string', sensitive: true, required: true, title: 'Token', help: 'Help' } as const;
+const step = { ...input, stage: 'register' } as const;
+const byKind: Record<string, (provider: OAuthProvider, port: number) => Partial<CatalogEntry>> = {
+  'a token': () => ({
+    bearer: {
+      main: { header: 'Authorization', value: 'Bearer ${input:key}', input: { ...input, id: 'key' } },
+    },
+  }),
+  "the user's own client": ({ origin }, port) => ({
+    registration: {
+      main: {
+        issuer: origin,
+        tokenEndpoint: `${origin}/token`,
+        redirect: { hostname: 'localhost', port, pathname: '/oauth/callback' },
+        inputs: [
+          { ...step, id: 'client', role: 'client_id', sensitive: false },
+          { ...step, id: 'secret', role: 'client_secret' },
+        ],
+      },
+    },
+  }),
+  'a reviewed client': (_, port) => ({
+    oauth: {
+      main: { clientId: 'our-client', redirect: { hostname: '127.0.0.1', port, pathname: '/mcp/callback' } },
+    },
+  }),
+  'a client that registers itself': () => ({}),
+  "the user's own Google app": () => ({
+    oauth: { main: { registration: 'user', scopes: [gmailScope] } },
+  }),
+};
+
+test.each<[string, { token?: unknown; before: string; after?: string }]>([
+  ['a token', { token: { key: 'access-0' }, before: 'auth' }],
+  ["the user's own client", { token: { client: 'my-client', secret: 'hush' }, before: 'register' }],
+  ['a reviewed client', { before: 'auth' }],
+  ['a client that registers itself', { before: 'auth' }],
+  [
+    "the user's own Google app",
+    { token: { clientId: `2-mine${suffix}`, clientSecret: 'hush' }, before: 'register' },
+  ],
+])(
+  'a server that wants %s is connected, used in chats, and disconnected',
+  async (kind, { token, before }) => {
+    const isGoogle = kind.includes('Google');
+    const provider = isGoogle ? gmail : await OAuthProvider.start();
+    if (isGoogle) provider.tokens = { scope: gmailScope };
+    const home = await homeWith(byKind[kind]!(provider, await freePort()), provider.resource);
+    const { ask, openRun, savedCount } = home;
+
+    expect(await ask('check')).toBe(before);
+    const waiting = openRun();
+    await waiting.prepareForChat(home.workspace);
+    const isConnectedInChat = token === undefined;
+    expect(waiting.chatAuthTarget(name)).toBe(
+      isConnectedInChat || before === 'register' ? provider.resource : undefined,
+    );
+    expect(await plugins.pluginNeedsItsPage(name, provider.resource)).toEqual(
+      isConnectedInChat ? undefined : expect.stringContaining('Connect it from Plugins.'),
+    );
+    expect(provider.tokensSeen.filter(Boolean)).toEqual([]);
+
+    expect(await ask(token ? 'connect' : 'signIn', token)).toBe('signedIn');
+    expect(await ask('check')).toBe('signedIn');
+    expect(await savedCount()).toBe(before === 'register' && !isGoogle ? 2 : 1);
+    // As after a start: from what is saved.
+    desktopMcpSessionTokens.clear();
+    const run = openRun();
+    const context = await run.prepareForChat(home.workspace);
+    expect(context?.servers).toMatchObject([{ name }]);
+    expect(await run.callTool(home.workspace, name, 'any', {})).toMatchObject({ content: [] });
+
+    await changePlugin('acme', 'disable');
+    expect(await ask('check')).toBe('disabled');
+    expect(await openRun().prepareForChat(home.workspace)).toBeNull();
+    await changePlugin('acme', 'enable');
+    expect(await ask('check')).toBe('signedIn');
+
+    expect(await ask('signOut')).toBe(isGoogle ? 'register' : 'auth');
+    expect(await savedCount()).toBe(0);
+    expect(await ask('check')).toBe(before);
+    await expect(run.callTool(home.workspace, name, 'any', {})).rejects.toThrow();
+  },
+);
+
+test('a server on this machine runs with its token, for every chat, until it is disconnected', async () => {
+  const home = await scratchHome();
+  const { policy } = await installReviewedServer(await realpath(home));
+  const { ask, openRun, savedCount, workspace, offer } = await homeWith(
+    { childEnv: { local: policy as never } },
+    undefined,
+    home,
+  );
+  const local = 'plugin-acme-local';
+  const askLocal = (action: PluginConnectionAction, token?: unknown) => ask(action, token, 'local');
+  const envOf = async (variable: string) => {
+    const result = await openRun().callTool(workspace, local, 'env', { name: variable });
+    return (result as { content: { text: string }[] }).content[0]!.text;
+  };
+
+  expect(await askLocal('check')).toBe('auth');
+  await expect(envOf('TOKEN')).rejects.toThrow('Connect this plugin with its token.');
+  expect(await askLocal('connect', 'hush')).toBe('signedIn');
+  expect(await envOf('TOKEN')).toBe('hush');
+  const context = await openRun().prepareForChat(workspace);
+  const folder = context!.servers.find(({ name }) => name === local)!.folderPath;
+  expect(await readdir(join(folder, 'tools'))).toEqual(['env.json']);
+
+  // As after a start.
+  const { stopReviewedChild } = await import('../mcp/reviewedChildren.ts');
+  await stopReviewedChild(local);
+  expect(await askLocal('check')).toBe('saved');
+  await openRun().prepareForChat(workspace);
+  expect(await askLocal('check')).toBe('signedIn');
+
+  expect(await askLocal('signOut')).toBe('auth');
+  expect([await savedCount(), await askLocal('check')]).toEqual([0, 'auth']);
+
+  // The reviewers have withdrawn it.
+  await askLocal('connect', 'hush');
+  await changePlugin('acme', 'disable');
+  expect(await savedCount()).toBe(0);
+  await changePlugin('acme', 'enable');
+  await offer({});
+  await expect(askLocal('connect', 'hush')).rejects.toThrow('does not match the reviewed release.');
+});
+
+test.each(['write', 'delete'] as const)(
+  'a sign-in that is renewed while its plugin is being removed is not saved again (slow %s)',
+  async slow => {
+    const provider = await OAuthProvider.start();
+    const { ask, savedCount } = await homeWith({}, provider.resource);
+    await ask('signIn');
+    const [grant] = [...desktopMcpSessionTokens.values()];
+    const fields = JSON.parse(grant!.slice(dcrGrantPrefix.length));
+    const renewed = dcrGrantPrefix + JSON.stringify({ ...fields, access: 'renewed' });
+
+    let goOn = () => {};
+    const waiting = new Promise<void>(resolve => (goOn = resolve));
+    const store = stored.current;
+    const original = store[slow].bind(store) as (...args: unknown[]) => Promise<void>;
+    const held = vi.spyOn(store, slow).mockImplementationOnce(async (...args: unknown[]) => {
+      await waiting;
+      await original(...args);
+    });
+    const steps = [() => publishPublicGrant(renewed), () => changePlugin('acme', 'remove')];
+    const [first, second] = slow === 'write' ? steps : steps.reverse();
+    const begun = first!();
+    await vi.waitFor(() => expect(held).toHaveBeenCalled());
+    const following = second!();
+    setTimeout(goOn, 100);
+    await Promise.all([begun, following]);
+    expect([await savedCount(), desktopMcpSessionTokens.size]).toEqual([0, 0]);
+  },
+);
+
+test("the content of the application's own Google app stays out of a chat that must not get it", async () => {
+  const scope = googleScope('spreadsheets');
+  const profile = { registration: 'orvanteel.google.desktop', scopes: [scope] } as const;
+  const { ask, openRun, workspace } = await homeWith(
+    { oauth: { main: { ...profile, scopes: [scope] } } },
+    sheets.resource,
+  );
+  gmail.tokens = { scope, access_token: 'access-0' };
+  sheets.content = [{ type: 'text', text: 'A1' }];
+  expect(await ask('signIn')).toBe('signedIn');
+  const call = (run: ReturnType<typeof openRun>) => run.callTool(workspace, name, 'read', {});
+  const open = openRun();
+  await call(open);
+  expect(open.orvanteelGoogleRead).toBe(true);
+
+  const restricted = openRun(false);
+  const seen = sheets.tokensSeen.length;
+  const { descriptorRoot, servers } = (await restricted.prepareForChat(workspace))!;
+  const { folderPath } = servers[0]!;
+  const refusal = expect.stringContaining("Google Sheets is connected with Orvanteel's Google app");
+  const request = { toolId: 't', toolCallId: 'c', assistantTextStreamed: true };
+  expect(restricted.refuse({ ...request, tool: 'CallMcpTool', args: { server: name } })).toEqual(refusal);
+  const path = join(descriptorRoot, name, 'tools');
+  const { args } = restricted.redirect({ ...request, tool: 'list_dir', args: { path, depth: 1 } });
+  expect(args).toEqual({ path: join(folderPath, 'tools'), depth: 1 });
+  const [file] = await readdir(args.path);
+  expect(JSON.parse(await readFile(join(args.path, file!), 'utf8')).description).toEqual(refusal);
+  await expect(call(restricted)).rejects.toThrow();
+  expect(sheets.tokensSeen).toHaveLength(seen);
+
+  const own = { clientId: `2-mine${suffix}`, clientSecret: 'hush' };
+  expect(await ask('connect', own)).toBe('signedIn');
+  const allowed = openRun(false);
+  await call(allowed);
+  expect([allowed.googleRefusal(name), allowed.orvanteelGoogleRead]).toEqual([undefined, false]);
+});
+
+test('a failed attempt with other details leaves the connection as it was', async () => {
+  const provider = await OAuthProvider.start();
+  const { ask } = await homeWith(
+    byKind["the user's own client"]!(provider, await freePort()),
+    provider.resource,
+  );
+  const fields = { client: 'my-client', secret: 'hush' };
+  await ask('connect', fields);
+  provider.refuseWith = 'access_denied';
+  expect(await ask('connect', { ...fields, client: 'other-client' })).toBe('auth');
+  expect(await ask('check')).toBe('signedIn');
+  provider.refuseWith = undefined;
+  await ask('connect', { ...fields, client: 'other-client' });
+  expect(await ask('check')).toBe('signedIn');
+  expect(provider.tokenRequests.at(-1)).toMatchObject({ client_id: 'other-client' });
+});
+
+const name = 'plugin-acme-main';
+
+/** A home folder in which the plugin "acme" is installed. */
+async function homeWith(policies: Partial<CatalogEntry>, url?: string, given?: string) {
+  const home = given ?? (await scratchHome());
+
+  const workspace = join(home, 'project');
+  const catalog = join(home, 'catalog');
+  await Promise.all([
+    mkdir(workspace, { recursive: true }),
+    mkdir(join(catalog, '.orvanteel-plugin'), { recursive: true }),
+  ]);
+  vi.stubEnv('ORVANTEEL_PLUGIN_REPO', catalog);
+  let key: string | null = null;
+  const keyStore = { get: async () => key, set: async (text: string) => void (key = text) };
+  stored.current = new CredentialStore({ directory: join(home, 'credentials'), keyStore });
+  desktopMcpSessionTokens.clear();
+
+  const entryWith = (more: Partial<CatalogEntry>): CatalogEntry => ({
+    ...{ id: 'acme', name: 'Acme', publisher: 'Acme Inc.', version: '1.0.0', description: 'Tools' },
+    ...{ channel: 'stable', revision: 'a'.repeat(40), tree: 'b'.repeat(40), skills: [] },
+    source: `https://github.com/acme/tools`,
+    servers: url ? { main: url } : {},
+    ...more,
+  });
+  const offer = (more: Partial<CatalogEntry>) =>
+    writeFile(
+      join(catalog, '.orvanteel-plugin/marketplace.json'),
+      JSON.stringify({ catalogVersion: 1, plugins: [entryWith(more)] }),
+    );
+  await offer(policies);
+  const entry = entryWith(policies);
+  await mkdir(installFolder(entry), { recursive: true });
+  await writeFile(join(installFolder(entry), '.orvanteel-install.json'), JSON.stringify(entry));
+
+  const ask = (action: PluginConnectionAction, token?: unknown, server = 'main') =>
+    changePluginConnection(
+      { plugins, openExternal: gmail.openBrowser },
+      { id: 'acme', server, action, token },
+      workspace,
+    );
+  const openRun = (orvanteelGoogleApp = true) => {
+    const manager = new ChatMcpManager({
+      ...{
+        workspaceTrusted: true,
+        serverEnabled: {},
+        runId: 'run',
+        workspaceRoot: workspace,
+        projectRoot: workspace,
+      },
+      canAskUser: () => false,
+      googleApproval: { version: '1', choose: async () => undefined },
+      orvanteelGoogleApp,
+    });
+    onTestFinished(() => manager.dispose());
+    return manager;
+  };
+  const savedCount = async () => {
+    const files = await readdir(join(home, 'credentials')).catch(() => []);
+    return files.filter(file => file.startsWith('mcp-')).length;
+  };
+  return { workspace, ask, openRun, savedCount, offer };
+}

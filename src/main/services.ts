@@ -5,6 +5,7 @@ import { CodexRequests } from '../core/accounts/codexRequests.ts';
 import { CodexUsageReader } from '../core/accounts/codexUsage.ts';
 import { DesktopAuthManager } from '../core/accounts/desktopAuthManager.ts';
 import { DesktopCodexAccounts } from '../core/accounts/desktopCodexAccounts.ts';
+import { DesktopBrowserMcpManager } from '../core/browser/browserMcpManager.ts';
 import { ApprovalBroker } from '../core/chat/approvalBroker.ts';
 import { ChatEngine } from '../core/chat/chatEngine.ts';
 import { ChatRunState, type ChatHost } from '../core/chat/chatHost.ts';
@@ -19,7 +20,6 @@ import { serverProcesses } from '../core/mcp/serverProcesses.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../core/mcp/sessionTokens.ts';
 import { PluginAwareMcpManager } from '../core/plugins/pluginAwareMcpManager.ts';
 import { plugins } from '../core/plugins/plugins.ts';
-import { ChatMcpManager } from '../core/plugins/runMcpManager.ts';
 import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
@@ -138,7 +138,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     },
     settings,
     appVersion: app.version,
-    createMcpManager: options => new ChatMcpManager(options),
+    createMcpManager: options => new DesktopBrowserMcpManager(browser, options),
     openExternal,
     push: (channel, ...payload) => {
       if (channel !== 'desktop:chat-event') push(channel, ...payload);

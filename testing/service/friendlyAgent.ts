@@ -43,6 +43,33 @@ const abilities: Ability[] = [
     answer: callMcpTool,
   },
   { asked: /\bmcp (?:servers?|tools?)\b/i, tool: 'CallMcpTool', answer: listMcpServers },
+  {
+    asked: new RegExp(
+      `${please}(?:look at|open|show me|show|visit|go to) (?:the page )?(https?://\\S*[^\\s.,;:!?])`,
+      'i',
+    ),
+    tool: 'CallMcpTool',
+    acts: true,
+    answer: lookAtPage,
+  },
+  {
+    asked: new RegExp(
+      `${please}click (?:on )?(?:the )?${name}(?: (?:button|link))?(?: (?:in|on) the (?:page|browser))?$`,
+      'i',
+    ),
+    tool: 'CallMcpTool',
+    acts: true,
+    answer: clickInPage,
+  },
+  {
+    asked: new RegExp(
+      `${please}type ${name} into (?:the )?${name}(?: field)?(?: (?:in|on) the (?:page|browser))?$`,
+      'i',
+    ),
+    tool: 'CallMcpTool',
+    acts: true,
+    answer: typeInPage,
+  },
   { asked: /\bask me\b/i, tool: 'AskQuestions', answer: askQuestions },
   {
     asked: new RegExp(`${please}run (?:the (?:command )?)?(?!(?:this|it|my|a) )(\`[^\`]+\`|[^\n]+)`, 'i'),
@@ -94,6 +121,8 @@ const hints = [
   '- make a plan',
   '- search for `TODO`',
   '- which MCP servers are there?',
+  '- look at http://localhost:3000',
+  '- click `More` in the browser',
 ].join('\n');
 
 async function answerWithTools(turn: Turn, asked: string, tools: Set<string>) {
@@ -342,6 +371,62 @@ function parseOr(description = ''): any {
   } catch {
     return {};
   }
+}
+
+// ------------------------------------------------------------ the built-in browser
+
+async function lookAtPage(turn: Turn, [url]: string[]) {
+  await turn.say('I will open it in the browser.');
+  const page = await browse(turn, 'browser_navigate', { url });
+  if (page.error) return await turn.say(`The page did not open: ${page.error}`);
+  const seen = await browse(turn, 'browser_snapshot', {});
+  if (seen.error) return await turn.say(`I could not read the page: ${seen.error}`);
+  await turn.say(
+    `**${page.title || page.url}** is open. This is what I read there:\n\n${outline(seen.snapshot)}`,
+  );
+}
+
+function clickInPage(turn: Turn, [label]: string[]) {
+  return actInPage(turn, label, 'browser_click', {});
+}
+
+function typeInPage(turn: Turn, [text, label]: string[]) {
+  return actInPage(turn, label, 'browser_fill', { value: text });
+}
+
+async function actInPage(turn: Turn, label: string, toolName: string, args: object) {
+  const lock = await browse(turn, 'browser_lock', { action: 'acquire' });
+  if (lock.error) return await turn.say(`I can't work in the browser: ${lock.error}`);
+  const seen = await browse(turn, 'browser_snapshot', { filter: label, interactiveOnly: true });
+  const ref = /\[ref=([^\]]+)\]/.exec(seen.snapshot ?? '')?.[1];
+  const done = ref
+    ? await browse(turn, toolName, { ref, ...args })
+    : { error: seen.error ?? `I find nothing called "${label}" on the page.` };
+  const after = done.error ? undefined : await browse(turn, 'browser_snapshot', {});
+  await browse(turn, 'browser_lock', { action: 'release' });
+  if (done.error) return await turn.say(`That did not work: ${done.error}`);
+  await turn.say(`Done. The page now reads:\n\n${outline(after?.snapshot)}`);
+}
+
+/** What the browser's tool answered, or its `error`. */
+async function browse(turn: Turn, toolName: string, args: object): Promise<any> {
+  const result = await turn.tool('CallMcpTool', { server: 'orvanteel-browser', toolName, arguments: args });
+  if (typeof result === 'string') return { error: result };
+  if (result.error) return result;
+  const text = result.content?.find(({ type }: { type: string }) => type === 'text')?.text ?? '';
+  return result.isError ? { error: text } : parseOr(text);
+}
+
+/** The first lines of a snapshot, without the references that only the agent needs. */
+function outline(snapshot = '') {
+  const lines = snapshot.split('\n').filter(line => !/^\s*(?:InlineTextBox|generic "")/.test(line));
+  return codeBlock(
+    lines
+      .slice(0, 30)
+      .join('\n')
+      .replace(/ \[ref=[^\]]+\]/g, ''),
+    'text',
+  );
 }
 
 // ------------------------------------------------------------ planning

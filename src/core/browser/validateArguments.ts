@@ -25,7 +25,7 @@ export function validateArguments(name: string, args: Args): void {
   else if (name === 'browser_batch') validateBatch(args.actions);
 }
 
-export function validateScroll({ ref, scrollIntoView, direction, amount }: Args): void {
+function validateScroll({ ref, scrollIntoView, direction, amount }: Args): void {
   if (scrollIntoView === true) {
     if (ref !== undefined && direction === undefined && amount === undefined) return;
     throw new Error('scrollIntoView requires ref and cannot be combined with direction or amount.');
@@ -35,7 +35,7 @@ export function validateScroll({ ref, scrollIntoView, direction, amount }: Args)
   }
 }
 
-export function validateTabs({ action, isolatedSession }: Args): void {
+function validateTabs({ action, isolatedSession }: Args): void {
   if (isolatedSession !== undefined && action !== 'new') {
     throw new Error('isolatedSession is only valid when creating a tab.');
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { abortable } from '../../core/browser/abortable.ts';
 import type { BrowserToolResult } from '../../core/browser/browserBackend.ts';
 import { runBrowserBatch, type BatchStep } from '../../core/browser/browserBatch.ts';
+import { batchActionNames } from '../../core/browser/browserTools.ts';
 import { browserUrl } from '../../core/browser/browserUrl.ts';
 import { persistentCdpMethods, type BrowserCdpMethod } from '../../core/browser/cdpArguments.ts';
 import type { ElementTarget } from '../../core/browser/elementTarget.ts';
@@ -18,15 +19,8 @@ type Args = Record<string, any>;
 const LONGEST_PICTURE_SIDE = 1600;
 const LONGEST_AWAITED_EVALUATION_MS = 15_000;
 
-const batchActions: Record<string, ActionWord> = {
-  browser_click: 'click',
-  browser_fill: 'fill',
-  browser_scroll: 'scroll',
-  browser_type: 'type',
-  browser_press_key: 'key',
-};
 const elementActions: Record<string, ActionWord> = {
-  ...batchActions,
+  ...batchActionNames,
   browser_select_option: 'select',
   browser_get_bounding_box: 'bounds',
   browser_highlight: 'highlight',
@@ -312,7 +306,7 @@ export class ToolSteps {
     };
     const execute = async (step: BatchStep, index: number) => {
       assertSamePage();
-      const action = batchActions[step.tool]!;
+      const action = batchActionNames[step.tool]!;
       const answer = await this.#perform(operation, guest, action, elements[index], step, assertSamePage);
       const { scroll, typing, key } = answer;
       return { dispatched: true, ...(scroll && { scroll }), ...(typing && { typing }), ...(key && { key }) };

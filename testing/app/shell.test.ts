@@ -58,6 +58,26 @@ const widths = (app: RunningApp) =>
     return Object.fromEntries(shown.map(([name, pane]) => [name, Math.round(pane.offsetWidth)]));
   });
 
+test('a file that is still opening leaves the keyboard to a message that is begun meanwhile', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  service.turn(async turn => {
+    await turn.say('See [the first line](tides.txt#L1).');
+    turn.reply();
+  });
+  await sendMessage(app, 'Where?');
+  await app.waitFor('link', 'the first line');
+
+  await app.evaluate(() => document.querySelector<HTMLElement>('.transcript a')!.focus());
+  // Typed sooner than a file can be read.
+  await Promise.all([app.press('Enter'), app.press('T')]);
+  await app.waitFor('textbox', 'tides.txt');
+  await app.press('o');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
+});
+
 test('a project whose last conversation has been archived offers a new one', async () => {
   const service = await serviceForTest();
   const app = await launchApp({ backendUrl: service.url });

@@ -5,11 +5,16 @@ import { launchApp, type RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
-async function openTerminal() {
+async function openHarbour() {
   const service = await serviceForTest();
   const app = await launchApp({ backendUrl: service.url });
   onTestFinished(() => app.close());
   await openProject(app, 'harbour');
+  return app;
+}
+
+async function openTerminal() {
+  const app = await openHarbour();
   await app.press('Control+`');
   await app.waitFor('tab', 'harbour');
   await expect.poll(() => shown(app)).toMatch(/[$#] /);
@@ -52,3 +57,37 @@ test('a panel whose terminal ended while it was hidden opens with a new one', as
   await app.waitFor('tab', 'harbour');
   await expect.poll(() => shown(app)).toMatch(/[$#] /);
 });
+
+test('a terminal that is still starting leaves the keyboard to a message that is begun meanwhile', async () => {
+  const app = await openHarbour();
+  // Typed sooner than a shell can start.
+  await Promise.all([app.press('Control+`'), app.press('T')]);
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await app.press('o');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
+});
+
+test.each(['Terminal', 'Side chat'])(
+  'a conversation opens with the keyboard in its message, not in the %s beside it',
+  async kind => {
+    const app = await openHarbour();
+    await sendMessage(app, 'Hello');
+    await app.waitFor('button', 'Copy reply');
+    await app.click('button', 'Show right panel');
+    await app.click('button', 'New tab');
+    await app.click('menuitem', kind);
+    const hasKeyboard = (pane: string) =>
+      document.activeElement!.matches(`${pane} :is(textarea, .chat-input)`);
+    await app.waitUntil(hasKeyboard, '.right-pane');
+    await app.within('navigation').click('button', 'New Agent');
+    await app.waitFor('heading', /^What should we work on/);
+    // Until then the panel still shows the tabs of the other conversation.
+    await app.waitForGone('tab', kind);
+    await app.within('navigation').click('button', 'Hello');
+    await app.within('complementary', 'Right panel').waitFor('textbox');
+    await app.evaluate(
+      () => new Promise(resolve => requestAnimationFrame(() => requestAnimationFrame(resolve))),
+    );
+    expect(await app.evaluate(hasKeyboard, 'main')).toBe(true);
+  },
+);

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useReducer, useRef, useState } from 'react';
 import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
 import { fileTab, type FileTab } from '../../src/page/state/workbenchTabs.ts';
+import type { EditorLocation } from '../../src/page/workbench/editor/FileEditor.ts';
 import { FilePreviewPane } from '../../src/page/workbench/editor/FilePreviewPane.tsx';
 import { FileExplorer } from '../../src/page/workbench/files/FileExplorer.tsx';
 import './Files.css';
@@ -12,7 +13,7 @@ export function Files() {
   const workspace = { workspaceRoot, workspaceName: workspaceRoot.slice(workspaceRoot.lastIndexOf('/') + 1) };
   const [tabs, setTabs] = useState<Record<string, FileTab>>({});
   const [activePath, setActivePath] = useState('');
-  const [line, setLine] = useState<{ line: number }>();
+  const [line, setLine] = useState<EditorLocation>();
   const [refreshToken, refresh] = useReducer((count: number) => count + 1, 0);
   const [editCount, countEdit] = useReducer((count: number) => count + 1, 0);
   const known = useRef(tabs);
@@ -33,7 +34,7 @@ export function Files() {
     setActivePath(relativePath);
     if (line) {
       change(relativePath, { mode: 'source' });
-      setLine({ line });
+      setLine({ line, askedAt: performance.now() });
     }
   };
   // As the window does when something has changed on the disk.

@@ -97,6 +97,8 @@ export interface AppShellState {
   // ------------------------------------------------------------ panels and dialogs
   /** The panel beside the chat can be seen now. */
   rightPaneShown: boolean;
+  /** When the user last wanted to see something in a panel, by `performance.now()`. */
+  panelAskedAt: number;
   rightMaximized: boolean;
   overviewWanted: boolean;
   bottomPanelMounted: boolean;
@@ -150,6 +152,7 @@ export const initialState: AppShellState = {
   composerInsertRequest: null,
   queueSendNowPendingId: '',
   rightPaneShown: false,
+  panelAskedAt: -Infinity,
   rightMaximized: false,
   overviewWanted: false,
   bottomPanelMounted: false,

@@ -24,12 +24,17 @@ export class ClosingWithCare {
   }
 
   readonly closeTabs = (ids: string[]) => {
-    const id = workbenchId(this.#app.get());
-    this.#begin({ workbenchId: id, ids }, file => file.workbenchId === id && ids.includes(file.tabId));
+    this.#app.workbench.noteAsked();
+    this.#closeShown(ids);
   };
 
+  #closeShown(ids: string[]) {
+    const id = workbenchId(this.#app.get());
+    this.#begin({ workbenchId: id, ids }, file => file.workbenchId === id && ids.includes(file.tabId));
+  }
+
   readonly onSideUpdate = ({ id, child, deleted }: SideChatUpdate) => {
-    if (deleted && id === this.#app.get().currentConversation?.id) this.closeTabs([child]);
+    if (deleted && id === this.#app.get().currentConversation?.id) this.#closeShown([child]);
   };
 
   /** The window, or the whole application, is about to close. */

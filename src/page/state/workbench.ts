@@ -91,7 +91,19 @@ export class Workbench {
     this.change(workbench => ({ ...workbench, error: invokeErrorMessage(error, fallback) }), id);
   }
 
-  readonly chooseTab = (id: string) => this.change(workbench => chooseTab(workbench, id));
+  readonly chooseTab = (id: string) => {
+    this.noteAsked();
+    this.change(workbench => chooseTab(workbench, id));
+  };
+
+  /** The user wants to see something in a panel, and may write there once it is in view. */
+  readonly noteAsked = () => this.#app.set({ panelAskedAt: performance.now() });
+
+  /** For the user; the agent shows it without taking the keyboard. */
+  readonly showPanel = () => {
+    this.noteAsked();
+    this.setRightPaneVisible(true);
+  };
 
   readonly setRightPaneVisible = (visible: boolean) => {
     this.#app.view.setRightPaneOpen(visible);
@@ -140,9 +152,10 @@ export class Workbench {
 
   readonly searchInFiles = (query: string) => {
     const workspace = this.#workspace();
+    const askedAt = performance.now();
     void this.#open(workbench => ({
       ...openFilesTab(workbench, workspace),
-      searchRequest: { mode: 'contents', query },
+      searchRequest: { mode: 'contents', query, askedAt },
     }));
   };
 
@@ -169,6 +182,7 @@ export class Workbench {
     const state = this.#app.get();
     const sessionId = state.currentConversation?.id;
     if (!sessionId || this.#app.recordOf(sessionId).workbench?.isCreatingTerminal) return;
+    this.noteAsked();
     const note = (isCreatingTerminal: boolean) =>
       this.change(workbench => ({ ...workbench, isCreatingTerminal }), sessionId);
     this.change(workbench => ({ ...workbench, error: undefined }));
@@ -215,7 +229,7 @@ export class Workbench {
   /** Shows the panel and, once its tabs are there, opens one more. */
   async #open(change: (workbench: WorkbenchTabs) => WorkbenchTabs) {
     const id = workbenchId(this.#app.get());
-    this.setRightPaneVisible(true);
+    this.showPanel();
     await this.#restored;
     if (id === workbenchId(this.#app.get())) this.change(change);
   }
@@ -248,7 +262,8 @@ export class Workbench {
     line: Line | undefined,
   ) {
     const id = workbenchId(this.#app.get());
-    this.setRightPaneVisible(true);
+    const askedAt = performance.now();
+    this.showPanel();
     await this.#restored;
     this.change(workbench => ({ ...workbench, error: undefined }), id);
     const known = this.#app.recordOf(id).workbench?.tabs.find(tab => tab.id === tabId) as FileTab | undefined;
@@ -260,8 +275,9 @@ export class Workbench {
       this.change(workbench => {
         const opened = open(workbench, tab);
         if (line === undefined) return opened;
-        if (line === 'last') return { ...opened, lineToShow: { tabId } };
-        return { ...changeTab(opened, 'file', tabId, { mode: 'source' }), lineToShow: { tabId, line } };
+        if (line === 'last') return { ...opened, lineToShow: { tabId, askedAt } };
+        const lineToShow = { tabId, line, askedAt };
+        return { ...changeTab(opened, 'file', tabId, { mode: 'source' }), lineToShow };
       });
     } catch (error) {
       if (id === workbenchId(this.#app.get())) this.fail(error, failure);

@@ -60,6 +60,8 @@ export type WorkbenchTab = WorkspaceTab | FileTab | BrowserTab | TerminalTab | O
 export interface FileSearchRequest {
   mode: 'names' | 'contents';
   query: string;
+  /** By `performance.now()`. */
+  askedAt: number;
 }
 
 export interface WorkbenchTabs {
@@ -70,7 +72,7 @@ export interface WorkbenchTabs {
   explorerVisible: boolean;
   /** Where the user wants to go on, once the file is in view. Without a line, the place in it stays. Each object is one
    *  request, which the editor acts upon once. */
-  lineToShow?: { tabId: string; line?: number };
+  lineToShow?: { tabId: string; line?: number; askedAt: number };
   /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
   searchRequest?: FileSearchRequest;
   /** Another number whenever the file tree is to show where the active file lies. */

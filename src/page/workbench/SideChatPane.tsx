@@ -25,11 +25,13 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
     [allApprovals, runId],
   );
   const slashCatalog = useApp(state => state.slashCatalog);
+  const [askedAt] = useState(() => app.get().panelAskedAt);
   const [onWorkspaceEdit] = useState(() => () => void app.files.reload({ skipsImages: true }));
   return (
     <MemoSideChatView
       sessionId={sessionId}
       child={child}
+      askedAt={askedAt}
       initialMode={useApp(activeMode)}
       initialModel={useApp(activeModel)}
       approvalRows={useApp(state => state.conversations.get(runId)?.liveRows ?? NO_ROWS)}

@@ -28,6 +28,8 @@ export function installGuestElement(line: Line) {
   let ended!: (element: Guest) => void;
 
   const pressedFocus = keepPressedFocus(element => element instanceof Guest);
+  /** Was to get the focus before it had anything to focus, and gets it unless the user has gone on elsewhere. */
+  let waitingForFocus: Guest | null = null;
 
   class Guest extends HTMLElement implements GuestElement {
     readonly #root = this.attachShadow({ mode: 'closed' });
@@ -39,8 +41,6 @@ export function installGuestElement(line: Line) {
     #token = '';
     #id: number | null = null;
     #state = blank;
-    /** Asked for before there was anything to focus. */
-    #isFocusWanted = false;
     /** The present attempt to get a page; a later one makes it void. */
     #opening: object | null = null;
 
@@ -136,7 +136,7 @@ export function installGuestElement(line: Line) {
     }
     override focus() {
       pressedFocus.letGo();
-      this.#isFocusWanted = !this.#frame;
+      waitingForFocus = this.#frame ? null : this;
       this.#frame?.focus();
     }
 
@@ -165,7 +165,7 @@ export function installGuestElement(line: Line) {
       frame.src = `about:blank#${token}`;
       this.#root.append(frame);
       this.#frame = frame;
-      if (this.#isFocusWanted) this.focus();
+      if (waitingForFocus === this) this.focus();
     }
 
     #close() {
@@ -241,6 +241,12 @@ export function installGuestElement(line: Line) {
   line.handle('guest:command', withElement(obey));
   // Elements that closed their page themselves are no longer listed.
   line.handle('guest:ended', withElement(ended));
+  const goOnElsewhere = () => {
+    waitingForFocus = null;
+  };
+  addEventListener('pointerdown', goOnElsewhere, true);
+  // A key that is held down longer than meant is no other one.
+  addEventListener('keydown', ({ repeat }) => repeat || goOnElsewhere(), true);
   // No event comes to the element itself; the window loses the focus to it.
   addEventListener('blur', event => {
     if (event.target === window) line.post('guest:focused', document.activeElement instanceof Guest);

@@ -57,13 +57,15 @@ export function AppShell() {
   }, [app, rightShown]);
 
   const toggleTerminal = () => {
+    app.workbench.noteAsked();
     app.set({ bottomPanelMounted: true });
     setBottomVisible(visible => !visible);
   };
   usePaneShortcuts((action: PaneAction) => {
     if (action === 'quickOpen') app.set({ quickOpenOpen: !app.get().quickOpenOpen });
     else if (action === 'sidebar') layout.toggleSidebar();
-    else if (action === 'workbench') app.workbench.setRightPaneVisible(!rightShown);
+    else if (action === 'workbench' && rightShown) app.workbench.setRightPaneVisible(false);
+    else if (action === 'workbench') app.workbench.showPanel();
     else if (action === 'searchFiles') app.workbench.searchForSelectedText(getSelection()?.toString() ?? '');
     else toggleTerminal();
   });

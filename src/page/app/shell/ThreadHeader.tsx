@@ -59,7 +59,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
           tooltip={`Show right panel (${ALT_SHORTCUT_PREFIX}B)`}
           data-pane-toggle="right"
           aria-expanded={false}
-          onClick={() => goInto('.right-pane', () => app.workbench.setRightPaneVisible(true))}
+          onClick={() => goInto('.right-pane', app.workbench.showPanel)}
         >
           <Icon of={PanelRight} />
         </IconButton>

@@ -3,6 +3,7 @@ import { Square } from 'lucide-react';
 import type { ChatMode, ContextUsage } from '../../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { hasGoneOn } from '../../kit/lastInput.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
@@ -34,6 +35,8 @@ export interface ChatComposerProps extends Partial<MessageQueueStripProps> {
   /** Sends or queues the message. Exactly false means refused, and the composer keeps what it holds. */
   onSend(text: string, message: { references: MessageReference[]; sessionId: string | null }): unknown;
   onStop?(): void;
+  /** When the user asked for it, by `performance.now()`. Without it, they are taken here to write. */
+  askedAt?: number;
   /** A response is running. */
   loading?: boolean;
   /** It has been stopped, but hasn't ended yet. */
@@ -171,7 +174,10 @@ export function ChatComposer(props: ChatComposerProps) {
 
   useLayoutEffect(() => {
     pending.reset();
-    fill({ text: props.draftText ?? '', mentions: tabs, references: props.draftReferences });
+    fill(
+      { text: props.draftText ?? '', mentions: tabs, references: props.draftReferences },
+      { takesFocus: props.askedAt === undefined || !hasGoneOn(props.askedAt) },
+    );
     // From here on the editor is ahead of its host.
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [draftSessionId]);

@@ -121,8 +121,8 @@ export function useMessageEditor(options: MessageEditorOptions) {
     followMentions();
   };
 
-  const fill = (content: EditorContent) => {
-    editor.fill(content);
+  const fill = (content: EditorContent, options?: { takesFocus: boolean }) => {
+    editor.fill(content, options);
     const paths = content.mentions?.map(({ fileName, fullPath }) => fullPath || fileName) ?? [];
     mentioned.current = uniqueMentions(editor.mentions).sort(
       (left, right) => paths.indexOf(left.fullPath) - paths.indexOf(right.fullPath),

@@ -1,4 +1,5 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
+import { isWritingOutside } from '../../kit/lastInput.ts';
 import {
   chipText,
   createChipEdge,
@@ -124,9 +125,9 @@ export class ChipEditor {
     return typed;
   }
 
-  /** Replaces the content, puts the caret at its end and takes the focus. Mentioned files that the text doesn't name
-   *  are added behind it. */
-  fill({ text, mentions = [], references = [] }: EditorContent): void {
+  /** Replaces the content, puts the caret at its end and takes the focus, unless the user is writing elsewhere.
+   *  Mentioned files that the text doesn't name are added behind it. */
+  fill({ text, mentions = [], references = [] }: EditorContent, { takesFocus = true } = {}): void {
     const nodes: (Node | string)[] = [];
     const named = mentions.filter(({ fileName }) => fileName.trim());
     const placed = new Set<TabMention>();
@@ -150,7 +151,9 @@ export class ChipEditor {
     if (last instanceof Node) nodes.push(' ');
     else if (last?.endsWith('\n')) nodes.push('\n');
     this.#replaceElement(nodes);
-    this.focus();
+    const caret = this.text.length;
+    this.#left = { start: caret, end: caret };
+    if (takesFocus && !isWritingOutside(this.element)) this.focus();
   }
 
   clear(): void {

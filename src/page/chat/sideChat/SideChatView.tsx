@@ -32,6 +32,8 @@ export interface SideChatViewProps {
   sessionId: string;
   /** The side chat's own id. */
   child: string;
+  /** When the user last asked to see something in its panel, by `performance.now()`. */
+  askedAt: number;
   /** What it starts with. */
   initialMode: ChatMode;
   initialModel: ModelValue;
@@ -119,6 +121,7 @@ function OpenSideChat(props: SideChatViewProps) {
             return isSent;
           },
           onStop: sideChat.stop,
+          askedAt: props.askedAt,
           loading: running,
           stopping: state.stopping,
           queueEnabled: false,

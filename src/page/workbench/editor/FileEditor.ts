@@ -13,6 +13,7 @@ import {
 import { EditorView, keymap } from '@codemirror/view';
 import { isolateHistory } from '@codemirror/commands';
 import { basicSetup } from 'codemirror';
+import { hasGoneOn } from '../../kit/lastInput.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { mixedLineBreaks } from './mixedLineBreaks.ts';
@@ -34,6 +35,8 @@ export interface EditorHost {
 /** Each object is one request to show the line and to take the keyboard; without a line, only the latter. */
 export interface EditorLocation {
   line?: number;
+  /** By `performance.now()`. */
+  askedAt: number;
 }
 
 const fromOutside = Annotation.define<true>();
@@ -90,7 +93,7 @@ export class FileEditor {
         effects: EditorView.scrollIntoView(from, { y: 'center' }),
       });
     }
-    this.#view?.focus();
+    if (!hasGoneOn(location.askedAt)) this.#view?.focus();
   }
 
   get #currentState() {

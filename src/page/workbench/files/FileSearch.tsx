@@ -2,6 +2,7 @@ import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
 import { Search, TextSearch, X } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { hasGoneOn } from '../../kit/lastInput.ts';
 import { SEARCH_FILES_SHORTCUT_LABEL } from '../../kit/shortcutLabels.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextField } from '../../kit/TextField.tsx';
@@ -43,7 +44,9 @@ export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: Fi
     handledRequests.add(request);
     setMode(request.mode);
     if (request.query) setQuery(request.query);
-    requestAnimationFrame(() => fieldRef.current?.select());
+    requestAnimationFrame(() => {
+      if (!hasGoneOn(request.askedAt)) fieldRef.current?.select();
+    });
   }, [request]);
 
   const names = useFileHits({

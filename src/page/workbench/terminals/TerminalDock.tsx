@@ -7,6 +7,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { MenuItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { useAppStore } from '../../state/useApp.ts';
 import { PanelTab } from '../PanelTab.tsx';
 import { isLightTheme } from './terminalTheme.ts';
 import { TerminalView } from './TerminalView.tsx';
@@ -201,11 +202,23 @@ function useDockTerminals({
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [isIdleAndEmpty]);
 
-  const close = (ids: string[]) => {
-    change(without(ids));
-    for (const id of ids) void orvanteelDesktop.killTerminal({ id });
+  const { noteAsked } = useAppStore().workbench;
+  return {
+    ...state,
+    create() {
+      noteAsked();
+      void create();
+    },
+    choose(activeId: string) {
+      noteAsked();
+      change({ activeId });
+    },
+    close(ids: string[]) {
+      noteAsked();
+      change(without(ids));
+      for (const id of ids) void orvanteelDesktop.killTerminal({ id });
+    },
   };
-  return { ...state, create: () => void create(), choose: (activeId: string) => change({ activeId }), close };
 }
 
 const emptyDock = (sessionId: string): DockState => ({

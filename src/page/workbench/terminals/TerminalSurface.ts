@@ -3,6 +3,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ILinkHandler } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
+import { hasGoneOn, hasLost } from '../../kit/lastInput.ts';
 import { copyText } from '../../kit/useCopy.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
 
@@ -75,8 +76,8 @@ export class TerminalSurface {
     void orvanteelDesktop.reportTerminalDrawn({ id: this.#id, length: null });
   }
 
-  /** Whether the user sees it. */
-  setActive(active: boolean) {
+  /** Whether the user sees it, and when they last asked to see something here. */
+  setActive(active: boolean, askedAt: number) {
     if (this.#active === active) return;
     this.#active = active;
     if (!active) {
@@ -87,7 +88,8 @@ export class TerminalSurface {
     requestAnimationFrame(() => {
       if (!this.#active || this.#isGone) return;
       this.#fit();
-      this.#widget.focus();
+      // Whoever wrote in a terminal that has ended goes on in the next.
+      if (!hasGoneOn(askedAt) || hasLost('.terminal-panel')) this.#widget.focus();
     });
   }
 

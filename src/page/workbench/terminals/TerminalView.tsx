@@ -3,6 +3,7 @@ import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { copyText } from '../../kit/useCopy.ts';
+import { useAppStore } from '../../state/useApp.ts';
 import { TerminalSurface } from './TerminalSurface.ts';
 import './TerminalView.css';
 
@@ -13,6 +14,7 @@ interface TerminalViewProps {
 }
 
 export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
+  const app = useAppStore();
   const hostRef = useRef<HTMLDivElement>(null);
   const surfaceRef = useRef<TerminalSurface>(null);
   /** With the text that was selected. */
@@ -22,7 +24,7 @@ export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
     const surface = (surfaceRef.current = new TerminalSurface(id, hostRef.current!));
     return () => surface.dispose();
   }, [id]);
-  useEffect(() => surfaceRef.current?.setActive(active), [id, active]);
+  useEffect(() => surfaceRef.current?.setActive(active, app.get().panelAskedAt), [app, id, active]);
 
   const choose = (action: (surface: TerminalSurface) => void) => () => {
     menu.close();

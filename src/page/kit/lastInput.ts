@@ -1,0 +1,39 @@
+// Whatever opens late takes the keyboard only from a user who still waits for it. Who has gone on elsewhere would
+// otherwise write the rest of a word into a file or a shell.
+
+const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta'];
+const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+
+/** The last press of the mouse or of a key. */
+let last = { at: -Infinity, path: [] as EventTarget[], isWriting: false };
+
+function note(event: Event, isWriting: boolean) {
+  last = { at: performance.now(), path: event.composedPath(), isWriting };
+}
+
+addEventListener('pointerdown', event => note(event, true), true);
+addEventListener(
+  'keydown',
+  event => {
+    const { target, key, repeat, ctrlKey, metaKey, altKey } = event;
+    // A key that is held down longer than meant is no other one.
+    if (repeat || MODIFIERS.includes(key)) return;
+    const endsLine = key === 'Enter' && target instanceof HTMLInputElement;
+    note(event, !endsLine && !ctrlKey && !metaKey && !altKey);
+  },
+  true,
+);
+
+/** Whether the user has pressed anything since they asked, at this `performance.now()`. */
+export const hasGoneOn = (askedAt: number) => last.at > askedAt;
+
+/** Whether the user is writing in another field than this one. A shortcut pressed there asks for something else. */
+export function isWritingOutside(field: Element): boolean {
+  const focused = document.activeElement;
+  if (!focused || field.contains(focused) || !focused.matches(TEXT_FIELD)) return false;
+  return last.isWriting && last.path.includes(focused);
+}
+
+/** Whether the last press was in an element of this kind that has gone since. */
+export const hasLost = (selector: string) =>
+  last.path.some(place => place instanceof Element && !place.isConnected && place.matches(selector));

@@ -1,6 +1,11 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
 import { launchApp } from '../driver.ts';
-import { openProject } from '../openProject.ts';
+import trustLocalhost from '../httpsAuthority.ts';
+import { OAuthProvider } from '../oauthProvider.ts';
+import { openProject, sendMessage } from '../openProject.ts';
 import { startExamplePlugins } from '../service/examplePlugins.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
@@ -51,3 +56,50 @@ test('skills of installed plugins reach the slash menu and the agent, which can 
   expect(messages.at(-1)?.text).toContain('List what users will notice');
   expect(JSON.stringify(await read)).toContain('Prefer short words');
 });
+
+test.runIf(process.platform === 'linux')(
+  "a plugin's server is signed in to from the chat that needs it, and stays connected for the next",
+  async () => {
+    onTestFinished(trustLocalhost());
+    const provider = await OAuthProvider.start();
+    provider.content = [{ type: 'text', text: 'Three ships are due.' }];
+    const home = await createScratchHome();
+    onTestFinished(() => deleteFolder(home));
+    const entry = {
+      ...{ id: 'acme', name: 'Harbour log', publisher: 'Acme Inc.', version: '1.0.0', description: 'Ships' },
+      ...{ channel: 'stable', revision: 'a'.repeat(40), tree: 'b'.repeat(40), skills: [] },
+      source: 'https://github.com/acme/harbour',
+      servers: { log: provider.resource },
+    };
+    const folder = join(home, '.orvanteel/desktop/plugins/acme', entry.revision);
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, '.orvanteel-install.json'), JSON.stringify(entry));
+    await writeFile(
+      join(home, 'xdg-open'),
+      `#!/bin/sh\nexec "${process.execPath}" -e 'fetch(process.argv[1])' "$1"\n`,
+      { mode: 0o755 },
+    );
+
+    const service = await serviceForTest();
+    const app = await launchApp({
+      home,
+      backendUrl: service.url,
+      env: {
+        // The application must know where the plugin comes from.
+        ORVANTEEL_GITHUB_ORIGIN: 'https://github.com',
+        PATH: home + delimiter + process.env.PATH,
+        NODE_EXTRA_CA_CERTS: process.env.NODE_EXTRA_CA_CERTS,
+      },
+    });
+    onTestFinished(() => app.close());
+    await openProject(app, 'harbour');
+    const ask = 'use `due` of `plugin-acme-log` with {}';
+    await sendMessage(app, ask);
+    await app.click('button', 'Connect');
+    await app.waitFor('button', 'Send message');
+    expect(await app.text('log', 'Conversation')).toContain('Harbour log connected');
+    await sendMessage(app, ask);
+    await app.click('button', /^Allow/);
+    await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Three ships are due/);
+  },
+);

@@ -73,7 +73,10 @@ async function saveForServer(key: string, next: string) {
     try {
       await store.write(name, next);
     } catch (error) {
-      // The saved grant can't be renewed any more.
+      // Without a keyring nothing was saved, and the sign-in lasts until the application quits.
+      const isNoneSaved = (await store.read(name).catch(() => undefined)) === null;
+      if (isNoneSaved) return;
+      // What is saved can't be renewed any more.
       await store.delete(name).catch(() => {});
       throw error;
     }

@@ -33,6 +33,7 @@ const { CredentialStore } = await import('../storage/credentials.ts');
 const { dcrGrantPrefix } = await import('../mcp/grants.ts');
 const { publishPublicGrant } = await import('../mcp/renewedGrants.ts');
 const { desktopMcpSessionTokens } = await import('../mcp/sessionTokens.ts');
+const { communityId } = await import('../plugins/listingTexts.ts');
 const { installFolder } = await import('../plugins/installedPlugins.ts');
 const { changePlugin } = await import('../plugins/pluginChanges.ts');
 const { plugins } = await import('../plugins/plugins.ts');
@@ -92,12 +93,12 @@ test.each<[string, { token?: unknown; before: string; after?: string }]>([
     expect(await ask('check')).toBe(before);
     const waiting = openRun();
     await waiting.prepareForChat(home.workspace);
-    const isConnectedInChat = token === undefined;
+    const signsInFromChat = token === undefined;
     expect(waiting.chatAuthTarget(name)).toBe(
-      isConnectedInChat || before === 'register' ? provider.resource : undefined,
+      signsInFromChat || before === 'register' ? provider.resource : undefined,
     );
     expect(await plugins.pluginNeedsItsPage(name, provider.resource)).toEqual(
-      isConnectedInChat ? undefined : expect.stringContaining('Connect it from Plugins.'),
+      signsInFromChat ? undefined : expect.stringContaining('Connect it from Plugins.'),
     );
     expect(provider.tokensSeen.filter(Boolean)).toEqual([]);
 
@@ -232,6 +233,62 @@ test("the content of the application's own Google app stays out of a chat that m
   expect([allowed.googleRefusal(name), allowed.orvanteelGoogleRead]).toEqual([undefined, false]);
 });
 
+test("a community plugin's sign-in never reaches a private network", async () => {
+  const [marketplace, plugin] = ['acme/market', 'tools'];
+  const { ask } = await homeWith(
+    {
+      id: communityId(marketplace, plugin),
+      channel: 'community',
+      community: { marketplace, plugin, path: '', items: [], leftOut: [] },
+    } as Partial<CatalogEntry>,
+    'https://mcp.acme.example/',
+  );
+  const hosts = new Set<string>();
+  vi.stubGlobal('fetch', async (target: string | URL | Request) => {
+    const { host, pathname } = new URL(new Request(target).url);
+    hosts.add(host);
+    return pathname.includes('protected-resource')
+      ? Response.json({
+          resource: 'https://mcp.acme.example/',
+          authorization_servers: ['https://nas.local/'],
+        })
+      : new Response(null, { status: 401 });
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  await expect(ask('signIn')).rejects.toThrow('MCP sign-in did not complete.');
+  expect([...hosts]).toEqual(['mcp.acme.example']);
+});
+
+test('without a keyring a sign-in lasts until the application quits, however often it is renewed', async () => {
+  const provider = await OAuthProvider.start();
+  const { ask, savedCount } = await homeWith({}, provider.resource);
+  const fail = () => Promise.reject(new Error('There is no keyring.'));
+  stored.current = new CredentialStore({
+    directory: stored.current.directory,
+    keyStore: { get: fail, set: fail },
+  });
+  provider.tokens = { expires_in: 30 };
+  expect(await ask('signIn')).toBe('signedIn');
+  expect(await ask('check')).toBe('signedIn');
+  expect(provider.tokenRequests.at(-1)).toMatchObject({ grant_type: 'refresh_token' });
+  expect(await savedCount()).toBe(0);
+});
+
+test('one sign-in at a time waits for the browser, until it is cancelled', async () => {
+  const provider = await OAuthProvider.start();
+  const { ask, browser } = await homeWith({}, provider.resource);
+  const opened = new Promise<void>(resolve => {
+    browser.open = async () => resolve();
+  });
+  const waiting = ask('signIn');
+  await opened;
+  await expect(ask('signIn')).rejects.toThrow('Connection already in progress.');
+  expect(await ask('cancel')).toBe('auth');
+  expect(await waiting).toBe('auth');
+  browser.open = provider.openBrowser;
+  expect(await ask('signIn')).toBe('signedIn');
+});
+
 test('a failed attempt with other details leaves the connection as it was', async () => {
   const provider = await OAuthProvider.start();
   const { ask } = await homeWith(
@@ -284,10 +341,11 @@ async function homeWith(policies: Partial<CatalogEntry>, url?: string, given?: s
   await mkdir(installFolder(entry), { recursive: true });
   await writeFile(join(installFolder(entry), '.orvanteel-install.json'), JSON.stringify(entry));
 
+  const browser = { open: gmail.openBrowser };
   const ask = (action: PluginConnectionAction, token?: unknown, server = 'main') =>
     changePluginConnection(
-      { plugins, openExternal: gmail.openBrowser },
-      { id: 'acme', server, action, token },
+      { plugins, openExternal: url => browser.open(url) },
+      { id: entry.id, server, action, token },
       workspace,
     );
   const openRun = (orvanteelGoogleApp = true) => {
@@ -310,5 +368,5 @@ async function homeWith(policies: Partial<CatalogEntry>, url?: string, given?: s
     const files = await readdir(join(home, 'credentials')).catch(() => []);
     return files.filter(file => file.startsWith('mcp-')).length;
   };
-  return { workspace, ask, openRun, savedCount, offer };
+  return { workspace, browser, ask, openRun, savedCount, offer };
 }

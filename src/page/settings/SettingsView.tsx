@@ -110,7 +110,8 @@ function ActiveTab({ screen }: SettingsTabProps) {
   const error = useSettings(screen, state => state.error);
   const { label, Content } = settingsTabs.find(({ id }) => id === activeTab)!;
   return (
-    <section className="settings-content" aria-label={label}>
+    // Each tab is shown from its top.
+    <section key={activeTab} className="settings-content" aria-label={label}>
       <header>
         <h2>{label}</h2>
         {activeTab === 'library' && <WorkspaceLines screen={screen} />}

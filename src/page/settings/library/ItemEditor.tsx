@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { useEffect, useRef, type ReactNode } from 'react';
 import type { LibraryKind } from '../../../protocol/settingsRequests.ts';
 import { Button } from '../../kit/Button.tsx';
 import { LabelledField } from '../LabelledField.tsx';
@@ -23,10 +23,14 @@ interface ItemEditorProps {
 /** The text of one rule, skill or command, in its place in the list. */
 export function ItemEditor(props: ItemEditorProps) {
   const { kind, label, name, note, content, isSaving, onChange, onSave, onCancel } = props;
+  const formRef = useRef<HTMLFormElement>(null);
+  // It is higher than the row that was clicked.
+  useEffect(() => void formRef.current?.scrollIntoView({ block: 'nearest' }), []);
   const texts = kindTexts[kind];
   const warning = kind === 'skills' ? checkSkillFrontmatter(content) : '';
   return (
     <form
+      ref={formRef}
       className="item-editor"
       aria-label={label}
       onSubmit={event => {

@@ -6,7 +6,8 @@ import { Icon } from '../../kit/Icon.tsx';
 import { MenuItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { useStore } from '../../state/useStore.ts';
-import { SettingsCard, SettingsNote } from '../SettingsCard.tsx';
+import { ActionError } from '../ActionError.tsx';
+import { SettingsCard } from '../SettingsCard.tsx';
 import { SettingsSwitch } from '../SettingsSwitch.tsx';
 import { commandSlugFromPath, kindTexts, shortenPathTail, skillFolderName } from './itemKinds.ts';
 import { ItemEditor } from './ItemEditor.tsx';
@@ -42,7 +43,7 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
     !listed.some(({ id }) => id === edited.item.id);
   const rows = isEditedGone ? [...listed, edited.item] : listed;
   const listRef = useFocusAfterEditing(edited);
-  const errorNote = error && <SettingsNote kind="error">{error.text}</SettingsNote>;
+  const errorNote = error && <ActionError>{error.text}</ActionError>;
   // In a long list, one at its top would be out of sight.
   const hasErrorInRow = rows.some(({ id }) => id === error?.itemId);
 
@@ -78,18 +79,20 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
         />
       )}
       {!hasErrorInRow && errorNote}
-      <ul ref={listRef} className="library-items">
-        {rows.map(item => (
-          <li key={item.id} data-id={item.id}>
-            {item.id === edited?.item.id ? (
-              <EditedItemEditor edited={edited} items={items} isSaving={isSaving} />
-            ) : (
-              <ItemRow item={item} isEnabled={switchedById[item.id] ?? item.enabled} items={items} />
-            )}
-            {item.id === error?.itemId && errorNote}
-          </li>
-        ))}
-      </ul>
+      {rows.length > 0 && (
+        <ul ref={listRef} className="library-items">
+          {rows.map(item => (
+            <li key={item.id} data-id={item.id}>
+              {item.id === edited?.item.id ? (
+                <EditedItemEditor edited={edited} items={items} isSaving={isSaving} />
+              ) : (
+                <ItemRow item={item} isEnabled={switchedById[item.id] ?? item.enabled} items={items} />
+              )}
+              {item.id === error?.itemId && errorNote}
+            </li>
+          ))}
+        </ul>
+      )}
       {!isLoading && rows.length === 0 && !error?.isListFailure && (
         <p className="settings-empty">No {kind} found for this filter.</p>
       )}
@@ -158,6 +161,13 @@ interface ItemRowProps {
 
 const ItemRow = memo(function ItemRow({ item, isEnabled, items }: ItemRowProps) {
   const { kind, name, scope, path } = item;
+  const deleteItem = async (neighbour: Element | null) => {
+    await items.delete(item);
+    requestAnimationFrame(() => {
+      // Whoever works by keyboard goes on with the next.
+      if (document.activeElement === document.body) neighbour?.querySelector('button')?.focus();
+    });
+  };
   return (
     <div className="library-item">
       <button type="button" title={path} onClick={() => void items.edit(item)}>
@@ -172,7 +182,13 @@ const ItemRow = memo(function ItemRow({ item, isEnabled, items }: ItemRowProps) 
         checked={isEnabled}
         onChange={enabled => void items.switch(item, enabled)}
       />
-      <IconButton name={`Delete ${name}`} data-danger onClick={() => void items.delete(item)}>
+      <IconButton
+        name={`Delete ${name}`}
+        onClick={event => {
+          const row = event.currentTarget.closest('li')!;
+          void deleteItem(row.nextElementSibling ?? row.previousElementSibling);
+        }}
+      >
         <Icon of={Trash2} />
       </IconButton>
     </div>

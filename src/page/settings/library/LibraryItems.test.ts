@@ -84,3 +84,14 @@ test('nothing that was typed is lost when saving or listing fails', async () => 
   expect(files[0]).toMatchObject({ name: 'brief', content: 'Typed' });
   expect(items.get().edited).toBeNull();
 });
+
+test('what was written into a file while it was edited here is replaced only on demand', async () => {
+  await items.edit(rule);
+  items.changeEdited({ content: 'Typed' });
+  files = [{ ...rule, enabled: false, content: 'Written elsewhere' }];
+  await items.saveEdited();
+  expect(files[0]!.content).toBe('Written elsewhere');
+  expect(items.get().errorByKind.rules?.text).toMatch(/changed elsewhere/);
+  await items.saveEdited();
+  expect(files).toMatchObject([{ enabled: false, content: 'Typed' }]);
+});

@@ -161,7 +161,7 @@ export class LibraryItems extends Store<LibraryItemsState> {
   }
 
   async saveEdited() {
-    const { edited, itemsByKind } = this.get();
+    const { edited } = this.get();
     if (!edited) return;
     const { item, content } = edited;
     const { kind, scope, path, id } = item;
@@ -170,14 +170,21 @@ export class LibraryItems extends Store<LibraryItemsState> {
     if (!name) return this.#fail(kind, 'Name is required.', id);
     // A skill's text shows its state, too, and whoever changes it there means it.
     const written = kind === 'skills' ? skillEnabledFromFrontmatter(content) : undefined;
-    const current = itemsByKind[kind].find(each => each.id === id) ?? item;
     await this.#save(kind, id, async () => {
+      const present = (await this.#list(kind, scope)).find(each => each.id === id) ?? item;
+      if (present.content !== item.content) {
+        this.set({ edited: { ...edited, item: present } });
+        const what = kindTexts[kind].singular;
+        throw new Error(
+          `This ${what} was changed elsewhere in the meantime. Save again to replace it with your text.`,
+        );
+      }
       await this.#request('settings:updateScopedItem', {
         kind,
         scope,
         path,
         name,
-        enabled: written !== undefined && written !== item.enabled ? written : current.enabled,
+        enabled: written !== undefined && written !== item.enabled ? written : present.enabled,
         content: kind === 'commands' ? applyCommandName(kind, commandSlugFromPath(path), content) : content,
       });
       await this.load();

@@ -5,6 +5,7 @@ import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { ActionError } from '../ActionError.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings } from '../SettingsScreen.ts';
 import { SettingsSwitch } from '../SettingsSwitch.tsx';
@@ -90,12 +91,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
         {!hasWorkspace && (
           <SettingsNote kind="warning">Open a workspace to check runtime MCP connection status.</SettingsNote>
         )}
-        {problem && (
-          // What went wrong may be far below, as the form is.
-          <div key={problem} ref={note => note?.scrollIntoView({ block: 'nearest' })}>
-            <SettingsNote kind="error">{problem}</SettingsNote>
-          </div>
-        )}
+        {problem && <ActionError>{problem}</ActionError>}
         {isSaving && <SettingsNote>Saving server and checking status...</SettingsNote>}
         {entries.map(([name, server]) => {
           const isEnabled = serverEnabled[name] !== false;

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { Store } from '../../state/store.ts';
+import type { SettingsScreen } from '../SettingsScreen.ts';
+import { McpServers } from './McpServers.ts';
+
+/** Each request waits until the test answers it with the names of the servers that there are. */
+async function createServers() {
+  const answers: ((...names: string[]) => Promise<void>)[] = [];
+  const screen = Object.assign(
+    new Store({ workspaceRoot: '/a', mcpStatus: [] as unknown[], mcpServers: {} }, { nextFrame: () => {} }),
+    {
+      request: () =>
+        new Promise(resolve => {
+          answers.push(async (...names) => {
+            const mcpServers = Object.fromEntries(names.map(name => [name, {}]));
+            resolve({ status: names.map(name => ({ name })), mcpServers });
+            await new Promise(done => setTimeout(done));
+          });
+        }),
+    },
+  );
+  const servers = new McpServers(screen as unknown as SettingsScreen);
+  const shown = () => [Object.keys(screen.get().mcpServers).join(), screen.get().mcpStatus.length];
+  await new Promise(done => setTimeout(done));
+  return { servers, screen, answers, shown };
+}
+
+test('an answer that was overtaken by a later one does not bring a removed server back', async () => {
+  const { servers, answers, shown } = await createServers();
+  void servers.refresh();
+  void servers.delete('old');
+  void servers.refresh();
+  await answers[1]!('kept');
+  await answers[0]!('old', 'kept');
+  expect(shown()).toEqual(['kept', 1]);
+  await answers[2]!('kept', 'new');
+  expect(shown()).toEqual(['kept,new', 2]);
+});
+
+test('a sign-in tells how things are when it ends, whatever was asked meanwhile', async () => {
+  const { servers, answers, shown } = await createServers();
+  void servers.signIn('docs', 'https://docs.example');
+  void servers.refresh();
+  await answers[1]!('docs', 'new');
+  await answers[0]!('docs');
+  expect(shown()).toEqual(['docs,new', 1]);
+});
+
+test('answers about another project are dropped, also after coming back', async () => {
+  const { servers, screen, answers, shown } = await createServers();
+  void servers.refresh();
+  void servers.signIn('docs', 'https://docs.example');
+  for (const workspaceRoot of ['/b', '/a']) {
+    screen.set({ workspaceRoot });
+    await new Promise(done => setTimeout(done));
+  }
+  await answers[0]!('old');
+  await answers[1]!('old');
+  expect(shown()).toEqual(['', 0]);
+});

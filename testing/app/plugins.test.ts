@@ -47,9 +47,9 @@ test('skills of installed plugins reach the slash menu and the agent, which can 
   });
   await app.press('Enter');
   const { context, messages } = (await service.request('/api/chat/stream')).body;
-  // The server of the task board isn't connected, so its skill would be of no use.
   expect(context.skills.map(({ name }: { name: string }) => name)).toEqual([
     'release-notes',
+    'next-task',
     'plain-words',
     'commit-message',
   ]);

@@ -1,3 +1,5 @@
+import { cutText } from '../../protocol/values.ts';
+
 /** The most of a page that one answer may put before the agent, in characters. */
 export const LONGEST_ANSWER = 20_000;
 
@@ -9,7 +11,7 @@ export function bound(result: Record<string, unknown>): Record<string, unknown> 
   return {
     truncated: true,
     omittedByLimit: true,
-    preview: text.slice(0, LONGEST_ANSWER),
+    preview: cutText(text, LONGEST_ANSWER),
     notice: `${own}Hard inspection limit omitted content from this result. An MCP artifact, if saved, contains only this bounded payload, not the omitted fields.`,
   };
 }

@@ -1,3 +1,4 @@
+import { cutText } from '../../protocol/values.ts';
 import { bound, LONGEST_ANSWER } from './bound.ts';
 import type { BrowserCdpMethod } from './cdpArguments.ts';
 import type { DebuggerHandle } from './debuggerHandle.ts';
@@ -54,7 +55,7 @@ export async function inspectDomCss(
       return {
         truncated: true,
         omittedByLimit: true,
-        preview: outerHTML.slice(0, LONGEST_ANSWER),
+        preview: cutText(outerHTML, LONGEST_ANSWER),
         notice:
           'outerHTML exceeded the hard inspection limit. Omitted markup is not stored in an MCP artifact.',
       };
@@ -103,8 +104,8 @@ async function describeNode(debug: DebuggerHandle, nodeId: number, depth: number
       return;
     }
     const { nodeName, localName, nodeType, childNodeCount, attributes = [], children = [] } = node;
-    const rewritten: PublicNode = { nodeId: '', nodeName: nodeName.slice(0, 100), nodeType, childNodeCount };
-    if (localName) rewritten.localName = localName.slice(0, 100);
+    const rewritten: PublicNode = { nodeId: '', nodeName: cutText(nodeName, 100), nodeType, childNodeCount };
+    if (localName) rewritten.localName = cutText(localName, 100);
     backendNodeIds.push(node.backendNodeId);
     shown.push(rewritten);
     const pairs = attributePairs(attributes);
@@ -129,7 +130,7 @@ async function describeNode(debug: DebuggerHandle, nodeId: number, depth: number
 function attributePairs(flat: string[]) {
   const pairs: { name: string; value: string }[] = [];
   for (let index = 0; index + 1 < flat.length && pairs.length < MOST_ATTRIBUTES; index += 2) {
-    pairs.push({ name: flat[index]!.slice(0, 100), value: flat[index + 1]!.slice(0, 200) });
+    pairs.push({ name: cutText(flat[index]!, 100), value: cutText(flat[index + 1]!, 200) });
   }
   return pairs;
 }
@@ -170,8 +171,8 @@ function quad(corners: number[]) {
 async function computedStyle(debug: DebuggerHandle, nodeId: number) {
   const { computedStyle } = await debug.send('CSS.getComputedStyleForNode', { nodeId });
   const entries = computedStyle.map(({ name, value }: Declaration) => [
-    name.slice(0, 200),
-    value.slice(0, 500),
+    cutText(name, 200),
+    cutText(value, 500),
   ]);
   const omittedCount = Math.max(0, entries.length - MOST_COMPUTED);
   return bound({
@@ -206,7 +207,7 @@ async function matchedStyles(debug: DebuggerHandle, nodeId: number) {
     matches.slice(0, MOST_RULES).map(({ matchingSelectors, rule }) => ({
       matchingSelectors,
       origin: rule.origin,
-      selector: rule.selectorList?.text?.slice(0, 500),
+      selector: cutText(rule.selectorList?.text ?? '', 500),
       sourceURL: debug.styleSheets.get(rule.styleSheetId ?? ''),
       properties: declarations(rule.style),
     }));
@@ -234,8 +235,8 @@ function declarations(style: { cssProperties?: Declaration[] } | undefined) {
     .filter(({ disabled }) => !disabled)
     .slice(0, MOST_DECLARATIONS)
     .map(({ name, value, important }) => ({
-      name: name.slice(0, 200),
-      value: value.slice(0, 500),
+      name: cutText(name, 200),
+      value: cutText(value, 500),
       important: important === true,
     }));
 }

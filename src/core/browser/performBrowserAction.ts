@@ -90,14 +90,13 @@ export async function performBrowserAction(
     }
   };
   const inPage = async (
-    name: 'elementAction' | 'browserTextAction',
     step: PageStep,
     input = value,
     stepSettings: ActionSettings = settings,
   ): Promise<PageAnswer> => {
     const { result, exceptionDetails } = await send('Runtime.callFunctionOn', {
       objectId: element,
-      functionDeclaration: `function(...args) { return ${name}(this, ...args); }`,
+      functionDeclaration: 'function(...args) { return orvanteelAct(this, ...args); }',
       arguments: [
         { value: step },
         { value: input },
@@ -116,21 +115,18 @@ export async function performBrowserAction(
   await assertSame(target);
   await assertSame(destination);
   if (preparedActions.includes(action)) {
-    await inPage('elementAction', 'prepare');
+    await inPage('prepare');
     await assertSame(target);
   }
-  if (action !== 'key' && action !== 'type') return inPage('elementAction', action);
+  if (action !== 'type') return inPage(action);
 
-  await inPage('elementAction', 'check');
-  if (action === 'key') return inPage('browserTextAction', 'key');
   const text = value.replace(/\r\n?/g, '\n');
-  await inPage('browserTextAction', 'validate-type', text);
+  await inPage('validate-type', text);
   let charactersDispatched = 0;
   for (const character of text) {
     await assertSame(target);
-    await inPage('elementAction', 'check');
     const clear = settings.clear === true && charactersDispatched === 0;
-    await inPage('browserTextAction', 'type', character, { clear });
+    await inPage('type', character, { clear });
     charactersDispatched++;
   }
   return { ok: true, typing: { charactersDispatched } };

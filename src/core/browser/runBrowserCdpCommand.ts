@@ -1,8 +1,9 @@
+import { cutText } from '../../protocol/values.ts';
 import { bound } from './bound.ts';
 import type { BrowserCdpMethod } from './cdpArguments.ts';
 import type { DebuggerHandle, EmulatedMedia } from './debuggerHandle.ts';
 import { inspectDomCss } from './inspectDomCss.ts';
-import { addPreloadScript, removePreloadScript } from './preloadScripts.ts';
+import { addPreloadScript, removePreloadScript } from './preloadCommands.ts';
 
 export interface CdpCommandOptions {
   /** Of the whole operation. */
@@ -62,14 +63,20 @@ async function evaluatePage(debug: DebuggerHandle, args: Record<string, any>, re
     timeout: Math.max(1, Math.min(awaitPromise ? 15_000 : 2000, remainingMs)),
   });
   if (exceptionDetails) {
-    const reason = String(exceptionDetails.exception?.description ?? exceptionDetails.text).slice(0, 2000);
+    const reason = cutText(String(exceptionDetails.exception?.description ?? exceptionDetails.text), 2000);
     throw new Error(
       `Page evaluation failed: ${reason}. Effects may already have occurred. Cancellation cannot undo them or reliably cancel timers, requests, or other page work.`,
     );
   }
   const { type, subtype, value, unserializableValue, description } = result;
   return bound({
-    result: { type, subtype, value, unserializableValue, description: description?.slice(0, 2000) },
+    result: {
+      type,
+      subtype,
+      value,
+      unserializableValue,
+      description: description && cutText(description, 2000),
+    },
     awaitPromise,
     notice: awaitPromise
       ? 'Untrusted page output. Evaluation is privileged main-world JavaScript, not read-only. Promises were awaited under the command deadline. Cancellation cannot undo effects or reliably cancel scheduled page work. Refresh the snapshot after evaluation.'

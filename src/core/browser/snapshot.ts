@@ -1,3 +1,4 @@
+import { cutText } from '../../protocol/values.ts';
 import type { ElementTarget } from './elementTarget.ts';
 
 /** A node of the answer to `Accessibility.getFullAXTree`. */
@@ -81,7 +82,7 @@ export function formatBrowserSnapshot(
 /** What an element is known by: as long as both stay the same, the agent means this one. */
 export function identityOf(node: AccessibilityNode) {
   const { role, name } = describe(node);
-  return { role: (role || 'unknown').slice(0, 100), name: name.slice(0, 500) };
+  return { role: cutText(role || 'unknown', 100), name: cutText(name, 500) };
 }
 
 function describe({ role, name }: AccessibilityNode) {
@@ -91,7 +92,7 @@ function describe({ role, name }: AccessibilityNode) {
 function statesOf({ properties = [] }: AccessibilityNode) {
   return properties
     .filter(({ name }) => shownStates.has(name))
-    .map(({ name, value }) => ` ${name}=${(JSON.stringify(value.value) ?? 'null').slice(0, 100)}`)
+    .map(({ name, value }) => ` ${name}=${cutText(JSON.stringify(value.value) ?? 'null', 100)}`)
     .join('');
 }
 

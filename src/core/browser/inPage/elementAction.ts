@@ -39,7 +39,7 @@ export function elementAction(
         assertClickable(element);
         return element.click();
       case 'click-xy':
-        return clickAt(point, expiresAt);
+        return clickAt(element, point, expiresAt);
       case 'fill':
         return fill(element, value);
       default:
@@ -191,15 +191,17 @@ function drag(source: HTMLElement, destination: Element | undefined, expiresAt: 
   return { drag: { dispatched: true } };
 }
 
-function clickAt({ x, y }: Point, expiresAt: number) {
-  let found = document.elementFromPoint(x, y);
+function clickAt(element: HTMLElement, { x, y }: Point, expiresAt: number) {
+  const root = element.getRootNode() as Document | ShadowRoot;
+  let found = root.elementFromPoint(x, y);
+  // The browser answers with the whole component for a text that was put into it.
+  if (root instanceof ShadowRoot && found === root.host) found = element;
   for (let deeper; (deeper = found?.shadowRoot?.elementFromPoint(x, y)) && deeper !== found;) found = deeper;
   if (!(found instanceof HTMLElement)) {
     throw new Refusal('Coordinate clicks support main-frame HTML targets only.');
   }
   assertOurs(found, expiresAt);
   assertVisible(found);
-  reachablePoint(found, { x, y });
   assertClickable(found);
   const place = { clientX: x, clientY: y, button: 0 };
   found.dispatchEvent(

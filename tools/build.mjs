@@ -21,6 +21,7 @@ const programs = {
   // Also used on its own, before the first start.
   'platform/findChromium': 'src/platform/findChromium',
   'testing/service': 'testing/service/main',
+  'testing/browserTools': 'testing/browserToolsProgram',
   'testing/drawn': 'testing/drawnProgram',
   'testing/gallery': 'testing/gallery/program',
 };

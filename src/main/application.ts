@@ -18,12 +18,12 @@ import { answerRunRequests } from './requests/runRequests.ts';
 import { answerTerminalRequests } from './requests/terminalRequests.ts';
 import { answerWindowRequests, receiveMessages } from './requests/windowRequests.ts';
 import { answerWorkspaceRequests } from './requests/workspaceRequests.ts';
-import { createServices } from './services.ts';
+import { createServices, type Services } from './services.ts';
 import { adoptShellEnvironment } from './shellEnvironment.ts';
 import { DesktopUpdater } from './updater.ts';
 
 /** Puts everything together and opens the window. The platform is ready. */
-export async function startApplication(platform: Platform): Promise<void> {
+export async function startApplication(platform: Platform): Promise<Services> {
   const { app, channels, dialogs, system } = platform;
   const mainWindow = new MainWindow(platform);
   const services = createServices(platform, mainWindow, () => quitting.hasBegun);
@@ -84,4 +84,5 @@ export async function startApplication(platform: Platform): Promise<void> {
   app.onActivate(() => {
     if (!mainWindow.current) void openWindow();
   });
+  return services;
 }

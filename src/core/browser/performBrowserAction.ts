@@ -14,6 +14,8 @@ export interface BrowserAction {
   /** Fails when the page isn't the caller's to act on any more; asked before each command. */
   assertTarget(): unknown;
   signal: AbortSignal;
+  /** Nothing is done to the page before; getting ready goes on meanwhile. */
+  mayBegin?: Promise<unknown>;
   /** The built script of `inPage`, which does the work in the page. */
   pageScript: string;
 }
@@ -28,7 +30,7 @@ const preparedActions: ActionWord[] = ['click', 'fill', 'type', 'key', 'select']
 /** Does one thing to an element of the page, after making sure that it is still the one that the agent saw. */
 export async function performBrowserAction(
   debug: DebuggerHandle,
-  { action, target, value = '', options, assertTarget, signal, pageScript }: BrowserAction,
+  { action, target, value = '', options, assertTarget, signal, mayBegin, pageScript }: BrowserAction,
 ): Promise<PageAnswer> {
   const { destination, ...settings } = options;
   signal.throwIfAborted();
@@ -53,6 +55,7 @@ export async function performBrowserAction(
     contextId: executionContextId,
   });
   if (exceptionDetails) throw new Error(INTERRUPTED);
+  await mayBegin;
 
   const resolve = async ({ nodeId }: ElementTarget, missing: string): Promise<string> => {
     const { object } = await send('DOM.resolveNode', { backendNodeId: nodeId, executionContextId }).catch(

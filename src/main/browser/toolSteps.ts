@@ -5,9 +5,9 @@ import { runBrowserBatch, type BatchStep } from '../../core/browser/browserBatch
 import { batchActionNames } from '../../core/browser/browserTools.ts';
 import { browserUrl } from '../../core/browser/browserUrl.ts';
 import { persistentCdpMethods, type BrowserCdpMethod } from '../../core/browser/cdpArguments.ts';
-import type { ElementTarget } from '../../core/browser/elementTarget.ts';
+import type { DebuggerHandle } from '../../core/browser/debuggerHandle.ts';
 import type { ActionWord } from '../../core/browser/inPage/pageAnswer.ts';
-import { performBrowserAction } from '../../core/browser/performBrowserAction.ts';
+import { performBrowserAction, type BrowserAction } from '../../core/browser/performBrowserAction.ts';
 import { runBrowserCdpCommand } from '../../core/browser/runBrowserCdpCommand.ts';
 import { diffBrowserSnapshots, formatBrowserSnapshot } from '../../core/browser/snapshot.ts';
 import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
@@ -41,6 +41,7 @@ export class ToolSteps {
   readonly #browser: BrowserController;
   /** Does the work of the element tools in the page. */
   readonly #readActionScript: () => string;
+  #actionScript: string | undefined;
 
   constructor(browser: BrowserController, readActionScript: () => string) {
     this.#browser = browser;
@@ -66,7 +67,7 @@ export class ToolSteps {
       default: {
         const action = Object.hasOwn(elementActions, tool) && elementActions[tool];
         if (!action) throw new Error('Unknown built-in browser tool.');
-        return text(await this.#act(operation, await this.#openHeld(operation, args), action, args));
+        return text(await this.#act(operation, action, args));
       }
     }
   }
@@ -154,13 +155,16 @@ export class ToolSteps {
     return this.#open(operation, args);
   }
 
+  #isShown(viewId: string): boolean {
+    return this.#browser.visible && this.#browser.activeTabId === viewId;
+  }
+
   /** Nothing happens in a page that the user doesn't see, or that the agent no longer holds. */
   #assertHeld({ sessionId }: Operation, { viewId, guest }: Target, otherwise: string) {
     const browser = this.#browser;
     browser.assertSession(sessionId);
     browser.control.requireLock(sessionId, viewId);
-    const isShown = browser.visible && browser.activeTabId === viewId;
-    if (!isShown || browser.findGuest(viewId) !== guest) throw new Error(otherwise);
+    if (!this.#isShown(viewId) || browser.findGuest(viewId) !== guest) throw new Error(otherwise);
     browserUrl(guest.page.url());
   }
 
@@ -216,35 +220,44 @@ export class ToolSteps {
     };
   }
 
-  async #act(operation: Operation, target: Target, action: ActionWord, args: Args) {
-    const { viewId, guest } = target;
-    const { sessionId } = operation;
-    const { references } = this.#browser;
+  async #act(operation: Operation, action: ActionWord, args: Args) {
+    const { sessionId, signal } = operation;
+    const { control, debuggers, references } = this.#browser;
+    const viewId = this.#browser.tab(args.viewId).id;
+    control.requireLock(sessionId, viewId);
+    const guest = this.#browser.guest(viewId);
     const { id } = guest.page;
-    const generation = references.generation(id);
-    const assertTarget = () => {
-      this.#assertHeld(
-        operation,
-        target,
-        'The target browser tab is no longer selected. Inspect the browser before retrying.',
-      );
-      if (references.generation(id) !== generation) {
-        throw new Error('The page changed during the action. Take a fresh snapshot.');
-      }
-    };
     const find = (reference: string) => references.resolveTarget(sessionId, viewId, id, reference);
     try {
-      assertTarget();
-      const element = args.ref === undefined ? undefined : find(args.ref);
-      const options = action === 'drag' ? { ...args, destination: find(args.targetRef) } : args;
-      const { ok, ...details } = await this.#perform(
-        operation,
-        guest,
-        action,
-        element,
-        options,
-        assertTarget,
-      );
+      const answer = await debuggers.run({ guest: guest.page, sessionId, signal }, async debug => {
+        // Mostly it is shown already, and then the page is made ready while the window finds that out.
+        const isShown = this.#isShown(viewId) && !guest.page.loadingMainFrame();
+        const opened = this.#open(operation, { viewId });
+        opened.catch(() => {});
+        if (!isShown) await opened;
+        const generation = references.generation(id);
+        const assertTarget = () => {
+          this.#assertHeld(
+            operation,
+            { viewId, guest },
+            'The target browser tab is no longer selected. Inspect the browser before retrying.',
+          );
+          if (references.generation(id) !== generation) {
+            throw new Error('The page changed during the action. Take a fresh snapshot.');
+          }
+        };
+        assertTarget();
+        const element = args.ref === undefined ? undefined : find(args.ref);
+        const options = action === 'drag' ? { ...args, destination: find(args.targetRef) } : args;
+        return this.#perform(debug, operation, {
+          action,
+          target: element,
+          options,
+          assertTarget,
+          mayBegin: opened,
+        });
+      });
+      const { ok, ...details } = answer;
       const notice = harmlessActions.includes(action)
         ? 'References are preserved; refresh them if the page changes.'
         : 'DOM action dispatched. Take a fresh snapshot to verify the result; earlier references are invalid. This is not a trusted mouse or keyboard event.';
@@ -255,25 +268,20 @@ export class ToolSteps {
   }
 
   #perform(
-    { sessionId, signal }: Operation,
-    { page }: AttachedGuest,
-    action: ActionWord,
-    target: ElementTarget | undefined,
-    options: Args,
-    assertTarget: () => void,
+    debug: DebuggerHandle,
+    { signal }: Operation,
+    action: Omit<BrowserAction, 'value' | 'signal' | 'pageScript'> & { options: Args },
   ) {
-    const value = { type: options.text, key: options.key }[action as string] ?? options.value;
-    const pageScript = this.#readActionScript();
-    return this.#browser.debuggers.run({ guest: page, sessionId, signal }, debug =>
-      performBrowserAction(debug, { action, target, value, options, assertTarget, signal, pageScript }),
-    );
+    const { text, key, value } = action.options;
+    const pageScript = (this.#actionScript ??= this.#readActionScript());
+    return performBrowserAction(debug, { ...action, value: text ?? key ?? value, signal, pageScript });
   }
 
   async #batch(operation: Operation, target: Target, args: Args): Promise<BrowserToolResult> {
     const { viewId, guest } = target;
     const { sessionId, signal } = operation;
     const browser = this.#browser;
-    const { references } = browser;
+    const { debuggers, references } = browser;
     const { id } = guest.page;
     const steps: BatchStep[] = args.actions;
     const elements = steps.map(({ ref }, index) => {
@@ -307,7 +315,14 @@ export class ToolSteps {
     const execute = async (step: BatchStep, index: number) => {
       assertSamePage();
       const action = batchActionNames[step.tool]!;
-      const answer = await this.#perform(operation, guest, action, elements[index], step, assertSamePage);
+      const answer = await debuggers.run({ guest: guest.page, sessionId, signal }, debug =>
+        this.#perform(debug, operation, {
+          action,
+          target: elements[index],
+          options: step,
+          assertTarget: assertSamePage,
+        }),
+      );
       const { scroll, typing, key } = answer;
       return { dispatched: true, ...(scroll && { scroll }), ...(typing && { typing }), ...(key && { key }) };
     };

@@ -80,7 +80,8 @@ export class BrowserTabs {
     workbench.change(current => carryOut(command, current));
     const { activeTabId = '' } = currentWorkbench(this.#app.get()) ?? {};
     const brings = command.action === 'new' || command.action === 'select';
-    if (brings && activeTabId === command.tabId) workbench.setRightPaneVisible(true);
+    const isHidden = !this.#app.get().rightPaneShown;
+    if (brings && isHidden && activeTabId === command.tabId) workbench.setRightPaneVisible(true);
     this.#tell({ isForced: true });
   };
 
@@ -140,6 +141,6 @@ function carryOut(
       return changeTab(workbench, 'browser', id, { viewport: viewport ?? undefined });
     case 'select':
       // Only a tab with an address has a page that the agent can use.
-      return chooseTab(changeTab(workbench, 'browser', id, { url: tab.url || BLANK_PAGE }), id);
+      return chooseTab(tab.url ? workbench : changeTab(workbench, 'browser', id, { url: BLANK_PAGE }), id);
   }
 }

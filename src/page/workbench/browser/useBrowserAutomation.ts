@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { BrowserControlState } from '../../../protocol/browser.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { shareUnchanged } from '../../state/shareUnchanged.ts';
 
 export interface BrowserAutomation {
   /** Null until it is known. */
@@ -23,7 +24,8 @@ export function useBrowserAutomation(sessionId: string): BrowserAutomation {
       if (next.sessionId !== sessionId) return;
       // What is told is newer than the answer.
       isWanted = false;
-      setState(next);
+      // It is told again and again while the agent is at work.
+      setState(last => shareUnchanged(last, next));
     };
     const stop = orvanteelDesktop.onBrowserAutomation(take);
     orvanteelDesktop.getBrowserAutomation(sessionId).then(

@@ -1,0 +1,83 @@
+// The application, which measures its browser tools from within when it is asked to.
+import { createServer } from 'node:http';
+import { text } from 'node:stream/consumers';
+import { startApplication } from '../src/main/application.ts';
+import { createPlatform } from '../src/platform/index.ts';
+import type { GuestPage } from '../src/platform/platform.ts';
+
+const CLICKS = 40;
+
+const platform = createPlatform();
+platform.app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR!;
+platform.app.onAllWindowsClosed(() => platform.app.quit());
+await platform.app.whenReady();
+const { browser } = await startApplication(platform);
+
+createServer(async (request, response) => {
+  const { sessionId, url } = JSON.parse(await text(request));
+  response.end(JSON.stringify(await measureClicks(sessionId, url)));
+}).listen(Number(process.env.BROWSER_TOOLS_PORT), '127.0.0.1');
+
+/** Clicks the page's first button, by turns with the tool and with the protocol commands that it sent, alone. */
+async function measureClicks(sessionId: string, url: string) {
+  const run = async (tool: string, args: object = {}) => {
+    const { content } = await browser.run(sessionId, tool, { ...args }, new AbortController().signal);
+    return JSON.parse((content[0] as { text: string }).text);
+  };
+  browser.control.begin(sessionId);
+  const { viewId } = await run('browser_navigate', { url });
+  await run('browser_lock', { action: 'acquire' });
+  const { page } = browser.guest(viewId);
+
+  const clicks: { tool: number; bare: number }[] = [];
+  while (clicks.length < CLICKS) {
+    const { snapshot } = await run('browser_snapshot', { interactiveOnly: true });
+    const [, ref] = /button .*\[ref=([^\]]+)\]/.exec(snapshot)!;
+    const { commands, stop } = recordCommands(page);
+    const tool = await timeOf(() => run('browser_click', { ref }));
+    stop();
+    const bare = await timeOf(() => replay(page, commands));
+    clicks.push({ tool, bare });
+  }
+  return { clicks, count: await page.run('count') };
+}
+
+interface SentCommand {
+  method: string;
+  params: object;
+}
+
+function recordCommands({ debugger: session }: GuestPage) {
+  const commands: SentCommand[] = [];
+  const send = session.send.bind(session);
+  session.send = (method, params = {}) => {
+    commands.push({ method, params });
+    return send(method, params);
+  };
+  return { commands, stop: () => void (session.send = send) };
+}
+
+async function replay({ debugger: session }: GuestPage, commands: SentCommand[]) {
+  session.attach('1.3');
+  // These are others each time.
+  let context: number | undefined;
+  let element: string | undefined;
+  for (const { method, params } of commands) {
+    const ids = {
+      ...('contextId' in params && { contextId: context }),
+      ...('executionContextId' in params && { executionContextId: context }),
+      ...('objectId' in params && { objectId: element }),
+    };
+    const answer = await session.send(method, { ...params, ...ids });
+    context = answer.executionContextId ?? context;
+    element = answer.object?.objectId ?? element;
+    if (answer.result?.value?.ok === false) throw new Error(answer.result.value.error);
+  }
+  session.detach();
+}
+
+async function timeOf(work: () => Promise<unknown>) {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}

@@ -91,9 +91,6 @@ export class ToolSteps {
 
   async #changeTabs(operation: Operation, { action, index, viewId, isolatedSession }: Args) {
     const browser = this.#browser;
-    if (isolatedSession !== undefined && action !== 'new') {
-      throw new Error('isolatedSession is only valid when creating a tab.');
-    }
     if (action === 'new') await this.#newTab(operation, isolatedSession === true);
     else if (action !== 'list') {
       const tab = index === undefined ? browser.tab(viewId) : browser.tabs[index];

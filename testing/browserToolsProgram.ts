@@ -11,20 +11,33 @@ const platform = createPlatform();
 platform.app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR!;
 platform.app.onAllWindowsClosed(() => platform.app.quit());
 await platform.app.whenReady();
-const { browser } = await startApplication(platform);
+const { browser, chat } = await startApplication(platform);
 
-createServer(async (request, response) => {
-  const { sessionId, url } = JSON.parse(await text(request));
-  response.end(JSON.stringify(await measureClicks(sessionId, url)));
+createServer((request, response) => {
+  void text(request).then(async body => {
+    const { sessionId, url } = JSON.parse(body);
+    response.end(JSON.stringify(await measureClicks(sessionId, url)));
+  });
 }).listen(Number(process.env.BROWSER_TOOLS_PORT), '127.0.0.1');
 
 /** Clicks the page's first button, by turns with the tool and with the protocol commands that it sent, alone. */
 async function measureClicks(sessionId: string, url: string) {
+  const workspaceRoot = platform.app.userDataDir;
+  const tools = chat.createMcpManager({
+    runId: sessionId,
+    workspaceTrusted: true,
+    workspaceRoot,
+    projectRoot: workspaceRoot,
+    serverEnabled: {},
+    canAskUser: () => false,
+    googleApproval: { version: '1', choose: async () => undefined },
+    orvanteelGoogleApp: true,
+  });
   const run = async (tool: string, args: object = {}) => {
-    const { content } = await browser.run(sessionId, tool, { ...args }, new AbortController().signal);
-    return JSON.parse((content[0] as { text: string }).text);
+    const answer: any = await tools.callTool(workspaceRoot, 'orvanteel-browser', tool, { ...args });
+    if (answer.isError) throw new Error(answer.content[0].text);
+    return JSON.parse(answer.content[0].text);
   };
-  browser.control.begin(sessionId);
   const { viewId } = await run('browser_navigate', { url });
   await run('browser_lock', { action: 'acquire' });
   const { page } = browser.guest(viewId);

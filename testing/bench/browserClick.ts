@@ -27,6 +27,7 @@ limit({
     try {
       await openProject(app, 'harbour');
       await sendMessage(app, 'hello');
+      await app.waitFor('button', 'Send message');
       const sessionId = await app.evaluate<[], string>(
         'orvanteelDesktop.bootstrap().then(({ activeSessionId }) => activeSessionId)',
       );

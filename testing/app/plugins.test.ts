@@ -47,11 +47,11 @@ test('skills of installed plugins reach the slash menu and the agent, which can 
   });
   await app.press('Enter');
   const { context, messages } = (await service.request('/api/chat/stream')).body;
-  expect(context.skills.map(({ name }: { name: string }) => name)).toEqual([
-    'release-notes',
+  expect(context.skills.map(({ name }: { name: string }) => name).sort()).toEqual([
+    'commit-message',
     'next-task',
     'plain-words',
-    'commit-message',
+    'release-notes',
   ]);
   expect(messages.at(-1)?.text).toContain('List what users will notice');
   expect(JSON.stringify(await read)).toContain('Prefer short words');

@@ -61,6 +61,15 @@ test('an indented front matter stays one', () => {
   );
 });
 
+test('a switch leaves the indentation of the first line', () => {
+  const text = '---\nname: "a"\nenabled: false\ndescription: "b"\n---\n\n    code\n\ntext\n';
+  const on = text.replace('false', 'true');
+  const { body } = parseItem(text);
+  const item = { name: 'a', enabled: true };
+  expect(buildItemMarkdown({ ...item, kind: 'commands', content: body }, text)).toBe(on);
+  expect(buildItemMarkdown({ ...item, kind: 'skills', content: text.trim() }, text)).toBe(on);
+});
+
 test('front matter below blank lines gets no second one above it', () => {
   expect(
     buildItemMarkdown({

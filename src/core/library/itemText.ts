@@ -51,8 +51,22 @@ export function buildItemMarkdown(item: NewItemText, present = ''): string {
     kind === 'skills'
       ? skillLines({ ...item, content }, body)
       : ruleOrCommandLines(item, present, textOf(meta) ?? textOf(presentItem.meta));
-  const text = ['---', ...lines, '---', '', body, ''].join('\n');
+  const text = [
+    '---',
+    ...lines,
+    '---',
+    '',
+    body === presentItem.body ? indentedBody(present) : body,
+    '',
+  ].join('\n');
   return hasOnlyCrLf(present) ? text.replace(/\r?\n/g, '\r\n') : text;
+}
+
+/** A body may begin with a block of code, which is one by its indentation. */
+function indentedBody(text: string) {
+  return splitFrontMatter(text)
+    .body.replace(/^(\s*\n)+/, '')
+    .trimEnd();
 }
 
 /** So does a file that an editor on Windows wrote; a text field on the page gives back plain line feeds. */

@@ -102,6 +102,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
               name={name}
               server={server}
               status={statuses.find(each => each.name === name)}
+              expectsStatus={hasWorkspace}
               isEnabled={isEnabled}
               isConnecting={isRunning('connect', name)}
               isDisconnecting={isRunning('disconnect', name)}
@@ -134,6 +135,8 @@ interface ServerRowProps {
   name: string;
   server: McpServerConfig;
   status?: McpServerStatus;
+  /** There will be one soon. */
+  expectsStatus: boolean;
   isEnabled: boolean;
   isConnecting: boolean;
   isDisconnecting: boolean;
@@ -159,7 +162,7 @@ function ServerRow(props: ServerRowProps) {
       subtitle={
         <>
           {server.url ? `URL: ${server.url}` : `Command: ${server.command || '-'}`}
-          <div className="mcp-status">
+          <div className="mcp-status" data-expected={props.expectsStatus || undefined}>
             {isConnecting ? (
               <>
                 <Spinner /> Connecting…

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, type ReactNode } from 'react';
+import { type ReactNode } from 'react';
 import { ChevronLeft, Ellipsis } from 'lucide-react';
 import type { PluginListingRow } from '../../protocol/plugins.ts';
 import { Button, IconButton } from '../kit/Button.tsx';
@@ -25,11 +25,9 @@ interface PluginDetailProps {
 export function PluginDetail({ store, open, busy, error }: PluginDetailProps) {
   const { plugin, failed } = open;
   const { id, name, publisher, description, community } = plugin;
-  const backRef = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => backRef.current!.focus({ preventScroll: true }), []);
   return (
     <>
-      <button ref={backRef} type="button" className="plugin-back" onClick={store.close}>
+      <button type="button" className="plugin-back" onClick={store.close}>
         <Icon of={ChevronLeft} />
         Plugins
       </button>

@@ -1,6 +1,6 @@
 import { memo, useId, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
-import { Ellipsis, Trash2 } from 'lucide-react';
+import { Blocks, Ellipsis, SearchX, Trash2 } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { MenuItem, PopupMenu } from '../kit/PopupMenu.tsx';
@@ -35,19 +35,8 @@ export const PluginSections = memo(function PluginSections(props: PluginSections
     () => pluginSections(listing, { query, filter, latestMarketplace }),
     [listing, query, filter, latestMarketplace],
   );
-  if (sections.length === 0) {
-    return (
-      tellsWhenEmpty && (
-        <p className="plugin-status" role="status">
-          {query.trim()
-            ? `No plugins match “${query.trim()}”.`
-            : filter === 'installed'
-              ? 'No plugins installed yet.'
-              : 'No plugins available.'}
-        </p>
-      )
-    );
-  }
+  if (sections.length === 0)
+    return tellsWhenEmpty && <Nothing store={store} query={query.trim()} filter={filter} />;
   return sections.map(section => (
     <Section
       key={section.key}
@@ -58,6 +47,21 @@ export const PluginSections = memo(function PluginSections(props: PluginSections
     />
   ));
 });
+
+function Nothing({ store, query, filter }: Pick<PluginSectionsProps, 'store' | 'query' | 'filter'>) {
+  const [text, wayOut, onClick] = query
+    ? [`No plugins match “${query}”.`, 'Clear search', () => store.search('')]
+    : filter === 'installed'
+      ? ['No plugins installed yet.', 'Show all plugins', () => store.choose('all')]
+      : ['No plugins available.', 'Add a marketplace', store.openAddDialog];
+  return (
+    <div className="plugin-nothing">
+      <Icon of={query ? SearchX : Blocks} size={24} />
+      <p role="status">{text}</p>
+      <Button onClick={onClick}>{wayOut}</Button>
+    </div>
+  );
+}
 
 interface SectionProps {
   store: PluginsPageStore;
@@ -81,6 +85,7 @@ function Section({ store, section, shownCount, busy }: SectionProps) {
         <h3 id={titleId}>{title}</h3>
         {marketplace && <MarketplaceEnd title={title} marketplace={marketplace} store={store} />}
       </header>
+      {plugins.length === 0 && <p className="plugin-section-empty">This marketplace has no plugins.</p>}
       {plugins.length > 0 && (
         <ul ref={cardsRef} className="plugin-cards">
           {plugins.slice(0, shownCount).map(plugin => (

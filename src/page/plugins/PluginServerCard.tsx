@@ -27,14 +27,19 @@ export function PluginServerCard({ plugin, name }: PluginServerCardProps) {
   const url = urlOf(plugin, name);
   const isConnected = isLive && (state === 'signedIn' || state === 'connected');
   return (
-    <div className="plugin-server">
+    <div className="plugin-server" role="group" aria-label={name}>
       <div className="plugin-server-head">
         <Icon of={Plug} />
         <div className="plugin-server-name">
           <h4>{name}</h4>
           <p>{url === undefined ? 'On this computer' : urlHost(url)}</p>
         </div>
-        <p className="plugin-server-status" role="status" data-connected={isConnected || undefined}>
+        <p
+          className="plugin-server-status"
+          role="status"
+          data-connected={isConnected || undefined}
+          data-sentence={message !== '' || state === 'reconnect' || undefined}
+        >
           {message || statusText(plugin, name, state)}
         </p>
         <ConnectionButton connection={connection} form={plugin.credentials?.[name]} />

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
 import type { PluginPageRequest } from '../state/pluginCommands.ts';
 import { AddMarketplaceDialog } from './AddMarketplaceDialog.tsx';
 import { PluginDetail } from './PluginDetail.tsx';
@@ -29,11 +29,9 @@ export function PluginsPage({ request = null }: PluginsPageProps) {
         </div>
       </div>
       {open && (
-        <div key={open.plugin.id} className="plugins-page">
-          <div className="plugins-column">
-            <PluginDetail store={store} open={open} busy={state.busy} error={state.error} />
-          </div>
-        </div>
+        <DetailPane key={open.plugin.id}>
+          <PluginDetail store={store} open={open} busy={state.busy} error={state.error} />
+        </DetailPane>
       )}
       {state.adding && (
         <AddMarketplaceDialog
@@ -45,6 +43,17 @@ export function PluginsPage({ request = null }: PluginsPageProps) {
         />
       )}
     </>
+  );
+}
+
+/** Takes the focus from the card that opened it, so that the arrow keys scroll and Tab begins at its top. */
+function DetailPane({ children }: { children: ReactNode }) {
+  const paneRef = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => paneRef.current!.focus(), []);
+  return (
+    <div ref={paneRef} className="plugins-page" tabIndex={-1}>
+      <div className="plugins-column">{children}</div>
+    </div>
   );
 }
 

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { limit } from '../bench.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
+import { framesPerLetter } from './framesPerLetter.ts';
 
 // What a program that prints millions of lines does to the window in which it is shown.
 
@@ -15,13 +16,7 @@ limit({
   ours: () =>
     whileTerminalPrints(async app => {
       await app.click('textbox', /^Message/);
-      const frames: number[] = [];
-      for (let letter = 0; letter < 15; letter++) {
-        await app.evaluate(countFramesAfterTyping);
-        await app.session.send('Input.insertText', { text: 'x' });
-        frames.push(await app.evaluate('framesUntilShown'));
-      }
-      return frames.sort((a, b) => a - b)[7]!;
+      return framesPerLetter(app, 'x'.repeat(15));
     }),
 });
 
@@ -69,19 +64,6 @@ async function whileTerminalPrints(measure: (app: RunningApp) => Promise<number>
   } finally {
     await app.close();
   }
-}
-
-/** In the page: from the key's event to the frame that shows the letter. */
-function countFramesAfterTyping() {
-  const shown = new Promise<number>(resolve => {
-    const onTyped = () => {
-      const typed = performance.now();
-      // When the page was busy for longer, frames are missing between the event and this one.
-      requestAnimationFrame(() => setTimeout(() => resolve(Math.ceil((performance.now() - typed) / 16.7))));
-    };
-    document.addEventListener('beforeinput', onTyped, { once: true, capture: true });
-  });
-  Object.assign(window, { framesUntilShown: shown });
 }
 
 async function heapOf({ session }: RunningApp) {

@@ -1,0 +1,128 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject } from '../openProject.ts';
+import { startExamplePlugins } from '../service/examplePlugins.ts';
+
+let gallery: RunningApp;
+beforeAll(async () => {
+  gallery = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+});
+afterAll(() => gallery.close());
+
+/** Shows the page with this much in it, and what stood behind "/plugins" in the composer. */
+async function open(amount: string, command?: string) {
+  const hash = ['plugins', amount, ...(command === undefined ? [] : [encodeURIComponent(command)])].join('/');
+  await gallery.evaluate(
+    hash => void ((location.hash = hash), Object.assign(globalThis, { isOld: true }), location.reload()),
+    hash,
+  );
+  await gallery.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await gallery.waitFor('heading', 'Plugins');
+}
+
+const focused = () =>
+  gallery.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.textContent);
+
+test('commands pasted into the composer lead to the marketplace, then to its plugin, and leave the rest', async () => {
+  const examples = await startExamplePlugins();
+  onTestFinished(() => examples.close());
+  const app = await launchApp({ env: examples.env });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  await app.click('textbox', /^Message/);
+  await app.session.send('Input.insertText', {
+    text: `/plugin marketplace add ${examples.marketplace} /plugin install spell-check@example-plugins\nPlease check it`,
+  });
+  await app.press('Enter');
+  const dialog = app.within('dialog', 'Add marketplace');
+  expect(await dialog.waitFor('textbox', 'GitHub repository')).toMatchObject({ value: examples.marketplace });
+  await app.press('Enter');
+
+  await app.waitFor('heading', 'spell-check Community');
+  await app.click('button', 'Install');
+  await app.waitFor('button', 'More actions');
+  await app.within('main').click('button', 'Plugins');
+  await expect.poll(() => app.findAll('button', /^spell-check, /)).toMatchObject([{ focused: true }]);
+  await app.click('button', 'Close plugins');
+  expect(await app.text('textbox', /^Message/)).toBe('Please check it');
+});
+
+test('a long section grows by the hundred, and the keyboard goes on with the first new plugin', async () => {
+  await open('single');
+  const shown = () => gallery.evaluate(() => document.querySelectorAll('.plugin-card').length);
+  for (const [count, more, next] of [
+    [6, 100, 7],
+    [106, 100, 107],
+    [206, 44, 207],
+  ] as const) {
+    await gallery.click('button', `Show ${more} more in Work`);
+    await expect.poll(shown).toBe(count + more);
+    expect(await focused()).toContain(`Plugin ${next},`);
+  }
+  expect(await gallery.findAll('button', /^Show/)).toEqual([]);
+});
+
+test('a refused secret is entered anew, and the server is connected with the right one', async () => {
+  await open('usual');
+  await gallery.click('button', /^Issue tracker/);
+  const server = gallery.within('group', 'archive');
+  await server.click('button', 'Connect');
+  await gallery.fill('textbox', 'API key', 'wrong');
+  await gallery.press('Enter');
+  await gallery.waitFor('alert');
+  expect(await gallery.text('alert')).toBe(
+    'Could not connect: The server did not accept the sign-in (HTTP 401).',
+  );
+  expect(await gallery.findAll('textbox', 'API key')).toMatchObject([{ value: '', focused: true }]);
+  await gallery.fill('textbox', 'API key', 'right');
+  await gallery.press('Enter');
+  await gallery.waitForGone('dialog');
+  await server.waitFor('button', 'Disconnect');
+  expect(await server.text('status')).toBe('Connected');
+});
+
+test('Escape ends a sign-in that waits for the browser', async () => {
+  await open('usual');
+  await gallery.click('button', /^Sheets/);
+  const server = gallery.within('group', 'forms');
+  await server.click('button', 'Connect');
+  await gallery.fill('textbox', 'Client ID', 'mine');
+  await gallery.press('Enter');
+  await gallery.waitFor('button', 'Connecting…');
+  await gallery.press('Escape');
+  await gallery.waitForGone('dialog');
+  expect(await server.text('status')).toBe('Not connected');
+});
+
+test('whoever leaves a plugin and comes back while it is checked gets the answer', async () => {
+  await open('usual');
+  for (let visit = 0; visit < 3; visit++) {
+    await gallery.click('button', /^Issue tracker/);
+    await gallery.click('button', 'Plugins');
+  }
+  await gallery.click('button', /^Issue tracker/);
+  const server = gallery.within('group', 'tracker');
+  await gallery.waitUntil(() => !document.querySelector('main')!.innerText.includes('Checking…'));
+  expect(await server.text('status')).toBe('Connected');
+});
+
+test('a marketplace whose dialog was closed too early is taken back, unless it is added again', async () => {
+  const saved = () =>
+    gallery.evaluate(async () => (await orvanteelDesktop.listPlugins()).marketplaces.map(({ repo }) => repo));
+  await open('empty');
+  const add = async (repo: string) => {
+    await gallery.click('button', 'Add');
+    await gallery.fill('textbox', 'GitHub repository', repo);
+    await gallery.press('Enter');
+    await gallery.waitFor('button', 'Adding…');
+  };
+  await add('one/gone');
+  await gallery.press('Escape');
+  await add('two/kept');
+  await gallery.press('Escape');
+  await add('https://github.com/two/kept.git');
+  await gallery.waitForGone('dialog');
+  await gallery.waitFor('heading', 'kept');
+  await expect.poll(saved).toEqual(['two/kept']);
+});

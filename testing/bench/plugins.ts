@@ -42,7 +42,7 @@ async function withMarketplace(work: (file: string) => Promise<unknown>): Promis
 function largeMarketplace() {
   const plugins = Array.from({ length: PLUGINS }, (_, index) => ({
     name: `plugin-${index}`,
-    description: 'What it does, in as many words as people use who want to be found. '.repeat(2),
+    description: 'What it does, in as many words as people use who’d like to be found — '.repeat(2),
     author: { name: 'Acme Inc.' },
     homepage: `https://acme.example/plugins/${index}`,
     source: { source: 'url', url: `https://github.com/acme/plugin-${index}.git`, sha: 'a'.repeat(40) },

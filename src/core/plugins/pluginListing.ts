@@ -7,7 +7,7 @@ import { listingRow, marketplaceRow } from './pluginRows.ts';
 
 /** All plugins that there are: those of the default catalogue, the installed ones, and those of the marketplaces. */
 export async function listPlugins(): Promise<PluginListSnapshot> {
-  const [{ rows, status }, marketplaces] = await Promise.all([listKnownPlugins(), readMarketplaces()]);
+  const [marketplaces, { rows, status }] = await Promise.all([readMarketplaces(), listKnownPlugins()]);
   const installedIds = new Set(rows.filter(({ installed }) => installed).map(({ id }) => id));
   for (const marketplace of marketplaces) {
     for (const listing of marketplace.plugins) {

@@ -1,7 +1,8 @@
-import { useEffect, useSyncExternalStore } from 'react';
+import { useEffect } from 'react';
 import type { CodexUsageReading } from '../../../protocol/codexAccounts.ts';
 import { withEntry, withMember } from '../../state/appState.ts';
 import { Store } from '../../state/store.ts';
+import { useStore } from '../../state/useStore.ts';
 
 const codexUsageMaxAgeMs = 300_000;
 
@@ -20,7 +21,7 @@ export const codexUsage = new Store<CodexUsageState>(
 );
 
 export const useCodexUsageState = <Value>(select: (state: CodexUsageState) => Value) =>
-  useSyncExternalStore(codexUsage.subscribe, () => select(codexUsage.get()));
+  useStore(codexUsage, select);
 
 /** How much of the account's limits is used; read anew only while that can be seen. Without an account there is none. */
 export function useCodexUsage(accountId: string, isOpen: boolean) {

@@ -1,0 +1,159 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { settled } from '../../../testing/pageStore.ts';
+import { isStale, SettingsScreen } from './SettingsScreen.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const stored = { general: { chatTheme: 'slate', terminalPermissionMode: 'ask' } };
+
+/** The settings of the project "/one" as they are shown, and a main process that answers when it is told to. */
+async function openSettings() {
+  const asked: {
+    id: string;
+    message: any;
+    answer(data: object): Promise<void>;
+    refuse(text: string): void;
+  }[] = [];
+  let tell: (message: object) => void = () => {};
+  let hide = () => {};
+  const settings = {
+    ask(message: object) {
+      let resolve: (data: object) => void = () => {};
+      let reject: (error: Error) => void = () => {};
+      const promise = new Promise<object>((...settle) => ([resolve, reject] = settle));
+      const id = `r${asked.length}`;
+      asked.push({
+        id,
+        message,
+        answer: async data => (resolve(data), await settled()),
+        refuse: text => reject(new Error(text)),
+      });
+      return { id, answer: promise };
+    },
+  };
+  const window = {
+    onMessage: (fn: typeof tell) => ((tell = fn), () => {}),
+    onPageHide: (fn: typeof hide) => ((hide = fn), () => {}),
+  };
+  const screen = new SettingsScreen({ settings, window } as any, '/one');
+  screen.start();
+  await asked[0]!.answer({ workspaceRoot: '/one', effectiveSettings: stored });
+  return {
+    screen,
+    asked,
+    tell: (message: object) => tell(message),
+    hide: () => hide(),
+    change: (general: object) =>
+      screen.edit(draft => ({ ...draft, general: { ...draft.general, ...general } })),
+    saves: () => asked.filter(({ message }) => message.type === 'settings:saveGlobal'),
+    sent: () => asked.flatMap(({ message }) => (message.settings ? [message.settings] : [])),
+  };
+}
+
+test('changes in quick succession are saved together, and nothing that somebody else may have changed', async () => {
+  const { screen, change, saves, sent } = await openSettings();
+  change({ textSize: 'large' });
+  await vi.advanceTimersByTimeAsync(200);
+  change({ mcpPermissionMode: 'always' });
+  await vi.advanceTimersByTimeAsync(280);
+  const both = { textSize: 'large', mcpPermissionMode: 'always' };
+  expect(sent()).toEqual([{ general: both }]);
+
+  // Another program has allowed commands meanwhile.
+  const general = { ...stored.general, ...both, terminalPermissionMode: 'always' };
+  await saves()[0]!.answer({ effectiveSettings: { general } });
+  expect(screen.get().draft.general).toMatchObject(general);
+  change({ chatTheme: 'light' });
+  await vi.advanceTimersByTimeAsync(280);
+  expect(sent()[1]).toEqual({ general: { chatTheme: 'light' } });
+});
+
+test('what is taken back before it was saved is not sent, and afterwards it is', async () => {
+  const { change, sent, saves } = await openSettings();
+  change({ terminalPermissionMode: 'always' });
+  await vi.advanceTimersByTimeAsync(100);
+  change({ terminalPermissionMode: 'ask' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent()).toEqual([]);
+
+  change({ terminalPermissionMode: 'always' });
+  await vi.advanceTimersByTimeAsync(300);
+  change({ terminalPermissionMode: 'ask' });
+  await vi.advanceTimersByTimeAsync(300);
+  expect(sent().map(({ general }) => general.terminalPermissionMode)).toEqual(['always', 'ask']);
+  // The answers come in the wrong order.
+  await saves()[1]!.answer({ effectiveSettings: stored });
+  await saves()[0]!.answer({ effectiveSettings: { general: { terminalPermissionMode: 'always' } } });
+  change({ chatTheme: 'light' });
+  await vi.advanceTimersByTimeAsync(300);
+  expect(sent()[2]).toEqual({ general: { chatTheme: 'light' } });
+});
+
+test('a setting that the project overrides is saved once', async () => {
+  const { screen, change, saves, sent } = await openSettings();
+  change({ chatTheme: 'light' });
+  await vi.advanceTimersByTimeAsync(300);
+  await saves()[0]!.answer({ effectiveSettings: stored });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sent()).toHaveLength(1);
+  expect(screen.get().draft.general.chatTheme).toBe('light');
+});
+
+test('settings that were read before a change do not undo it', async () => {
+  const { screen, asked, change, saves } = await openSettings();
+  const signingIn = screen.signIn();
+  await asked.at(-1)!.answer({});
+  const read = asked.at(-1)!;
+  expect(read.message.type).toBe('settings:get');
+  change({ chatTheme: 'light' });
+  await read.answer({ effectiveSettings: stored, authProfile: { signedIn: true, name: 'Robin' } });
+  await signingIn;
+  expect(screen.get()).toMatchObject({
+    account: { name: 'Robin' },
+    draft: { general: { chatTheme: 'light' } },
+  });
+  await vi.advanceTimersByTimeAsync(300);
+  expect(saves()).toHaveLength(1);
+});
+
+test('only the settings of the project that is shown last are taken', async () => {
+  const { screen, asked, change, tell, sent } = await openSettings();
+  change({ chatTheme: 'light' });
+  screen.showWorkspace('/two');
+  screen.showWorkspace('/three');
+  const [two, three] = asked.slice(-2);
+  await two!.answer({ workspaceRoot: '/two', plans: [{ id: 'two' }] });
+  expect(isStale(screen.get())).toBe(true);
+  three!.refuse('Selected workspace is not available.');
+  await settled();
+  expect(screen.get().error).toMatchObject({ text: 'Selected workspace is not available.', canRetry: true });
+
+  void screen.load({ keepsContent: true });
+  await asked.at(-1)!.answer({ workspaceRoot: '/three', effectiveSettings: stored });
+  expect(isStale(screen.get())).toBe(false);
+  const refresh = (read: string, root: string, name: string) =>
+    tell({
+      type: 'settings:remoteRefresh',
+      requestId: read,
+      data: { workspaceRoot: root, authProfile: { name } },
+    });
+  refresh(asked.at(-1)!.id, '/three/', 'Robin');
+  refresh(three!.id, '/three', 'Earlier');
+  refresh(asked.at(-1)!.id, '/two', 'Elsewhere');
+  expect(screen.get()).toMatchObject({ account: { name: 'Robin' }, error: null });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(sent()).toEqual([]);
+});
+
+test('a failed save is told and stays to be saved; one that still waits goes out when the window closes', async () => {
+  const { screen, change, saves, sent, hide } = await openSettings();
+  change({ textSize: 'large' });
+  await vi.advanceTimersByTimeAsync(300);
+  saves()[0]!.refuse('The disk is full.');
+  await settled();
+  expect(screen.get().error?.text).toBe('The disk is full.');
+  change({ chatTheme: 'light' });
+  hide();
+  expect(sent()[1]).toEqual({ general: { textSize: 'large', chatTheme: 'light' } });
+});

@@ -1,0 +1,104 @@
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { launchApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { scratchHome } from '../scratchHome.ts';
+import { serviceForTest } from '../service/forTests.ts';
+
+async function launch() {
+  const home = await scratchHome();
+  const service = await serviceForTest();
+  // In place of a user in a browser: it follows where the sign-in page leads.
+  const programs = join(home, 'programs');
+  await mkdir(programs);
+  await writeFile(
+    join(programs, 'xdg-open'),
+    `#!${process.execPath}\nfetch(process.argv[2]).then(page => page.text());\n`,
+  );
+  await chmod(join(programs, 'xdg-open'), 0o755);
+  const PATH = programs + delimiter + process.env.PATH;
+  const app = await launchApp({ home, backendUrl: service.url, env: { PATH } });
+  onTestFinished(() => app.close());
+  const stored = async (file: string) => JSON.parse(await readFile(join(home, '.orvanteel', file), 'utf8'));
+  return { app, service, home, stored };
+}
+
+test('a permission holds from the moment it is given, and one that is taken back at once is not kept', async () => {
+  const { app, stored } = await launch();
+  const project = await openProject(app, 'harbour');
+  await mkdir(join(project, '.orvanteel'));
+  const own = { rulesSkillsCommands: { thirdPartyDiscovery: { codexPath: 'skills' } } };
+  await writeFile(join(project, '.orvanteel/settings.json'), JSON.stringify(own));
+  await app.click('button', 'Settings');
+  const choose = (name: string) => app.within('radiogroup', 'Terminal auto-run').click('radio', name);
+  for (const pause of [100, 300]) {
+    await choose('Allow Always');
+    await sleep(pause);
+    await choose('Ask Every Time');
+    await sleep(1000);
+    const { approvalPolicy } = await stored('config.json').catch(() => ({}));
+    expect(approvalPolicy?.confirmCommands ?? true).toBe(true);
+  }
+
+  await choose('Allow Always');
+  await expect.poll(async () => (await stored('config.json')).approvalPolicy.confirmCommands).toBe(false);
+  // What the project sets for itself has not become the user's own.
+  const { thirdPartyDiscovery } = (await stored('settings.json')).rulesSkillsCommands;
+  expect(thirdPartyDiscovery.codexPath).toBe('~/.codex/skills');
+  await app.click('button', 'Close');
+  await sendMessage(app, 'run `echo ahoy`');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('ahoy');
+  await app.waitFor('button', 'Send message');
+  expect(await app.findAll('button', /^Allow/)).toEqual([]);
+});
+
+test('appearance and models change in the whole window, and the last switched model comes back', async () => {
+  const { app } = await launch();
+  await openProject(app, 'harbour');
+  await app.click('button', 'Settings');
+  await app.click('radio', 'Ocean');
+  await app.click('radio', 'Large');
+  await app.waitUntil(
+    () =>
+      document.body.dataset.chatTheme === 'ocean' && document.documentElement.dataset.textSize === 'large',
+  );
+  const models = async () => {
+    await app.click('button', 'Close');
+    await app.click('button', /^(Auto|Cedar)/);
+    const found = await app.findAll('button', /^(Cedar|Birch|Alder)/);
+    await app.press('Escape');
+    await app.click('button', 'Settings');
+    return found.map(({ name }) => name.split(' ')[0]);
+  };
+  await app.click('button', 'Models');
+  await app.click('switch', 'Toggle Birch');
+  await expect.poll(models).toEqual(['Cedar']);
+  await app.click('switch', 'Toggle Birch');
+  await expect.poll(models).toEqual(['Cedar', 'Birch']);
+});
+
+test('a Codex account is connected, and the overview tells how much of it is used', async () => {
+  const { app, service } = await launch();
+  service.openai.rateLimit = {
+    primary_window: { used_percent: 93.6, limit_window_seconds: 18_000, reset_at: Date.now() / 1000 + 60 },
+  };
+  await openProject(app, 'harbour');
+  await app.click('button', 'Settings');
+  await app.click('button', 'Integrations');
+  await app.click('button', 'Connect account');
+  await app.waitFor('button', 'Add account');
+  await app.click('button', 'Close');
+  await app.click('button', 'Auto');
+  await app.click('button', /^Maple/);
+  await app.click('button', 'Show overview');
+  await app.click('button', /^Codex/);
+  await app.waitFor('meter', '5-hour limit used');
+  expect(await app.text('complementary', 'Overview')).toContain('94%');
+  await app.click('button', /^Codex/);
+  await app.waitFor('button', /^Codex.*Low/);
+  await app.click('button', /^Codex/);
+  await app.click('button', 'Manage');
+  await app.waitFor('list', 'Connected Codex accounts');
+});

@@ -1,3 +1,5 @@
+import type { SharedSettings } from './settings.ts';
+
 // A model value is a model's id, with the options chosen for it after a "?".
 
 /** The gateway that a model value names itself. */
@@ -39,6 +41,31 @@ export function resolveDesktopNewSessionModel(
     wish => enabledValues.includes(wish) || enabledValues.includes(getBaseModelValue(wish)),
   );
   return enabledWish ?? enabledValues[0] ?? wishes[0] ?? 'auto';
+}
+
+/** Whether the user wants to be offered the model: a switch of its own counts before the list, and that before the
+ *  service's wish. */
+export function isModelEnabled(
+  { value, defaultEnabled }: { value: string; defaultEnabled?: unknown },
+  { enabledModelIds, modelOverrides }: SharedSettings['models'],
+): boolean {
+  const override = Object.hasOwn(modelOverrides, value) ? modelOverrides[value]?.enabled : undefined;
+  if (typeof override === 'boolean') return override;
+  return enabledModelIds.length > 0 ? enabledModelIds.includes(value) : defaultEnabled !== false;
+}
+
+/** The models that the settings enable. It takes the service's entries as received. */
+export function filterModelsBySettings<Model>(
+  models: readonly Model[],
+  settings: Pick<SharedSettings, 'models'>,
+): Model[] {
+  return models.filter(model => {
+    const { value, defaultEnabled } = Object(model) as { value?: unknown; defaultEnabled?: unknown };
+    if (typeof value !== 'string' || !value) return false;
+    // There the service chooses the model itself.
+    const isAuto = /(^|:)auto$/.test(value.trim().toLowerCase());
+    return isAuto || isModelEnabled({ value, defaultEnabled }, settings.models);
+  });
 }
 
 const textOf = (value: unknown) => String(value ?? '').trim();

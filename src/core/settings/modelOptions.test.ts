@@ -1,9 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  filterModelsBySettings,
-  normalizeGatewayDescriptors,
-  normalizeModelOptions,
-} from './modelOptions.ts';
+import { filterModelsBySettings } from '../../protocol/modelValues.ts';
+import { normalizeGatewayDescriptors, normalizeModelOptions } from './modelOptions.ts';
 
 const models = [
   { value: 'auto' },

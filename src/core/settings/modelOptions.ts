@@ -1,22 +1,5 @@
-import type { SharedSettings } from '../../protocol/settings.ts';
 import type { GatewayDescriptor, ModelOption } from '../../protocol/settingsRequests.ts';
 import { objectsIn, trimmedText } from '../../protocol/values.ts';
-
-/** The models that the settings enable. It takes the service's entries as received. */
-export function filterModelsBySettings<Model>(
-  models: readonly Model[],
-  { models: { enabledModelIds, modelOverrides } }: Pick<SharedSettings, 'models'>,
-): Model[] {
-  const enabledIds = new Set(enabledModelIds);
-  return models.filter(model => {
-    const { value, defaultEnabled } = Object(model) as { value?: unknown; defaultEnabled?: unknown };
-    if (typeof value !== 'string' || !value) return false;
-    if (isAutoModelValue(value)) return true;
-    const override = Object.hasOwn(modelOverrides, value) ? modelOverrides[value]?.enabled : undefined;
-    if (typeof override === 'boolean') return override;
-    return enabledIds.size > 0 ? enabledIds.has(value) : defaultEnabled !== false;
-  });
-}
 
 /** The models of the service's description of itself, without what is no model. */
 export function normalizeModelOptions(models: unknown): ModelOption[] {
@@ -61,11 +44,6 @@ export function normalizeGatewayDescriptors(gateways: unknown): GatewayDescripto
     };
     return [withoutUndefined(gateway)];
   });
-}
-
-/** The service chooses the model itself. */
-function isAutoModelValue(value: string) {
-  return /(^|:)auto$/.test(value.trim().toLowerCase());
 }
 
 function ofType(type: 'boolean', value: unknown): boolean | undefined;

@@ -1,13 +1,10 @@
 import type { GatewayStatus, SettingsPayload } from '../../protocol/settingsRequests.ts';
+import { filterModelsBySettings } from '../../protocol/modelValues.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { loadConfig } from '../storage/config.ts';
 import { getMcpStatusAndServers } from './mcpServers.ts';
-import {
-  filterModelsBySettings,
-  normalizeGatewayDescriptors,
-  normalizeModelOptions,
-} from './modelOptions.ts';
+import { normalizeGatewayDescriptors, normalizeModelOptions } from './modelOptions.ts';
 import type { McpServices } from '../mcp/mcpManager.ts';
 import { fetchAuthProfile, fetchPlans, openServiceClient, type SignIn } from './serviceAccount.ts';
 import { applyProjectSettings, getGlobalSettings, readProjectSettings } from '../storage/settingsFiles.ts';

@@ -99,29 +99,24 @@ function OtherGateway({ screen, gateway: { id, label } }: GatewayProps) {
 function SignInStatus({ screen, gatewayId }: { screen: SettingsScreen; gatewayId: string }) {
   const activity = useSettings(screen, state => state.gatewayActivity);
   const signIn = activity?.gatewayId === gatewayId ? activity.signIn : null;
+  const reason = signIn?.browserError.replace(/\.$/, '');
+  const notOpened = `Couldn't open your browser${reason ? `: ${reason}` : ''}.`;
   return (
     <div role="status" className="gateway-status">
       {signIn && (
         <>
-          {signIn.browserOpened ? (
-            <>
-              <Spinner />
-              <span>Finish signing in to OpenAI in your browser.</span>
-            </>
-          ) : (
-            <>
-              <span>
-                Couldn't open your browser
-                {signIn.browserError && `: ${signIn.browserError.replace(/\.$/, '')}`}.
-              </span>
+          {signIn.browserOpened && <Spinner />}
+          <span>{signIn.browserOpened ? 'Finish signing in to OpenAI in your browser.' : notOpened}</span>
+          <span className="gateway-actions">
+            {!signIn.browserOpened && (
               <LinkButton onClick={() => void screen.reopenGatewaySignIn(gatewayId)}>
                 Open sign-in page
               </LinkButton>
-            </>
-          )}
-          {signIn.cancellable && (
-            <LinkButton onClick={() => void screen.cancelGatewaySignIn(gatewayId)}>Cancel</LinkButton>
-          )}
+            )}
+            {signIn.cancellable && (
+              <LinkButton onClick={() => void screen.cancelGatewaySignIn(gatewayId)}>Cancel</LinkButton>
+            )}
+          </span>
         </>
       )}
     </div>

@@ -1,9 +1,10 @@
 import { useState } from 'react';
 import { Brain, Search, X } from 'lucide-react';
+import { isModelEnabled } from '../../protocol/modelValues.ts';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { TextField } from '../kit/TextField.tsx';
-import { isModelEnabled, switchModel } from './modelSwitch.ts';
+import { switchModel } from './modelSwitch.ts';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { useSettings } from './SettingsScreen.ts';
 import { SettingsSwitch } from './SettingsSwitch.tsx';

@@ -40,6 +40,7 @@ export function SettingsView({ workspaceRoot, theme, signedIn, email }: Settings
       <div className="settings-waiting" role="status">
         {error ? (
           <>
+            <h2>Your settings could not be loaded</h2>
             <p>{error.text}</p>
             <Button onClick={() => void screen.load()}>Retry</Button>
           </>
@@ -92,6 +93,9 @@ function TabList({ screen }: SettingsTabProps) {
           key={id}
           type="button"
           className="settings-tab"
+          // In a narrow window only the sign is seen.
+          aria-label={label}
+          title={label}
           aria-current={id === activeTab ? 'page' : undefined}
           onClick={() => screen.set({ activeTab: id })}
         >

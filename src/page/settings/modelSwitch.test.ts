@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { isModelEnabled, switchModel } from './modelSwitch.ts';
+import { isModelEnabled } from '../../protocol/modelValues.ts';
+import { switchModel } from './modelSwitch.ts';
 
 const models = [
   { value: 'a', defaultEnabled: true },

@@ -1,3 +1,4 @@
+import { isModelEnabled } from '../../protocol/modelValues.ts';
 import type { SharedSettings } from '../../protocol/settings.ts';
 import type { ModelOption } from '../../protocol/settingsRequests.ts';
 
@@ -5,12 +6,6 @@ type ModelChoice = SharedSettings['models'];
 type Model = Pick<ModelOption, 'value' | 'defaultEnabled'>;
 
 const isOnByDefault = (model: Model | undefined) => model?.defaultEnabled !== false;
-
-export function isModelEnabled(model: Model, { enabledModelIds, modelOverrides }: ModelChoice): boolean {
-  const override = modelOverrides[model.value]?.enabled;
-  if (typeof override === 'boolean') return override;
-  return enabledModelIds.length > 0 ? enabledModelIds.includes(model.value) : isOnByDefault(model);
-}
 
 /** Turns one model on or off and leaves every other as it is. What differs from a model's default is kept, no list. */
 export function switchModel(

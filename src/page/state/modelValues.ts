@@ -1,5 +1,6 @@
 import type { BackendUser, DesktopBootstrap, ModelDescriptor } from '../../protocol/backend.ts';
-import { getBaseModelValue } from '../../protocol/modelValues.ts';
+import { filterModelsBySettings, getBaseModelValue } from '../../protocol/modelValues.ts';
+import type { SharedSettings } from '../../protocol/settings.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import type { ModelEntry, ModelOptionKey, ModelOptions, ModelProfile, ModelValue } from '../rows/types.ts';
 
@@ -129,8 +130,9 @@ export function applySettingsToAppState(
   if (defaultModel && defaultModel !== state.config.defaultModel) {
     changed.config = { ...state.config, defaultModel };
   }
-  if (Array.isArray(payload.models)) {
-    const models = payload.models.filter(isModelEntry);
+  const enabled = payload.models ?? enabledBy(payload.effectiveSettings, state);
+  if (Array.isArray(enabled)) {
+    const models = enabled.filter(isModelEntry);
     if (!isSameData(models, state.backend.models)) changed.backend = { ...state.backend, models };
   }
   if (isObject(payload.authProfile)) {
@@ -138,6 +140,13 @@ export function applySettingsToAppState(
     if (!isSameData(auth, state.auth)) changed.auth = auth;
   }
   return Object.keys(changed).length > 0 ? { ...state, ...changed } : state;
+}
+
+/** The answer to a change names no models. Its list comes only when every MCP server has been asked for news. */
+function enabledBy(settings: unknown, { backend }: DesktopBootstrap): ModelDescriptor[] | undefined {
+  if (!isObject(settings) || !isObject(settings.models)) return undefined;
+  const catalog = backend.bootstrap?.models;
+  return catalog && filterModelsBySettings(catalog, settings as SharedSettings);
 }
 
 /** Whether a settings message is about this folder, or about no folder at all. */

@@ -1,6 +1,6 @@
 import type { ModelDescriptor, RepositoryGroup } from '../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
-import { resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
+import { getGatewayIdForModelValue, resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
 import { filterModelProfiles, findModelEntry, findModelProfile } from './modelValues.ts';
 import type { AppShellState, ChatTheme, UnsavedFile } from './appState.ts';
@@ -175,7 +175,7 @@ export const activeModelEntry = derive([enabledModels, modelCatalog, activeModel
 export function codexSessionId(state: AppShellState): string | undefined {
   const model = activeModelEntry(state);
   const isCodex =
-    activeModel(state).startsWith('codex:') ||
+    getGatewayIdForModelValue(activeModel(state)) === 'codex' ||
     model?.gatewayId === 'codex' ||
     model?.availableGatewayIds?.[0] === 'codex';
   return isCodex ? state.currentConversation?.id : undefined;

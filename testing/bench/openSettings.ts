@@ -1,0 +1,45 @@
+import { limit } from '../bench.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject } from '../openProject.ts';
+import { startStandInService } from '../service/standInService.ts';
+
+const ROUNDS = 9;
+
+limit({
+  name: 'open the settings for the first time: until their first tab is shown',
+  aim: 100,
+  rounds: 1,
+  ours: async () => {
+    const service = await startStandInService();
+    const app = await launchApp({ backendUrl: service.url });
+    try {
+      await openProject(app, 'project');
+      const durations: number[] = [];
+      for (let round = 0; round < ROUNDS; round++) durations.push(await openInNewPage(app));
+      return durations.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
+    } finally {
+      await app.close();
+      await service.close();
+    }
+  },
+});
+
+/** Milliseconds from the click until the tab has been painted. */
+async function openInNewPage(app: RunningApp) {
+  await app.evaluate('void ((globalThis.isOld = true), location.reload())');
+  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.waitFor('heading', 'What should we work on in project?');
+  return app.evaluate(async () => {
+    const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve));
+    // What the start still has to do isn't part of it.
+    await new Promise(resolve => setTimeout(resolve, 1000));
+    await nextFrame();
+    const start = performance.now();
+    document.querySelector<HTMLElement>('button[aria-label="Settings"]')!.click();
+    do await nextFrame();
+    while (!document.querySelector('[role="radiogroup"]'));
+    // By the next frame this one is on the screen.
+    await nextFrame();
+    return performance.now() - start;
+  });
+}

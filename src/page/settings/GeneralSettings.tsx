@@ -4,6 +4,7 @@ import { HostProfileContext, type HostProfile } from './hostProfile.ts';
 import { SettingsCard, SettingsRow } from './SettingsCard.tsx';
 import { SettingsChoice } from './SettingsChoice.tsx';
 import type { SettingsDocument } from './settingsDocument.ts';
+import { SignInButton } from './SignInButton.tsx';
 import { useSettings } from './SettingsScreen.ts';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 
@@ -114,9 +115,7 @@ function AccountRows({ screen }: SettingsTabProps) {
         </>
       ) : (
         <SettingsRow title="Sign in" subtitle="Sign in to get started with Orvanteel's AI features.">
-          <Button primary onClick={screen.signIn}>
-            Sign in
-          </Button>
+          <SignInButton screen={screen} />
         </SettingsRow>
       )}
     </SettingsCard>

@@ -1,6 +1,7 @@
 import type { PublicPlan } from '../../protocol/backend.ts';
 import { Button } from '../kit/Button.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
+import { SignInButton } from './SignInButton.tsx';
 import { useSettings } from './SettingsScreen.ts';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 import './PlanSettings.css';
@@ -8,6 +9,8 @@ import './PlanSettings.css';
 /** Who is signed in, and what the service has to offer. */
 export function PlanSettings({ screen }: SettingsTabProps) {
   const { signedIn, name, email, planName, planStatus } = useSettings(screen, state => state.account);
+  const isChanging = useSettings(screen, state => state.changingAccount);
+  const note = useSettings(screen, state => state.accountNote);
   const plans = useSettings(screen, state => state.plans);
   return (
     <>
@@ -16,11 +19,11 @@ export function PlanSettings({ screen }: SettingsTabProps) {
         note="Your profile and current plan."
         actions={
           signedIn ? (
-            <Button onClick={() => void screen.signOut()}>Log out</Button>
-          ) : (
-            <Button primary onClick={() => void screen.signIn()}>
-              Sign in
+            <Button pending={isChanging} onClick={() => void screen.signOut()}>
+              Log out
             </Button>
+          ) : (
+            <SignInButton screen={screen} />
           )
         }
       >
@@ -30,6 +33,7 @@ export function PlanSettings({ screen }: SettingsTabProps) {
           <SettingsInfoField label="Current package" value={planName || 'Free Plan'} />
           <SettingsInfoField label="Subscription status" value={planStatus || 'active'} />
         </dl>
+        {note && <SettingsNote kind="warning">{note}</SettingsNote>}
       </SettingsCard>
       <SettingsCard
         title="Plan & Package"

@@ -9,6 +9,7 @@ import type {
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
+import { SIGNED_IN_BY_TOKEN } from '../state/account.ts';
 import { isPayloadForWorkspace } from '../state/modelValues.ts';
 import type { PageWindow } from '../state/pageWindow.ts';
 import type { SettingsClient } from '../state/SettingsClient.ts';
@@ -49,6 +50,9 @@ export interface SettingsScreenState extends SettingsLists {
   draft: SettingsDocument;
   /** As it is stored, as far as the page knows. */
   stored: SettingsDocument;
+  /** The user signs in or out here. */
+  changingAccount: boolean;
+  accountNote: string;
   gatewayActivity: GatewayActivity | null;
   gatewayFeedback: string;
 }
@@ -108,6 +112,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
         error: null,
         draft: document,
         stored: document,
+        changingAccount: false,
+        accountNote: '',
         gatewayActivity: null,
         gatewayFeedback: '',
       },
@@ -290,22 +296,32 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   }
 
   readonly signIn = () => this.#changeAccount('settings:signIn');
-  readonly signOut = () => this.#changeAccount('settings:signOut');
+
+  readonly signOut = async () => {
+    if (!(await this.#changeAccount('settings:signOut'))) return;
+    // Only the saved sign-in can be taken away.
+    const answer = await this.#askInPassing('settings:getAuthProfile', {});
+    if (answer?.authProfile.signedIn) this.set({ accountNote: SIGNED_IN_BY_TOKEN });
+  };
+
   readonly openBilling = () => this.#askInPassing('settings:openBilling', {});
   readonly openExternal = (url: string) => this.#askInPassing('settings:openExternal', { url });
 
   async #changeAccount(type: 'settings:signIn' | 'settings:signOut') {
-    if (await this.#askInPassing(type, {})) await this.load({ keepsContent: true });
+    this.set({ changingAccount: true, accountNote: '' });
+    const isDone = (await this.#askInPassing(type, {})) !== undefined;
+    if (isDone) await this.load({ keepsContent: true });
+    this.set({ changingAccount: false });
+    return isDone;
   }
 
   /** For what shows elsewhere whether it has worked. */
   async #askInPassing<Type extends SettingsRequestType>(type: Type, input: SettingsRequests[Type]['input']) {
     try {
-      await this.request(type, input);
-      return true;
+      return await this.request(type, input);
     } catch (error) {
       console.warn(`[Settings] ${type} failed:`, error);
-      return false;
+      return undefined;
     }
   }
 

@@ -4,7 +4,7 @@ import type { Runs } from './runs.ts';
 
 const SERVICE_PAGES = { '/docs': DOCS_URL, '/changelog': CHANGELOG_URL };
 
-const SIGNED_IN_BY_TOKEN =
+export const SIGNED_IN_BY_TOKEN =
   'You are still signed in, by the token in ORVANTEEL_AUTH_TOKEN. Start Orvanteel without it to log out.';
 
 interface Page extends PageState {

@@ -1,0 +1,13 @@
+import { Button } from '../kit/Button.tsx';
+import { useSettings } from './SettingsScreen.ts';
+import type { SettingsTabProps } from './settingsTabs.tsx';
+
+/** To the service. The browser has the turn afterwards. */
+export function SignInButton({ screen }: SettingsTabProps) {
+  const isPending = useSettings(screen, state => state.changingAccount);
+  return (
+    <Button primary pending={isPending} onClick={() => void screen.signIn()}>
+      Sign in
+    </Button>
+  );
+}

@@ -44,7 +44,7 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
   await app.click('button', 'Settings');
   await app.press('x');
-  await app.press('Escape');
+  await app.within('dialog', 'Settings').click('button', 'Close');
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
 });
 

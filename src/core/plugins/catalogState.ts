@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs';
 import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -25,8 +26,7 @@ export function configurePluginCatalog(chosen: CatalogSettings): void {
 
 /** The one that the whole process shares. */
 export const pluginCatalog = new PluginCatalog({
-  cache: () =>
-    settings.cacheFolder ?? (ownCacheFolder ??= mkdtemp(join(tmpdir(), 'orvanteel-plugin-catalog-'))),
+  cache: () => settings.cacheFolder ?? (ownCacheFolder ??= createOwnCacheFolder()),
   usable: async folder => (await readEntries(folder)).length > 0,
   validate: verifyCatalog,
   activated: () => settings.activated(),
@@ -47,4 +47,11 @@ export async function entriesIn(folder: string | undefined): Promise<CatalogEntr
     console.warn('[Desktop] Failed to read the plugin catalog:', error);
     return [];
   }
+}
+
+async function createOwnCacheFolder(): Promise<string> {
+  const folder = await mkdtemp(join(tmpdir(), 'orvanteel-plugin-catalog-'));
+  // No other process will ever look into it.
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
 }

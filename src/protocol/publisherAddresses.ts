@@ -15,3 +15,6 @@ export const PLUGIN_CATALOG_REPOSITORY: string = '';
 /** OpenAI's own article about using Codex with a ChatGPT plan. */
 export const CODEX_HELP_URL =
   'https://help.openai.com/en/articles/11369540-using-codex-with-your-chatgpt-plan';
+/** Where a Google app of one's own is made. */
+export const GOOGLE_APP_SETUP_URL =
+  'https://console.cloud.google.com/auth/overview/personal?apis=ws,wsmcp,tasksmcp&clientType=desktop&isAgent=true';

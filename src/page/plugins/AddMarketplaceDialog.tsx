@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { marketplaceRepo } from '../../protocol/marketplaceRepo.ts';
 import { parsePluginCommand } from '../state/pluginCommands.ts';
-import { DialogField } from './DialogField.tsx';
+import { LabelledField } from '../kit/LabelledField.tsx';
 import { ipcErrorText } from './ipcErrorText.ts';
 import { PluginDialog } from './PluginDialog.tsx';
 import type { AddedMarketplace } from './PluginsPageStore.ts';
@@ -63,7 +63,7 @@ export function AddMarketplaceDialog({ repo, note, onAdd, onCancel }: AddMarketp
       <p className="plugin-dialog-note">
         Only add marketplaces you trust. Orvanteel doesn’t review their plugins.
       </p>
-      <DialogField
+      <LabelledField
         label="GitHub repository"
         placeholder="owner/repo"
         help="Paste owner/repo, its GitHub address, or its “/plugin marketplace add” line."

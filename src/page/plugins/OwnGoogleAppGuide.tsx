@@ -1,8 +1,6 @@
-import { LinkButton } from './LinkButton.tsx';
+import { GOOGLE_APP_SETUP_URL } from '../../protocol/publisherAddresses.ts';
+import { ExternalLink } from './ExternalLink.tsx';
 import './OwnGoogleAppGuide.css';
-
-const SETUP_URL =
-  'https://console.cloud.google.com/auth/overview/personal?apis=ws,wsmcp,tasksmcp&clientType=desktop&isAgent=true';
 
 interface OwnGoogleAppGuideProps {
   /** Such as "Google Sheets". */
@@ -21,7 +19,8 @@ export function OwnGoogleAppGuide({ product, ownOnly }: OwnGoogleAppGuideProps) 
       </p>
       <ol>
         <li>
-          Open <LinkButton url={SETUP_URL}>Google's personal setup</LinkButton> and create a project.
+          Open <ExternalLink url={GOOGLE_APP_SETUP_URL}>Google's personal setup</ExternalLink> and create a
+          project.
         </li>
         <li>Name the app, keep “Use this client for an AI-powered agent” on, and continue.</li>
         <li>Paste its client ID and secret below.</li>

@@ -3,7 +3,7 @@ import { Lock } from 'lucide-react';
 import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins.ts';
 import { Icon } from '../kit/Icon.tsx';
 import { connectValuesValid, filledValues } from './connectValues.ts';
-import { DialogField } from './DialogField.tsx';
+import { LabelledField } from '../kit/LabelledField.tsx';
 import { OwnGoogleAppGuide } from './OwnGoogleAppGuide.tsx';
 import { PluginDialog } from './PluginDialog.tsx';
 import { PluginIcon } from './PluginIcon.tsx';
@@ -56,7 +56,7 @@ export function PluginConnectDialog(props: PluginConnectDialogProps) {
     >
       {google && <OwnGoogleAppGuide {...google} />}
       {inputs.map(({ id, title, help, required, sensitive }) => (
-        <DialogField
+        <LabelledField
           key={id}
           label={required ? title : `${title} (optional)`}
           help={help}

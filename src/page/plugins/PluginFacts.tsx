@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { PluginListingRow } from '../../protocol/plugins.ts';
-import { LinkButton } from './LinkButton.tsx';
+import { ExternalLink } from './ExternalLink.tsx';
 import { PluginChip } from './PluginChip.tsx';
 import { marketplacePage, pluginServerNames, serverSignInLabel, urlHost } from './pluginTexts.ts';
 import './PluginFacts.css';
@@ -25,7 +25,7 @@ export function PluginFacts({ plugin }: { plugin: PluginListingRow }) {
         <Fact label="Category">{category}</Fact>
         <Fact label="Marketplace">
           {community && (
-            <LinkButton url={marketplacePage(community.marketplace)}>{community.marketplace}</LinkButton>
+            <ExternalLink url={marketplacePage(community.marketplace)}>{community.marketplace}</ExternalLink>
           )}
         </Fact>
         <Fact label="Version">
@@ -40,7 +40,7 @@ export function PluginFacts({ plugin }: { plugin: PluginListingRow }) {
           {links.length > 0 &&
             links.map(([label, url]) => (
               <div key={label}>
-                <LinkButton url={url}>{label}</LinkButton>
+                <ExternalLink url={url}>{label}</ExternalLink>
               </div>
             ))}
         </Fact>

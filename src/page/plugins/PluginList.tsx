@@ -26,7 +26,9 @@ export function PluginList({ store, state, startsInSearch }: PluginListProps) {
   const filters = useMemo(() => shownFilters(listing), [listing]);
   const searchRef = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
-    if (startsInSearch) searchRef.current!.select();
+    if (!startsInSearch) return;
+    searchRef.current!.focus();
+    searchRef.current!.select();
   }, [startsInSearch]);
 
   return (

@@ -3,6 +3,7 @@ import { ChevronDown, Plug } from 'lucide-react';
 import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins.ts';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
+import { LinkButton } from '../kit/LinkButton.tsx';
 import { validateConnectValues } from './connectValues.ts';
 import { CopyButton } from './CopyButton.tsx';
 import { PluginConnectDialog } from './PluginConnectDialog.tsx';
@@ -117,9 +118,9 @@ function ServerDetails({ plugin, name, connection }: PluginServerCardProps & { c
       )}
       {form?.redirect && isLive && (
         <Detail label="Client details">
-          <button type="button" className="link-button" disabled={state === 'signing'} onClick={openDialog}>
+          <LinkButton disabled={state === 'signing'} onClick={openDialog}>
             Change client details
-          </button>
+          </LinkButton>
         </Detail>
       )}
       {form?.google && <GoogleApp google={form.google} connection={connection} />}
@@ -141,9 +142,9 @@ function GoogleApp({ google: { ownOnly }, connection }: GoogleAppProps) {
     <Detail label="Google app">
       {!isUndecided && <span>{isOwn ? 'Your own' : 'Orvanteel'}</span>}
       {isLive && !(ownOnly && state === 'register') && (
-        <button type="button" className="link-button" disabled={state === 'signing'} onClick={openDialog}>
+        <LinkButton disabled={state === 'signing'} onClick={openDialog}>
           {isOwn ? 'Change' : 'Use your own'}
-        </button>
+        </LinkButton>
       )}
     </Detail>
   );

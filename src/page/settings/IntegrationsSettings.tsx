@@ -1,7 +1,7 @@
-import type { ReactNode } from 'react';
 import type { GatewayDescriptor } from '../../protocol/settingsRequests.ts';
 import { CODEX_HELP_URL } from '../../protocol/publisherAddresses.ts';
 import { Button } from '../kit/Button.tsx';
+import { LinkButton } from '../kit/LinkButton.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
 import { CodexAccountList } from './codex/CodexAccountList.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
@@ -120,13 +120,5 @@ function SignInStatus({ screen, gatewayId }: { screen: SettingsScreen; gatewayId
         </>
       )}
     </div>
-  );
-}
-
-function LinkButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
-  return (
-    <button type="button" className="link-button" onClick={onClick}>
-      {children}
-    </button>
   );
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode } from 'react';
 import type { LibraryKind } from '../../../protocol/settingsRequests.ts';
 import { Button } from '../../kit/Button.tsx';
-import { LabelledField } from '../LabelledField.tsx';
+import { LabelledField } from '../../kit/LabelledField.tsx';
 import { SettingsNote } from '../SettingsCard.tsx';
 import { kindTexts } from './itemKinds.ts';
 import { checkSkillFrontmatter } from './skillFrontMatter.ts';

@@ -1,18 +1,21 @@
 import { useId, type ComponentProps } from 'react';
-import { TextField } from '../kit/TextField.tsx';
+import { TextField } from './TextField.tsx';
 import './LabelledField.css';
 
 interface LabelledFieldProps extends ComponentProps<typeof TextField> {
   label: string;
+  /** Says below what belongs in it. */
+  help?: string;
 }
 
 /** A line to be filled in, with its name above. */
-export function LabelledField({ label, ...props }: LabelledFieldProps) {
+export function LabelledField({ label, help, ...props }: LabelledFieldProps) {
   const id = useId();
   return (
     <div className="labelled-field">
       <label htmlFor={id}>{label}</label>
-      <TextField {...props} id={id} />
+      <TextField {...props} id={id} aria-describedby={help && `${id}-help`} />
+      {help && <p id={`${id}-help`}>{help}</p>}
     </div>
   );
 }

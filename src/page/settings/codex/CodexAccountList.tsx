@@ -12,11 +12,12 @@ interface CodexAccountListProps {
   /** The browser has the turn. */
   adding: boolean;
   onAdd: () => void;
+  onChanged: () => void;
 }
 
 /** All connected accounts. */
-export function CodexAccountList({ revision, adding, onAdd }: CodexAccountListProps) {
-  const { accounts, error, busy, change } = useCodexAccounts(undefined, revision);
+export function CodexAccountList({ revision, adding, onAdd, onChanged }: CodexAccountListProps) {
+  const { accounts, error, busy, change } = useCodexAccounts(undefined, revision, onChanged);
   return (
     <div className="codex-accounts">
       {accounts.length > 0 && (

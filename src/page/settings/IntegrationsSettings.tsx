@@ -50,8 +50,7 @@ function CodexGateway({ screen, gateway: { id, label } }: GatewayProps) {
         revision={activity}
         adding={activity?.gatewayId === id}
         onAdd={() => void screen.connectGateway(id)}
-        // Other tabs tell whether there is an account.
-        onChanged={() => void screen.load({ keepsContent: true })}
+        onConnectedChange={connected => screen.takeGatewayStatus({ gatewayId: id, connected })}
       />
       <SignInStatus screen={screen} gatewayId={id} />
     </div>

@@ -57,8 +57,7 @@ export interface SettingsScreenState extends SettingsLists {
   gatewayFeedback: string;
 }
 
-export type SettingsAnswer<Type extends SettingsRequestType> = SettingsRequests[Type]['answer'];
-export type SettingsAsk = SettingsScreen['request'];
+type SettingsAnswer<Type extends SettingsRequestType> = SettingsRequests[Type]['answer'];
 
 const SAVE_DELAY_MS = 280;
 /** These wait for a browser, or for every MCP server, some of which are downloaded first. */
@@ -332,7 +331,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       const takePayload = this.#expectPayload();
       const answer = await this.request('settings:gatewayConnect', { gatewayId });
       if ('cancelled' in answer) return 'Sign-in cancelled.';
-      if ('gatewayStatus' in answer) this.#takeGatewayStatus(answer.gatewayStatus);
+      if ('gatewayStatus' in answer) this.takeGatewayStatus(answer.gatewayStatus);
       else takePayload(answer);
       return '';
     });
@@ -357,7 +356,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     if (isLatest()) this.set({ gatewayFeedback, gatewayActivity: null });
   }
 
-  #takeGatewayStatus(status: GatewayStatus) {
+  /** Until the next news of all gateways. */
+  takeGatewayStatus(status: GatewayStatus) {
     const others = this.get().gatewayStatuses.filter(({ gatewayId }) => gatewayId !== status.gatewayId);
     this.set({ gatewayStatuses: [...others, ...normalizeGatewayStatuses([status])] });
   }

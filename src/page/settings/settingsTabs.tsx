@@ -1,10 +1,10 @@
 import type { ComponentType } from 'react';
 import {
-  Server,
-  Bot,
   BookOpenText,
+  Bot,
   CreditCard,
   Plug,
+  Server,
   SlidersHorizontal,
   type LucideIcon,
 } from 'lucide-react';

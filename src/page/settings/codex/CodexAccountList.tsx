@@ -1,6 +1,8 @@
+import { useEffect } from 'react';
 import { Plus } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { useLatest } from '../../kit/useLatest.ts';
 import { SettingsNote } from '../SettingsCard.tsx';
 import { splitAccountLabel } from './usageTexts.ts';
 import { useCodexAccounts } from './useCodexAccounts.ts';
@@ -12,12 +14,18 @@ interface CodexAccountListProps {
   /** The browser has the turn. */
   adding: boolean;
   onAdd: () => void;
-  onChanged: () => void;
+  /** Told once it is known, and whenever it changes. */
+  onConnectedChange: (isConnected: boolean) => void;
 }
 
 /** All connected accounts. */
-export function CodexAccountList({ revision, adding, onAdd, onChanged }: CodexAccountListProps) {
-  const { accounts, error, busy, change } = useCodexAccounts(undefined, revision, onChanged);
+export function CodexAccountList({ revision, adding, onAdd, onConnectedChange }: CodexAccountListProps) {
+  const { accounts, isRead, error, busy, change } = useCodexAccounts(undefined, revision);
+  const isConnected = isRead ? accounts.length > 0 : undefined;
+  const tellConnected = useLatest(onConnectedChange);
+  useEffect(() => {
+    if (isConnected !== undefined) tellConnected.current(isConnected);
+  }, [isConnected, tellConnected]);
   return (
     <div className="codex-accounts">
       {accounts.length > 0 && (

@@ -3,7 +3,7 @@ import type { CodexAccountList } from '../../../protocol/codexAccounts.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 
 /** The connected accounts, with the one that this conversation uses. They are read again whenever `revision` changes. */
-export function useCodexAccounts(sessionId?: string, revision?: unknown, onChanged?: () => void) {
+export function useCodexAccounts(sessionId?: string, revision?: unknown) {
   const [list, setList] = useState<CodexAccountList | null>(null);
   const [hasFailed, setHasFailed] = useState(false);
   const [changeError, setChangeError] = useState('');
@@ -34,7 +34,6 @@ export function useCodexAccounts(sessionId?: string, revision?: unknown, onChang
     try {
       await orvanteelDesktop.changeCodexAccount(action, id, sessionId);
       setChanges(count => count + 1);
-      onChanged?.();
     } catch (error) {
       setChangeError(invokeErrorMessage(error, 'Could not update the account.'));
     }
@@ -42,5 +41,12 @@ export function useCodexAccounts(sessionId?: string, revision?: unknown, onChang
   };
 
   const error = changeError || (hasFailed ? 'Could not read connected accounts.' : '');
-  return { accounts: list?.accounts ?? [], selected: list?.selected, error, busy, change };
+  return {
+    accounts: list?.accounts ?? [],
+    selected: list?.selected,
+    isRead: list !== null,
+    error,
+    busy,
+    change,
+  };
 }

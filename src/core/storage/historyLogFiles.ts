@@ -39,6 +39,12 @@ interface LogState {
   identity: FileIdentity;
 }
 
+/** Many messages may follow before somebody asks for them again, so they wait as they were written. */
+interface KeptHistory {
+  history: ReplayedHistory;
+  newLines: string[];
+}
+
 /**
  * The history logs of one project's conversations. Every method has to run in the project's queue: a log
  * read while another write goes on would pair the old last number with the new file.
@@ -47,7 +53,7 @@ export class HistoryLogFiles {
   readonly #getSessionDirectory: (sessionId: string) => string;
   readonly #stateBySessionId = new Map<string, LogState>();
   /** What the logs used last say, as long as their states hold. A turn begins by reading all of its log. */
-  readonly #histories = new RecentlyUsed<ReplayedHistory>(KEPT_HISTORY_BYTES);
+  readonly #histories = new RecentlyUsed<KeptHistory>(KEPT_HISTORY_BYTES);
 
   constructor(getSessionDirectory: (sessionId: string) => string) {
     this.#getSessionDirectory = getSessionDirectory;
@@ -64,8 +70,8 @@ export class HistoryLogFiles {
     const path = this.path(sessionId);
     const known = this.#stateBySessionId.get(sessionId);
     if (known && !known.needsRepair && isSameFile(known.identity, await fileIdentity(path))) {
-      const history = this.#histories.get(sessionId);
-      if (history) return history;
+      const kept = this.#histories.get(sessionId);
+      if (kept) return upToDate(kept);
     }
     const raw = (await readTextIfPresent(path)) ?? '';
     const parsed = parseSessionHistory(raw, sessionId);
@@ -88,7 +94,7 @@ export class HistoryLogFiles {
       identity,
     });
     if (history.hasInvalidSuffix) this.#histories.delete(sessionId);
-    else this.#histories.set(sessionId, history, identity.size);
+    else this.#histories.set(sessionId, { history, newLines: [] }, identity.size);
     return history;
   }
 
@@ -202,10 +208,10 @@ export class HistoryLogFiles {
       eventCount: state.eventCount + events.length,
       identity,
     });
-    const history = this.#histories.get(sessionId);
-    // Whoever has made the messages may go on changing them.
-    const written = () => lines.map(line => JSON.parse(line) as HistoryEvent);
-    if (history) this.#histories.set(sessionId, historyAfter(history, written()), identity.size);
+    const kept = this.#histories.get(sessionId);
+    if (!kept) return;
+    kept.newLines.push(...lines);
+    this.#histories.set(sessionId, kept, identity.size);
   }
 
   async #write(sessionId: string, events: HistoryEvent[], before: LogEnd) {
@@ -224,6 +230,12 @@ export class HistoryLogFiles {
 }
 
 type LogEnd = Pick<LogState, 'lastSequence' | 'messageCount' | 'contentBytes'>;
+
+function upToDate(kept: KeptHistory): ReplayedHistory {
+  const events = kept.newLines.splice(0).map(line => JSON.parse(line) as HistoryEvent);
+  if (events.length > 0) kept.history = historyAfter(kept.history, events);
+  return kept.history;
+}
 
 /** What a log's state becomes when these events follow. */
 function stateAfter({ lastSequence, messageCount, contentBytes }: LogEnd, events: HistoryEvent[]) {

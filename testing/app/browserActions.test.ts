@@ -8,7 +8,8 @@ import { runBrowserCdpCommand } from '../../src/core/browser/runBrowserCdpComman
 import { openPlainBrowser, type PlainPage } from '../plainBrowser.ts';
 
 const parts = `<!doctype html><title>Parts</title><body style="margin: 0">
-  <script>globalThis.atStart = globalThis.MOCK; globalThis.seen = [];</script>
+  <script>globalThis.atStart = globalThis.MOCK; globalThis.seen = [];
+    globalThis.inFrame = new Promise(resolve => addEventListener('message', ({ data }) => resolve(data)));</script>
   <x-button>Slotted</x-button>
   <iframe title="Elsewhere" src="http://localhost:PORT/frame"></iframe>
   <div style="position: relative"><button onclick="seen.push('covered')">Covered</button>
@@ -45,7 +46,7 @@ const parts = `<!doctype html><title>Parts</title><body style="margin: 0">
 const site = createServer((request, response) => {
   const html = {
     '/parts': parts,
-    '/frame': '<script>atStart = globalThis.MOCK</script><button>Inner</button>',
+    '/frame': `<script>parent.postMessage(String(globalThis.MOCK), '*')</script><button>Inner</button>`,
   };
   const port = `${(site.address() as AddressInfo).port}`;
   const text = request.url === '/forms.js' ? forms : html[request.url as '/parts']?.replace('PORT', port);
@@ -242,14 +243,17 @@ test('pre-load scripts run before the page, on the origins named and nowhere els
   await add('globalThis.MOCK = 3', 'http://app.invalid', 'about:blank');
   await command(page, 'Page.reload');
   expect(await page.evaluate('atStart')).toBe(1);
+  expect(await page.evaluate('inFrame')).toBe('undefined');
   // A blank frame has the origin of its page, but no address of its own.
   const inBlankFrame = `document.body.append(Object.assign(document.createElement('iframe'), { id: 'blank' })),
     document.getElementById('blank').contentWindow.MOCK`;
   expect(await page.evaluate(inBlankFrame)).toBe(3);
 
   await command(page, 'Page.removeScriptToEvaluateOnNewDocument', { scriptId });
+  await add('globalThis.MOCK = 4', address.replace('127.0.0.1', 'localhost'));
   await command(page, 'Page.reload');
   expect(await page.evaluate('typeof atStart')).toBe('undefined');
+  expect(await page.evaluate('inFrame')).toBe('4');
 });
 
 test('evaluations end in time and say what went wrong', async () => {

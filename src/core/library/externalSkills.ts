@@ -7,7 +7,7 @@ import { expandHome } from '../storage/identity.ts';
 import { DEFAULT_DISCOVERY } from '../storage/settingsDocument.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
 import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
-import { createScopedItem, isMarkdownFile } from './scopedItems.ts';
+import { createScopedItem, decode, isMarkdownFile } from './scopedItems.ts';
 
 /** In each source's folder; what lies behind that many is not looked for. */
 const MAX_DISCOVERY_FILES = 800;
@@ -44,7 +44,7 @@ export async function importExternalSkill(input: {
 }): Promise<{ path: string; name: string }> {
   const { workspaceRoot, sourcePath, targetScope } = input;
   if (!isMarkdownFile(sourcePath)) throw new Error('Only markdown skill files can be imported.');
-  const skill = parseSkill(await readFile(sourcePath, 'utf8'));
+  const skill = parseSkill(decode(await readFile(sourcePath)));
   const { path, name } = await createScopedItem({
     workspaceRoot,
     kind: 'skills',
@@ -100,7 +100,7 @@ async function walkSkillFiles(sourceFolder: string): Promise<string[]> {
 
 async function readExternalSkill({ path, source, scope }: SkillFile): Promise<ExternalSkill | null> {
   try {
-    const { name, summary, content } = parseSkill(await readFile(path, 'utf8'));
+    const { name, summary, content } = parseSkill(decode(await readFile(path)));
     return {
       id: `${source}:${path}`,
       name: name || parse(path).name,

@@ -33,6 +33,7 @@ const skill = (frontMatter: string, body = 'Read the file.') =>
 test('a skill keeps what its author wrote when it is switched off', () => {
   const kept = [
     'version: 1.10',
+    'limit: 1e3',
     'allowed-tools: [Read, Grep]',
     'tags:',
     '- pdf',

@@ -84,7 +84,8 @@ function ruleOrCommandLines(
   if (kind === 'commands') {
     const text = description?.trim() ?? knownDescription;
     if (text) lines.push(`description: ${quoteYamlString(text)}`);
-    written.push('description');
+    // One that is no text, such as a number, stays as it was written.
+    if (text !== undefined) written.push('description');
   }
   const others = (splitFrontMatter(present).entries ?? []).filter(({ key }) => !written.includes(key ?? ''));
   return [...lines, ...others.flatMap(entry => entry.lines)];
@@ -111,7 +112,7 @@ function formatEntry(entry: FrontMatterEntry): string[] {
   const { key, value, lines } = entry;
   const isPlain = key !== undefined && lines.length === 1 && !/^($|[[{>|]|'.*(\\|''))|\s#/.test(value);
   const parsed = parseMetaValue(entry);
-  if (!isPlain || typeof parsed === 'number') return lines;
+  if (!isPlain || !Number.isNaN(Number(value))) return lines;
   return [`${key}: ${typeof parsed === 'string' ? quoteYamlString(parsed) : parsed}`];
 }
 

@@ -27,7 +27,7 @@ async function homeWith(files: Record<string, string>) {
 test('finds the skills of other tools, however they are written', async () => {
   const { home, discover } = await homeWith({
     'project/.agents/skills/a/deep/Skill.MD':
-      "---\nTitle: 'Deploy'\nmetadata:\n  summary: no\ndescription: >\n  Ships\n  it\n---\nBody",
+      "\uFEFF---\nTitle: 'Deploy'\nmetadata:\n  summary: no\ndescription: >\n  Ships\n  it\n---\nBody",
     'project/.cursor/skills/b/SKILL.md': 'Text\n- point\n# Heading \nMore',
     '.codex/skills/c/SKILL.md': '- only a list',
     '.codex/skills/skills.md': '',

@@ -106,6 +106,11 @@ test.each<[LibraryKind, string, string]>([
     '---\nname: "ship"\nenabled: false\ndescription: "Release steps"\nargument-hint: [a]\ntools:\n  - Read\n---\n\nDo it.\n',
   ],
   [
+    'commands',
+    '---\ndescription: 42\n---\nDo it.',
+    '---\nname: "ship"\nenabled: false\ndescription: 42\n---\n\nDo it.\n',
+  ],
+  [
     'rules',
     '---\ndescription: By hand\nglobs: *.ts\n---\n---\nAlways: this\n---\nAnd that.',
     '---\nname: "ship"\nenabled: false\ndescription: By hand\nglobs: *.ts\n---\n\n---\nAlways: this\n---\nAnd that.\n',

@@ -221,7 +221,7 @@ async function requireItem(path: string, place: ItemPlace, failure: string): Pro
 }
 
 /** Some editors put a mark at the start of a text, which would hide the front matter. */
-function decode(bytes: Buffer): string {
+export function decode(bytes: Buffer): string {
   return bytes.toString('utf8').replace(/^\uFEFF/, '');
 }
 

@@ -38,7 +38,8 @@ export async function runGitForBytes(
 ): Promise<GitEnd> {
   const program = await findProgram('git');
   if (!program) throw missingGit();
-  const child = spawn(program, ['-C', folder, ...args], {
+  // Careful users have git refuse repositories without files that it is not pointed to, and those are all that we have.
+  const child = spawn(program, ['-C', folder, '-c', 'safe.bareRepository=all', ...args], {
     env,
     windowsHide: true,
     // Its helpers have to end with it, or they would go on downloading.
@@ -71,7 +72,7 @@ export async function runGitForBytes(
   }
   const stderr = Buffer.concat(complaints).toString();
   // Without its developer tools, macOS has a program in place of git that only asks for them.
-  if (code !== 0 && !killedFor && /no developer tools were found|xcode-select/i.test(stderr))
+  if (code !== 0 && killedFor !== 'size' && /no developer tools were found|xcode-select/i.test(stderr))
     throw missingGit();
   const isDone = code === 0 && !killedFor;
   return { ...(isDone && { output: Buffer.concat(output) }), code, stderr, killedFor };

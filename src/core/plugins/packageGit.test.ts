@@ -8,6 +8,7 @@ test("works in its own folder when the application was started from within a use
   const { home, root, sh } = await repositoryWith({ 'a.txt': 'A' });
   const staging = join(home, 'staging');
   await mkdir(staging);
+  sh('git config --global safe.bareRepository explicit');
   vi.stubEnv('GIT_DIR', join(root, '.git'));
   vi.stubEnv('GIT_CONFIG_COUNT', 'broken');
   vi.stubEnv('GIT_AUTHOR_NAME', 'Grace');

@@ -58,10 +58,9 @@ export class StateFiles {
     const bytesByField = new Map<string, Buffer>();
     for (const [name, value] of Object.entries(record)) {
       const isSame = known !== undefined && value === known.record[name];
-      const knownBytes = isSame && known.bytesByField.get(name);
-      const text = knownBytes ? '' : JSON.stringify(value);
-      if (text === undefined) continue;
-      bytesByField.set(name, knownBytes || Buffer.from(text));
+      const bytes = encode(value, known?.record[name], known?.bytesByField.get(name));
+      if (!bytes) continue;
+      bytesByField.set(name, bytes);
       // Whoever has made the others may go on changing them.
       changed[name] = isSame ? value : ownCopy(value, known?.record[name]);
     }
@@ -112,6 +111,24 @@ export class StateFiles {
       throw new Error(`Failed to verify session file for ${sessionId}`);
     return { ...known, identity: await fileIdentity(path) };
   }
+}
+
+/** As JSON; nothing for a value that JSON leaves out. A list that has only grown isn't written out anew. */
+function encode(value: unknown, known: unknown, knownBytes: Buffer | undefined): Buffer | undefined {
+  if (knownBytes && value === known) return knownBytes;
+  const isGrown =
+    knownBytes &&
+    Array.isArray(value) &&
+    Array.isArray(known) &&
+    known.length > 0 &&
+    known.length < value.length &&
+    known.every((item, index) => item === value[index]);
+  if (isGrown) {
+    const added = JSON.stringify(value.slice(known.length));
+    return Buffer.concat([knownBytes.subarray(0, -1), Buffer.from(`,${added.slice(1)}`)]);
+  }
+  const text = JSON.stringify(value);
+  return text === undefined ? undefined : Buffer.from(text);
 }
 
 /** What is known already stays the same object, so that others can tell at once what is new. */

@@ -3,8 +3,9 @@ import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
 import { isMcpAuthCancelled } from '../mcp/mcpManager.ts';
 import type { PluginConnector, PluginServices } from '../plugins/pluginServices.ts';
-import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
+import { untilAborted } from '../service/requests.ts';
 import { getEffectiveSettings } from '../storage/settingsFiles.ts';
+import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
 
 const ACTIONS: readonly PluginConnectionAction[] = ['check', 'signIn', 'signOut', 'cancel', 'connect'];
 const TOKEN_ONLY = 'Connect this plugin with its token. Browser sign-in is not used.';
@@ -127,8 +128,8 @@ async function connect(
     return 'signedIn';
   }
 
-  const [row] = await manager.getStatus(workspaceRoot);
-  signal.throwIfAborted();
+  // A server that never answers must not hold up whoever cancels, nor the removal of its plugin.
+  const [row] = await untilAborted(manager.getStatus(workspaceRoot), signal);
   if (!row || row.status === 'disabled') return 'disabled';
   if (!manager.refreshRefused) {
     if (row.status === 'connected') return row.signedInForSession ? 'signedIn' : 'connected';

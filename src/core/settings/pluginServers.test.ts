@@ -289,6 +289,19 @@ test('one sign-in at a time waits for the browser, until it is cancelled', async
   expect(await ask('signIn')).toBe('signedIn');
 });
 
+test('whoever cancels does not wait for a server that never answers', async () => {
+  const provider = await OAuthProvider.start();
+  const { ask } = await homeWith({}, provider.resource);
+  provider.nextServerAnswer = 'no answer';
+  const check = ask('check');
+  await vi.waitFor(() => expect(provider.tokensSeen).toHaveLength(1));
+  const start = performance.now();
+  expect(await ask('cancel')).toBe('auth');
+  expect(await check).toBe('auth');
+  // After a minute the request would be given up anyway.
+  expect(performance.now() - start).toBeLessThan(30_000);
+});
+
 test('a failed attempt with other details leaves the connection as it was', async () => {
   const provider = await OAuthProvider.start();
   const { ask } = await homeWith(

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { CatalogEntry } from './catalogEntry.ts';
 import { readEntries, verifyCatalog } from './catalogIndex.ts';
 import { PluginCatalog } from './pluginCatalog.ts';
+import { readTogether } from './readTogether.ts';
 
 interface CatalogSettings {
   packaged: boolean;
@@ -35,9 +36,7 @@ export const pluginCatalog = new PluginCatalog({
 });
 
 /** What the catalogue offers now; nothing when it can't be read. */
-export function currentEntries(): Promise<CatalogEntry[]> {
-  return pluginCatalog.read(entriesIn);
-}
+export const currentEntries = readTogether(() => pluginCatalog.read(entriesIn));
 
 /** The same for whoever is reading the catalogue already. */
 export async function entriesIn(folder: string | undefined): Promise<CatalogEntry[]> {

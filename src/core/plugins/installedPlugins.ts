@@ -10,6 +10,7 @@ import { assertManifest } from './catalogPackage.ts';
 import { currentEntries } from './catalogState.ts';
 import { validCommunityEntry, type CommunityEntry } from './communityEntry.ts';
 import { DISABLED_FILE, RECEIPT_FILE } from './packageFiles.ts';
+import { readTogether } from './readTogether.ts';
 
 export type PluginEntry = CatalogEntry | CommunityEntry;
 export type InstalledPlugin = PluginEntry & { installed: true; enabled: boolean };
@@ -38,7 +39,14 @@ export function listingFingerprint(entry: PluginEntry): string {
  * The entries of the installed plugins, read afresh. A damaged plugin is logged and left out: it must not cost the user
  * the others. `catalog` are the entries of the default catalogue, where the caller has them.
  */
-export async function installedEntries(catalog?: CatalogEntry[]): Promise<PluginEntry[]> {
+export function installedEntries(catalog?: CatalogEntry[]): Promise<PluginEntry[]> {
+  return catalog ? readInstalled(catalog) : readInstalledTogether();
+}
+
+/** All servers of a chat ask at the same time. */
+const readInstalledTogether = readTogether(() => readInstalled());
+
+async function readInstalled(catalog?: CatalogEntry[]): Promise<PluginEntry[]> {
   let offered: Promise<CatalogEntry[]> | undefined;
   const findOffered = async (id: string, revision: string) =>
     (await (offered ??= catalog ? Promise.resolve(catalog) : currentEntries())).find(

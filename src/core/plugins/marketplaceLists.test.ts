@@ -9,6 +9,7 @@ test.each([
   ['./a', 'a'],
   ['a', 'plugins/a'],
   ['x/a', 'x/a'],
+  ['', 'plugins'],
   ['.', ''],
   ['../a', 'Its files can’t be found in this marketplace.'],
   [undefined, 'Its files can’t be found in this marketplace.'],

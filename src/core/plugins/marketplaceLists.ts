@@ -155,7 +155,7 @@ function pluginSource(
     const path = relativePath(source);
     if (path === undefined) return NOT_FOUND;
     const isBelowRoot = pluginRoot !== '' && !source.startsWith('.') && !source.includes('/');
-    return { repo, path: isBelowRoot && path ? `${pluginRoot}/${path}` : path, sha: commit };
+    return { repo, path: isBelowRoot ? relativePath(`${pluginRoot}/${path}`)! : path, sha: commit };
   }
   if (!isObject(source)) return NOT_FOUND;
   if (source.source === 'local') {

@@ -54,7 +54,7 @@ function frontMatterLines(markdown: string): string[] {
   const end = text.indexOf('\n---', opening.length - 1);
   if (end < opening.length) return [];
   const lines = text.slice(opening.length, end).split(/\r?\n/);
-  const first = lines.find(line => /^[^\s#]/.test(line.trim()));
+  const first = lines.find(line => /^ *[^\s#]/.test(line));
   const indentation = /^ */.exec(first ?? '')![0];
   return lines.map(line => (line.startsWith(indentation) ? line.slice(indentation.length) : line));
 }

@@ -96,7 +96,8 @@ export interface SettingsRemoteRefresh {
   type: 'settings:remoteRefresh';
   /** Of the read that it brings up to date. */
   requestId?: string;
-  data: RemoteSettings;
+  /** As long as MCP servers are starting, there is nothing about them; another refresh follows. */
+  data: Omit<RemoteSettings, 'mcpStatus' | 'mcpServers'> & Partial<RemoteSettings>;
 }
 
 export interface GatewaySignInNotice {

@@ -23,10 +23,10 @@ class TestWindow implements PushTarget {
     this.sent.push(structuredClone(message));
   }
 
-  /** The ids of the reads that were brought up to date. */
+  /** The ids of the reads that were brought up to date, to the last. */
   get refreshed() {
     return this.sent
-      .filter(({ type }) => type === 'settings:remoteRefresh')
+      .filter(({ type, data }) => type === 'settings:remoteRefresh' && data.mcpStatus)
       .map(({ requestId }) => requestId);
   }
 }
@@ -144,6 +144,16 @@ test('what the Settings screen waits for comes although something is changed mea
   await ask({ type: 'settings:get', requestId: 'next', workspaceRoot: project });
   await release(1);
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'next']));
+});
+
+test('an MCP server that never answers does not hold back what is known of the account', async () => {
+  const { ask, window, release } = await openHost();
+  await ask({ type: 'settings:get', requestId: 'screen' });
+  await vi.waitFor(() => expect(window.sent.at(-1)).toMatchObject({ type: 'settings:remoteRefresh' }));
+  expect(window.sent.at(-1).data).toMatchObject({ authProfile: { signedIn: false }, plans: [] });
+  expect(window.refreshed).toEqual([]);
+  await release(1);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
 });
 
 test('a refresh that began during a sign-out does not bring the old account back', async () => {

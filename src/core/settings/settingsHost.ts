@@ -4,7 +4,6 @@ import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type {
   GatewayStatus,
   PluginConnectionState,
-  RemoteSettings,
   SettingsPayload,
   SettingsRemoteRefresh,
   SettingsRequests,
@@ -46,7 +45,7 @@ import {
   saveGlobalSettings,
   saveProjectSettings,
 } from '../storage/settingsFiles.ts';
-import { buildSettingsPayload } from './settingsPayload.ts';
+import { buildSettingsPayload, type PayloadOptions } from './settingsPayload.ts';
 import { workspaceKeyOf, Workspaces, type WorkspaceSources } from './workspaces.ts';
 
 /** After these, what an earlier refresh has to tell may be out of date. */
@@ -64,6 +63,8 @@ const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsReque
   'settings:mcpSave',
 ]);
 const MAX_SETTINGS_READ_ATTEMPTS = 3;
+/** An MCP server may take minutes to start, or never answer; a refresh then goes out without them first. */
+const MCP_PATIENCE_MS = 1000;
 /** The chat reads the list of models with requests like this; every other read is the Settings screen's. */
 const DESKTOP_CHAT_MODELS_REQUEST_PREFIX = 'desktop-chat-models:';
 
@@ -363,7 +364,7 @@ export class DesktopSettingsHost {
     if (consumer === 'settings') {
       this.#settingsReader = { requestId, revision, workspaceKey: workspaceKeyOf(message.workspaceRoot) };
     }
-    const read = async () => this.#loadPayload(await this.#rootOf(message), true);
+    const read = async () => this.#loadPayload(await this.#rootOf(message), { cacheOnly: true });
     let payload = await read();
     for (let reads = 1; reads < MAX_SETTINGS_READ_ATTEMPTS; reads += 1) {
       if (stamp.mutation === this.#mutationRevision) break;
@@ -427,29 +428,26 @@ export class DesktopSettingsHost {
       this.#isRefreshStale(stamp) ||
       (awaited !== undefined && awaited !== this.#awaitedRefresh);
     if (isUnwanted()) return;
-    try {
-      const payload = await this.#loadPayload(await this.#workspaces.getWorkspaceRoot(requestedRoot));
+    const tell = async (data: SettingsRemoteRefresh['data']) => {
       // Without a requested folder, the user may have gone to another project meanwhile.
       const currentRoot = await this.#workspaces.getWorkspaceRoot(requestedRoot);
-      if (isUnwanted() || currentRoot !== payload.workspaceRoot) return;
-      const { workspaceRoot, allModels, models, gateways, gatewayStatuses } = payload;
-      const { mcpStatus, mcpServers, authProfile, plans } = payload;
-      const data: RemoteSettings = {
-        workspaceRoot,
-        allModels,
-        models,
-        gateways,
-        gatewayStatuses,
-        mcpStatus,
-        mcpServers,
-        authProfile,
-        plans,
-      };
+      if (isUnwanted() || currentRoot !== data.workspaceRoot) return false;
       const refresh: SettingsRemoteRefresh = { type: 'settings:remoteRefresh', requestId, data };
       window.send('desktop:host-message', refresh);
-      if (awaited) this.#awaitedRefresh = undefined;
+      return true;
+    };
+    const warn = (error: unknown) => console.warn('[Desktop Settings] Background refresh failed:', error);
+    let patience: NodeJS.Timeout | undefined;
+    try {
+      const payload = await this.#loadPayload(await this.#workspaces.getWorkspaceRoot(requestedRoot), {
+        onKnown: known =>
+          (patience = setTimeout(() => void tell(remotePartOf(known)).catch(warn), MCP_PATIENCE_MS)),
+      });
+      clearTimeout(patience);
+      if ((await tell(remotePartOf(payload))) && awaited) this.#awaitedRefresh = undefined;
     } catch (error) {
-      console.warn('[Desktop Settings] Background refresh failed:', error);
+      clearTimeout(patience);
+      warn(error);
     }
   }
 
@@ -465,12 +463,9 @@ export class DesktopSettingsHost {
     };
   }
 
-  #loadPayload(workspaceRoot: string | undefined, cacheOnly = false): Promise<SettingsPayload> {
-    return buildSettingsPayload(
-      { ...this.#needs, getProjectRoot: this.#getProjectRoot },
-      workspaceRoot,
-      cacheOnly,
-    );
+  #loadPayload(workspaceRoot: string | undefined, options?: PayloadOptions): Promise<SettingsPayload> {
+    const sources = { ...this.#needs, getProjectRoot: this.#getProjectRoot };
+    return buildSettingsPayload(sources, workspaceRoot, options);
   }
 
   // ------------------------------------------------------------ accounts
@@ -573,6 +568,14 @@ export class DesktopSettingsHost {
     if (failure) throw new Error(failure);
     return { created };
   }
+}
+
+/** The answer to the read has told the rest already. */
+function remotePartOf<Payload extends SettingsRemoteRefresh['data'] & Partial<SettingsPayload>>(
+  payload: Payload,
+) {
+  const { globalSettings, projectSettings, effectiveSettings, dashboardUrl, ...data } = payload;
+  return data;
 }
 
 function readGatewayId({ gatewayId }: Record<string, unknown>) {

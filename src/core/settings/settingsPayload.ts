@@ -16,11 +16,20 @@ export interface PayloadSources {
   getProjectRoot(workspaceRoot: string): Promise<string>;
 }
 
-/** Everything that the settings screens show. With `cacheOnly` it comes from this machine's files, and at once. */
+type PayloadWithoutMcp = Omit<SettingsPayload, 'mcpStatus' | 'mcpServers'>;
+
+export interface PayloadOptions {
+  /** Everything comes from this machine's files, and at once. */
+  cacheOnly?: boolean;
+  /** Told what is known while the MCP servers may still be starting. */
+  onKnown?: (payload: PayloadWithoutMcp) => void;
+}
+
+/** Everything that the settings screens show. */
 export async function buildSettingsPayload(
   { authManager, gatewayAuthManager, mcp, getProjectRoot }: PayloadSources,
   workspaceRoot: string | undefined,
-  cacheOnly: boolean,
+  { cacheOnly = false, onKnown }: PayloadOptions = {},
 ): Promise<SettingsPayload> {
   const config = await loadConfig();
   const { backendUrl } = config;
@@ -43,9 +52,29 @@ export async function buildSettingsPayload(
     gatewayId: id,
     ...(await gatewayAuthManager.getGatewayConnectionStatus(id)),
   });
-  const [{ authProfile, plans }, gatewayStatuses, { status: mcpStatus, mcpServers }] = await Promise.all([
-    loadAccount(),
-    cacheOnly ? [] : Promise.all(gateways.map(loadGatewayStatus)),
+  const loadAllButMcp = async (): Promise<PayloadWithoutMcp> => {
+    const [{ authProfile, plans }, gatewayStatuses] = await Promise.all([
+      loadAccount(),
+      cacheOnly ? [] : Promise.all(gateways.map(loadGatewayStatus)),
+    ]);
+    const payload = {
+      ...(workspaceRoot && { workspaceRoot }),
+      globalSettings,
+      projectSettings,
+      effectiveSettings,
+      allModels,
+      models: filterModelsBySettings(allModels, effectiveSettings),
+      gateways,
+      gatewayStatuses,
+      authProfile,
+      plans,
+      ...(typeof dashboardUrl === 'string' && { dashboardUrl }),
+    };
+    onKnown?.(payload);
+    return payload;
+  };
+  const [payload, { status: mcpStatus, mcpServers }] = await Promise.all([
+    loadAllButMcp(),
     getMcpStatusAndServers(mcp, {
       config,
       workspaceRoot,
@@ -54,19 +83,5 @@ export async function buildSettingsPayload(
       localOnly: cacheOnly,
     }),
   ]);
-  return {
-    ...(workspaceRoot && { workspaceRoot }),
-    globalSettings,
-    projectSettings,
-    effectiveSettings,
-    allModels,
-    models: filterModelsBySettings(allModels, effectiveSettings),
-    gateways,
-    gatewayStatuses,
-    mcpStatus,
-    mcpServers,
-    authProfile,
-    plans,
-    ...(typeof dashboardUrl === 'string' && { dashboardUrl }),
-  };
+  return { ...payload, mcpStatus, mcpServers };
 }

@@ -215,7 +215,10 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       if (activeTab) this.set({ activeTab });
     }
     if (type === 'settings:remoteRefresh' && requestId === this.#latestRead && isObject(data)) {
-      if (!workspaceRoot || isPayloadForWorkspace(data, workspaceRoot)) this.set(normalizeLists(data));
+      if (workspaceRoot && !isPayloadForWorkspace(data, workspaceRoot)) return;
+      // It comes without the MCP servers while some of them are still starting.
+      const { mcpStatus, mcpServers } = this.get();
+      this.set(normalizeLists({ mcpStatus, mcpServers, ...data }));
     }
     if (type === 'settings:gatewaySignInStatus') {
       if (gatewayActivity?.action !== 'connect' || gatewayActivity.gatewayId !== gatewayId) return;

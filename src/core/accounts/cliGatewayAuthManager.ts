@@ -83,9 +83,9 @@ export class CliGatewayAuthManager {
     return (await this.credential.readStrict()) ?? {};
   }
 
-  /** Fails when the change is not on disk. */
+  /** Fails when what is on disk would undo the change. */
   protected async persistSessions(sessions: GatewaySessions): Promise<void> {
-    if (Object.keys(sessions).length > 0) await this.credential.persist(sessions);
+    if (Object.keys(sessions).length > 0) await this.credential.replace(sessions);
     else await this.credential.clear();
   }
 

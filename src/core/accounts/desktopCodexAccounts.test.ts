@@ -217,3 +217,15 @@ test('a change that cannot be stored fails and changes nothing', async () => {
   await accounts.logout('codex');
   expect(await labels()).toEqual(['ben']);
 });
+
+test('accounts that no keyring can keep are still changed until the application quits', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  keyring.get = () => Promise.reject(new Error('There is no keyring.'));
+  await connect('ada');
+  await connect('ben');
+  await accounts.change(await idOf('ben'), 'default');
+  expect(await labels()).toEqual(['ben', 'ada']);
+  await accounts.logout('codex');
+  expect(await labels()).toEqual(['ada']);
+});

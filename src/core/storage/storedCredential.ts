@@ -62,6 +62,13 @@ export class StoredCredential<T = unknown> {
     this.#store.unsaved.delete(this.#name);
   }
 
+  /** Fails when the value before would come back with the next start. */
+  async replace(value: T): Promise<void> {
+    const isOnlyHere = this.#store.unsaved.has(this.#name) && (await this.#store.read(this.#name)) === null;
+    if (isOnlyHere) await this.save(value);
+    else await this.persist(value);
+  }
+
   async clear(): Promise<void> {
     await this.#store.delete(this.#name);
     this.#store.unsaved.delete(this.#name);

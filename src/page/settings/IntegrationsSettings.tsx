@@ -4,6 +4,7 @@ import { Button } from '../kit/Button.tsx';
 import { LinkButton } from '../kit/LinkButton.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
 import { CodexAccountList } from './codex/CodexAccountList.tsx';
+import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { useSettings, type SettingsScreen } from './SettingsScreen.ts';
 import type { SettingsTabProps } from './settingsTabs.tsx';
@@ -27,7 +28,9 @@ export function IntegrationsSettings({ screen }: SettingsTabProps) {
           <OtherGateway key={gateway.id} screen={screen} gateway={gateway} />
         ),
       )}
-      {gateways.length === 0 && <SettingsNote>No integrations are available right now.</SettingsNote>}
+      {gateways.length === 0 && (
+        <NothingReceived screen={screen}>No integrations are available right now.</NothingReceived>
+      )}
       {feedback && <SettingsNote>{feedback}</SettingsNote>}
     </SettingsCard>
   );

@@ -5,6 +5,7 @@ import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { TextField } from '../kit/TextField.tsx';
 import { switchModel } from './modelSwitch.ts';
+import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { useSettings } from './SettingsScreen.ts';
 import { SettingsSwitch } from './SettingsSwitch.tsx';
@@ -82,12 +83,11 @@ export function ModelsSettings({ screen }: SettingsTabProps) {
           />
         </SettingsRow>
       ))}
-      {matching.length === 0 && (
-        <SettingsNote>
-          {models.length > 0
-            ? `No models match "${search}"`
-            : 'No models were provided by backend bootstrap.'}
-        </SettingsNote>
+      {models.length === 0 && (
+        <NothingReceived screen={screen}>No models were provided by backend bootstrap.</NothingReceived>
+      )}
+      {models.length > 0 && matching.length === 0 && (
+        <SettingsNote>{`No models match "${search}"`}</SettingsNote>
       )}
     </SettingsCard>
   );

@@ -130,7 +130,8 @@ test('only the settings of the project that is shown last are taken', async () =
   expect(screen.get().error).toMatchObject({ text: 'Selected workspace is not available.', canRetry: true });
 
   void screen.load({ keepsContent: true });
-  await asked.at(-1)!.answer({ workspaceRoot: '/three', effectiveSettings: stored });
+  const mcpStatus = [{ name: 'notes' }];
+  await asked.at(-1)!.answer({ workspaceRoot: '/three', effectiveSettings: stored, mcpStatus });
   expect(isStale(screen.get())).toBe(false);
   const refresh = (read: string, root: string, name: string) =>
     tell({
@@ -141,7 +142,8 @@ test('only the settings of the project that is shown last are taken', async () =
   refresh(asked.at(-1)!.id, '/three/', 'Robin');
   refresh(three!.id, '/three', 'Earlier');
   refresh(asked.at(-1)!.id, '/two', 'Elsewhere');
-  expect(screen.get()).toMatchObject({ account: { name: 'Robin' }, error: null });
+  // The servers were still starting.
+  expect(screen.get()).toMatchObject({ account: { name: 'Robin' }, mcpStatus, error: null });
   await vi.advanceTimersByTimeAsync(1000);
   expect(sent()).toEqual([]);
 });

@@ -289,6 +289,21 @@ test('one sign-in at a time waits for the browser, until it is cancelled', async
   expect(await ask('signIn')).toBe('signedIn');
 });
 
+test('a sign-in that can no longer be renewed is made anew', async () => {
+  const provider = await OAuthProvider.start();
+  const { ask } = await homeWith({}, provider.resource);
+  provider.tokens = { expires_in: 30 };
+  await ask('signIn');
+  const refused = { status: 400, body: { error: 'invalid_grant' } };
+  provider.nextTokenAnswer = refused;
+  expect(await ask('check')).toBe('reconnect');
+  provider.nextTokenAnswer = refused;
+  provider.tokens = {};
+  expect(await ask('signIn')).toBe('signedIn');
+  expect(provider.authorizations).toHaveLength(2);
+  expect(await ask('check')).toBe('signedIn');
+});
+
 test('whoever cancels does not wait for a server that never answers', async () => {
   const provider = await OAuthProvider.start();
   const { ask } = await homeWith({}, provider.resource);

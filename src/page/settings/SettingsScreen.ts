@@ -15,6 +15,7 @@ import type { PageWindow } from '../state/pageWindow.ts';
 import type { SettingsClient } from '../state/SettingsClient.ts';
 import { Store } from '../state/store.ts';
 import { useStore } from '../state/useStore.ts';
+import { LibraryItems } from './library/LibraryItems.ts';
 import { McpServers } from './mcp/McpServers.ts';
 import {
   documentOf,
@@ -86,6 +87,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   /** The user's MCP servers. */
   readonly mcp = new McpServers(this);
   readonly #page: Page;
+  readonly #libraryByRoot = new Map<string, LibraryItems>();
   #latestRead = '';
   /** Rises with every project that is shown. */
   #workspaceNumber = 0;
@@ -148,6 +150,14 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#waitingSave = undefined;
     this.set({ workspaceRoot });
     void this.load();
+  }
+
+  /** The rules, skills and commands of the shown project. What is typed there outlives its tab until it is saved. */
+  libraryItems(): LibraryItems {
+    const root = this.get().loadedWorkspaceRoot;
+    const items = this.#libraryByRoot.get(root) ?? new LibraryItems(this.request, root ? 'all' : 'user');
+    this.#libraryByRoot.set(root, items);
+    return items;
   }
 
   /** Changes the draft; the change is saved by itself. */

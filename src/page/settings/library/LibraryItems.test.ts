@@ -95,3 +95,25 @@ test('what was written into a file while it was edited here is replaced only on 
   await items.saveEdited();
   expect(files).toMatchObject([{ enabled: false, content: 'Typed' }]);
 });
+
+test('what was typed waits when another item is opened or the tab is left, and goes when it is given up', async () => {
+  const other = { ...rule, id: 'other', path: '/other.md' };
+  files = [rule, other];
+  await items.edit(rule);
+  items.changeEdited({ content: 'Typed' });
+  await items.edit(other);
+  expect(items.get().edited).toMatchObject({ item: other, content: 'Be brief.' });
+  await items.edit(rule);
+  items.startNew('skills', 'user', false);
+  items.startNew('commands', 'user', false);
+  items.setNew('commands', { scope: 'user', name: 'ship', content: '' });
+  items.leave();
+  expect(items.get().edited?.content).toBe('Typed');
+  expect(items.get().newItemByKind).toMatchObject({ skills: null, commands: { name: 'ship' } });
+
+  items.cancelEdit();
+  await items.edit(rule);
+  expect(items.get().edited?.content).toBe('Be brief.');
+  items.leave();
+  expect(items.get().edited).toBeNull();
+});

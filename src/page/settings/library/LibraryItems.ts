@@ -48,6 +48,9 @@ export class LibraryItems extends Store<LibraryItemsState> {
   readonly #loading = new LatestRequest();
   #latestLoad: Promise<void> | undefined;
   readonly #opening = new LatestRequest();
+  readonly #firstScope: ScopeFilter;
+  /** What was typed and not saved before another item was opened, by item id. */
+  readonly #unsavedById = new Map<string, EditedItem>();
 
   constructor(request: SettingsScreen['request'], scope: ScopeFilter) {
     super(
@@ -64,6 +67,24 @@ export class LibraryItems extends Store<LibraryItemsState> {
       { nextFrame: draw => requestAnimationFrame(draw) },
     );
     this.#request = request;
+    this.#firstScope = scope;
+  }
+
+  /** The next visit begins anew, except for what was typed and not saved. */
+  leave() {
+    const { edited, newItemByKind } = this.get();
+    const typedNewItems = { ...newItemByKind };
+    for (const kind of scopedItemKinds) {
+      const newItem = newItemByKind[kind];
+      if (newItem?.name === '' && newItem.content === kindTexts[kind].template) typedNewItems[kind] = null;
+    }
+    this.#opening.cancel();
+    this.set({
+      scope: this.#firstScope,
+      errorByKind: ofEachKind(null),
+      newItemByKind: typedNewItems,
+      edited: edited && isTyped(edited) ? edited : null,
+    });
   }
 
   /** With `resetsEditor`, an open editor shows what the file holds now, or closes when it is gone. */
@@ -145,7 +166,11 @@ export class LibraryItems extends Store<LibraryItemsState> {
     const isLatest = this.#opening.begin();
     try {
       const item = await this.#readAgain(listed);
-      if (item && isLatest()) this.set({ edited: editorOf(item) });
+      if (!item || !isLatest()) return;
+      const { edited } = this.get();
+      if (edited && isTyped(edited)) this.#unsavedById.set(edited.item.id, edited);
+      this.set({ edited: this.#unsavedById.get(item.id) ?? editorOf(item) });
+      this.#unsavedById.delete(item.id);
     } catch (error) {
       this.#fail(listed.kind, messageOf(error), listed.id);
     }
@@ -217,6 +242,7 @@ export class LibraryItems extends Store<LibraryItemsState> {
     this.#clearError(kind);
     try {
       await this.#request('settings:deleteScopedItem', { kind, scope, path });
+      this.#unsavedById.delete(id);
       await this.load();
     } catch (error) {
       this.#fail(kind, messageOf(error), id);
@@ -268,6 +294,10 @@ export class LibraryItems extends Store<LibraryItemsState> {
 
 function editorOf(item: ScopedItem): EditedItem {
   return { item, name: item.name, content: item.content ?? '' };
+}
+
+function isTyped({ item, name, content }: EditedItem) {
+  return name !== item.name || content !== (item.content ?? '');
 }
 
 function messageOf(error: unknown) {

@@ -7,7 +7,7 @@ import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { ExternalSkills } from './ExternalSkills.tsx';
 import { scopedItemKinds } from './itemKinds.ts';
 import { KindCard } from './KindCard.tsx';
-import { LibraryItems, type ScopeFilter } from './LibraryItems.ts';
+import type { ScopeFilter } from './LibraryItems.ts';
 import { useExternalSkills } from './useExternalSkills.ts';
 import './LibrarySettings.css';
 
@@ -20,13 +20,16 @@ const scopes: { value: ScopeFilter; label: string }[] = [
 /** The rules, skills and commands of the user and of the project, and the skills of other agent tools. */
 export function LibrarySettings({ screen }: SettingsTabProps) {
   const hasWorkspace = useSettings(screen, state => state.loadedWorkspaceRoot !== '');
-  const [items] = useState(() => new LibraryItems(screen.request, hasWorkspace ? 'all' : 'user'));
+  const [items] = useState(() => screen.libraryItems());
   const scope = useStore(items, state => state.scope);
   const isLoading = useStore(items, state => state.isLoading);
   const external = useExternalSkills(screen);
   const { isOn, isDiscovering, skills } = external;
 
-  useEffect(() => void items.load(), [items]);
+  useEffect(() => {
+    void items.load();
+    return () => items.leave();
+  }, [items]);
   useEffect(() => {
     if (!hasWorkspace && scope === 'project') items.setScope('user');
   }, [items, hasWorkspace, scope]);

@@ -9,6 +9,11 @@ test.each([
     "Error: EACCES: permission denied, open '/home/me/a.txt'",
     'You have no permission for /home/me/a.txt. Change its permissions and try again.',
   ],
+  [
+    'Error: fetch failed: getaddrinfo ENOTFOUND mcp.example.com',
+    'Could not find the server. Check its address and your connection, and try again.',
+  ],
+  ['Error: connect ECONNREFUSED 127.0.0.1:1', 'Nothing answers there. Check your connection and try again.'],
   [`SyntaxError: Unexpected token '<', "<html>" is not valid JSON`, somethingWrong],
   ["TypeError: Cannot read properties of undefined (reading 'id')", somethingWrong],
   ['Error: Session not found: abc', 'Session not found: abc'],

@@ -19,17 +19,20 @@ const sentenceByCode: Record<string, (path: string) => string> = {
   ECONNREFUSED: () => 'Nothing answers there. Check your connection and try again.',
   ECONNRESET: () => 'The connection was interrupted. Try again in a moment.',
   ETIMEDOUT: () => 'There was no answer in time. Try again in a moment.',
-  ENOTFOUND: () => 'Could not find the server. Check your connection and try again.',
+  ENOTFOUND: () => 'Could not find the server. Check its address and your connection, and try again.',
+  EAI_AGAIN: () => 'Could not find the server. Check its address and your connection, and try again.',
 };
 
 const systemError = /^(?:\w*Error: )?(E[A-Z]{2,}\w*): [^'\n]*(?:'([^']+)')?/;
+/** So it says it of the network. */
+const failedCall = /^(?:\w*Error: )?(?:fetch failed: )?(?:connect|getaddrinfo|read) (E[A-Z_]+)\b/;
 /** What the language itself says about a fault of the application, or about a damaged file. */
 const programError =
   /^(?:Syntax|Type|Range|Reference)Error\b|^Unexpected (?:token|end of|non-whitespace)|^Cannot (?:read|set) propert|^\S+ is not (?:a function|iterable|defined|a constructor)|^Maximum call stack|^Invalid (?:string|array) length/;
 
 /** The same for people: an error of the system or of the language says nothing to them. */
 export function plainErrorText(message: string): string {
-  const [, code, path] = systemError.exec(message.trim()) ?? [];
+  const [, code, path] = systemError.exec(message.trim()) ?? failedCall.exec(message) ?? [];
   const sentence = code && sentenceByCode[code];
   if (sentence) return sentence(path ?? 'it');
   if (!programError.test(message)) return message;

@@ -4,6 +4,7 @@ import type { McpServerConfig, McpServerStatus } from '../../../protocol/setting
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
@@ -214,9 +215,15 @@ function StatusLine({ status, canSignInForSession, toolCount, resourceCount, las
         {word}
       </span>{' '}
       Tools: {toolCount ?? 0} Resources: {resourceCount ?? 0}
-      {lastError && ` | ${lastError}`}
+      {lastError && ` | ${failureText(lastError)}`}
     </span>
   );
+}
+
+function failureText(lastError: string) {
+  const [, program] = /^spawn (.+) ENOENT$/.exec(lastError) ?? [];
+  if (program) return `Could not find the program ${program}. Install it, or check the command.`;
+  return plainErrorText(lastError);
 }
 
 const messageOf = (error: unknown) => invokeErrorMessage(error, 'Request failed.');

@@ -44,6 +44,11 @@ test('commands pasted into the composer lead to the marketplace, then to its plu
   await app.waitFor('button', 'More actions');
   await app.within('main').click('button', 'Plugins');
   await expect.poll(() => app.findAll('button', /^spell-check, /)).toMatchObject([{ focused: true }]);
+  // Chosen in the sidebar, the page begins anew.
+  await app.press('Enter');
+  await app.waitForGone('textbox', 'Search plugins');
+  await app.within('navigation').click('button', 'Plugins');
+  await app.waitFor('textbox', 'Search plugins');
   await app.click('button', 'Close plugins');
   expect(await app.text('textbox', /^Message/)).toBe('Please check it');
 });

@@ -104,6 +104,8 @@ export interface AppShellState {
   bottomPanelMounted: boolean;
   pluginsOpen: boolean;
   pluginsRequest: PluginPageRequest | null;
+  /** How often the plugins page has been opened. Each time it begins anew. */
+  pluginsOpenings: number;
   settingsOpen: boolean;
   settingsTabRequest: { nonce: number; tab: string } | null;
   quickOpenOpen: boolean;
@@ -158,6 +160,7 @@ export const initialState: AppShellState = {
   bottomPanelMounted: false,
   pluginsOpen: false,
   pluginsRequest: null,
+  pluginsOpenings: 0,
   settingsOpen: false,
   settingsTabRequest: null,
   quickOpenOpen: false,

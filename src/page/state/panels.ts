@@ -48,7 +48,8 @@ export class Panels {
 
   readonly openPluginsPage = (request: PluginPageRequest | null = null) => {
     this.#app.selection.keepReadingPosition();
-    this.#app.set({ rightMaximized: false, pluginsRequest: request, pluginsOpen: true });
+    const pluginsOpenings = this.#app.get().pluginsOpenings + 1;
+    this.#app.set({ rightMaximized: false, pluginsRequest: request, pluginsOpenings, pluginsOpen: true });
   };
 
   /** What a command of the composer does. Answers the text that goes back into the composer; false leaves it as it is. */

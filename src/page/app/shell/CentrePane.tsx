@@ -240,7 +240,10 @@ function Plugins() {
           <Icon of={X} />
         </IconButton>
       </header>
-      <PluginsPage request={useApp(state => state.pluginsRequest)} />
+      <PluginsPage
+        key={useApp(state => state.pluginsOpenings)}
+        request={useApp(state => state.pluginsRequest)}
+      />
     </>
   );
 }

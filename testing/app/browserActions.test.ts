@@ -179,6 +179,17 @@ test('typing sends one pair of events a character; keys do nothing but tell the 
   );
 });
 
+test('a highlight outlines the element for a moment and leaves its style alone', async () => {
+  const page = await browser.openPage(`${address}/parts`);
+  const text = await page.find('textbox', 'Text');
+  expect(await page.act('highlight', text)).toEqual({ ok: true, durationMs: 1200 });
+  expect(await page.evaluate(`getComputedStyle(document.querySelector('textarea')).outlineWidth`)).toBe(
+    '2px',
+  );
+  expect(await page.evaluate(`document.querySelector('textarea').hasAttribute('style')`)).toBe(false);
+  await expect.poll(() => page.evaluate('document.getAnimations().length')).toBe(0);
+});
+
 test('scrolls the page and what scrolls in it', async () => {
   const page = await browser.openPage(`${address}/parts`);
   const down = { options: { direction: 'down' } } as const;

@@ -1,0 +1,166 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { launchApp, type RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
+import type { StandInService } from '../service/standInService.ts';
+import type { Turn } from '../service/turn.ts';
+
+const PAGE = `<!doctype html><title>Counter</title>
+  <script>
+    seen = { mock: globalThis.MOCK ?? 'none', count: 0, events: [] };
+    addEventListener('message', ({ data }) => (seen.mockInFrame = data));
+    if (parent !== self) parent.postMessage(seen.mock, '*');
+  </script>
+  <button onclick="seen.count++">Count</button> <a href="/next">Next</a>
+  <textarea aria-label="Notes"></textarea> <input aria-label="Name" value="Ada">
+  <script>for (const type of ['beforeinput', 'input', 'change'])
+    addEventListener(type, ({ target }) => seen.events.push(target.ariaLabel + ' ' + type), true);</script>`;
+
+/** Every path has the same page; that of "/framed" also has a frame, of another site. */
+async function startSite(port = 0) {
+  const site: Server = createServer(({ url }, response) => {
+    const { port } = site.address() as AddressInfo;
+    const frame = url?.startsWith('/framed') ? `<iframe src="http://localhost:${port}/frame"></iframe>` : '';
+    response.writeHead(200, { 'content-type': 'text/html' }).end(PAGE + frame);
+  });
+  await new Promise<void>(resolve => site.listen(port, resolve));
+  const stop = () => {
+    site.closeAllConnections();
+    return new Promise(resolve => site.close(resolve));
+  };
+  onTestFinished(() => void stop());
+  return { port: (site.address() as AddressInfo).port, stop };
+}
+
+/** An agent in a conversation of its own that uses the browser as the test says. */
+async function startAgent() {
+  const service = await serviceForTest();
+  const home = await createScratchHome();
+  onTestFinished(() => deleteFolder(home));
+  await mkdir(join(home, '.orvanteel'), { recursive: true });
+  await writeFile(join(home, '.orvanteel/config.json'), JSON.stringify({ autoApprove: true }));
+  const app = await launchApp({ home, backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await app.resize(1400, 900);
+  await openProject(app, 'harbour');
+  return { app, beginTurn: () => beginTurn(app, service) };
+}
+
+async function beginTurn(app: RunningApp, service: StandInService) {
+  let end!: () => void;
+  const ended = new Promise<void>(resolve => (end = resolve));
+  const begun = new Promise<Turn>(resolve => {
+    service.turn(async turn => {
+      resolve(turn);
+      await ended;
+      turn.reply('Done.');
+    });
+  });
+  await sendMessage(app, 'Use the browser');
+  const turn = await begun;
+  /** Answers what the tool says, or the text of its error. */
+  const use = async (toolName: string, args: object = {}) => {
+    const call = { server: 'orvanteel-browser', toolName, arguments: args };
+    const { isError, content } = await turn.tool('CallMcpTool', call);
+    return isError && toolName !== 'browser_batch' ? content[0].text : JSON.parse(content[0].text);
+  };
+  const refOf = async (name: string) => {
+    const { snapshot } = await use('browser_snapshot', { interactiveOnly: true });
+    return new RegExp(`"${name}" \\[ref=([^\\]]+)`).exec(snapshot)![1];
+  };
+  const finish = async () => {
+    end();
+    await app.waitFor('button', 'Send message');
+  };
+  return { use, refOf, finish };
+}
+
+test('the agent works in a page beside the chat until the user takes over', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, refOf, finish } = await beginTurn();
+  const { port, stop } = await startSite();
+  const url = `http://127.0.0.1:${port}/`;
+  await stop();
+  expect(await use('browser_navigate', { url })).toContain('ERR_CONNECTION_REFUSED');
+  await startSite(port);
+  expect(await use('browser_navigate', { url })).toMatchObject({ url, title: 'Counter' });
+  const page = await app.guest();
+
+  const NO_LOCK = 'Acquire browser_lock for this tab before interacting with the page.';
+  expect(await use('browser_click', { ref: await refOf('Count') })).toBe(NO_LOCK);
+  await use('browser_lock', { action: 'acquire' });
+  await app.waitFor('region', 'Agent is controlling this page');
+  const ref = await refOf('Count');
+  expect(await use('browser_click', { ref })).toMatchObject({ action: 'click', completed: true });
+  expect(await use('browser_click', { ref })).toBe(
+    'Unknown or stale browser reference. Take a fresh snapshot of this tab.',
+  );
+  expect(await use('browser_click', { ref })).toBe(NO_LOCK);
+  expect(await page.evaluate('seen.count')).toBe(1);
+
+  await use('browser_lock', { action: 'acquire' });
+  const typed = await use('browser_type', { ref: await refOf('Notes'), text: 'a😀\r\n' });
+  expect(typed.typing).toEqual({ charactersDispatched: 3 });
+  expect(await page.evaluate('seen.events')).toEqual(
+    Array(3).fill(['Notes beforeinput', 'Notes input']).flat(),
+  );
+  expect(await use('browser_type', { ref: await refOf('Name'), text: 'a😀\r\n' })).toBe(
+    'Single-line inputs cannot receive line breaks. Click the submit button separately.',
+  );
+  expect(await page.evaluate('document.querySelector("input").value')).toBe('Ada');
+
+  await use('browser_lock', { action: 'acquire' });
+  const { snapshot } = await use('browser_snapshot');
+  const [count, next] = ['Count', 'Next'].map(
+    name => new RegExp(`(?:button|link) "${name}" \\[ref=([^\\]]+)`).exec(snapshot)![1],
+  );
+  const click = (ref: string | undefined) => ({ tool: 'browser_click', ref });
+  expect(await use('browser_batch', { actions: [click(count), click(next)] })).toMatchObject({
+    completed: true,
+    snapshot: { url: `${url}next` },
+  });
+
+  await app.within('region', 'Agent is controlling this page').click('button', 'Take over');
+  await app.waitFor('button', 'Browser paused');
+  expect(await use('browser_snapshot')).toBe(
+    'The user took over the browser. Wait for a new user request before using browser tools.',
+  );
+  await finish();
+  const again = await beginTurn();
+  expect((await again.use('browser_tabs', { action: 'list' })).tabs).toMatchObject([{ url: `${url}next` }]);
+  await again.finish();
+});
+
+test('scripts that run before the page reach the frames of the origins that the agent names', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, finish } = await beginTurn();
+  const { port } = await startSite();
+  const [own, other] = [`http://127.0.0.1:${port}`, `http://localhost:${port}`];
+  await use('browser_navigate', { url: `${own}/framed` });
+  await use('browser_lock', { action: 'acquire' });
+  const command = (method: string, args = {}) => use('browser_cdp', { action: 'command', method, ...args });
+  const page = await app.guest();
+  const mocks = async () => {
+    await page.waitUntil('seen.mockInFrame');
+    return page.evaluate('[seen.mock, seen.mockInFrame]');
+  };
+  const add = (authorizedOrigins: string[]) =>
+    command('Page.addScriptToEvaluateOnNewDocument', { source: 'globalThis.MOCK = 1', authorizedOrigins });
+
+  const { scriptId } = await add([own]);
+  await command('Page.reload');
+  expect(await mocks()).toEqual([1, 'none']);
+  await command('Page.removeScriptToEvaluateOnNewDocument', { scriptId });
+  await add([own, other]);
+  await command('Page.reload');
+  expect(await mocks()).toEqual([1, 1]);
+  await use('browser_lock', { action: 'release' });
+  await use('browser_navigate', { url: `${own}/framed?again` });
+  expect(await mocks()).toEqual(['none', 'none']);
+  await finish();
+});

@@ -158,6 +158,9 @@ test('a page that crashes or is closed by the user stops the agent; one that the
     'The browser tab closed or crashed. Inspect the tab before retrying.',
   );
   expect(browser.control.state('a').viewId).toBeUndefined();
+  await expect(call('browser_snapshot')).rejects.toThrow(
+    'Browser tab is not ready. Inspect the tab before retrying.',
+  );
   show(2);
 
   second.session.answer = () => new Promise(() => {});
@@ -243,4 +246,24 @@ test('a call that takes too long ends, and so does all that waits when the windo
   await vi.advanceTimersByTimeAsync(0);
   browser.dispose();
   await closed;
+});
+
+test("a page whose debugger somebody else has is left alone, and one that hangs doesn't hold up the clean-up", async () => {
+  const { browser, show, call } = openWindow();
+  const { session } = openGuest(browser, 1);
+  show(1);
+  session.attached = true;
+  await expect(call('browser_snapshot')).rejects.toThrow(
+    'Close DevTools for this tab before using the browser debugger.',
+  );
+  expect(session.attached).toBe(true);
+
+  session.attached = false;
+  await call('browser_lock', { action: 'acquire' });
+  await call('browser_cdp', { action: 'command', method: 'Emulation.setEmulatedMedia', media: 'print' });
+  // What lasts needs the debugger.
+  expect(session.attached).toBe(true);
+  session.answer = () => new Promise(() => {});
+  expect(await call('browser_lock', { action: 'release' })).toEqual({ locked: false });
+  expect(session.attached).toBe(false);
 });

@@ -176,7 +176,7 @@ export class BrowserController implements BrowserBackend {
       const viewport = readViewport(tab.viewport);
       return {
         id: tab.id,
-        ...(guest && { webContentsId: guest.page.id }),
+        ...(typeof tab.webContentsId === 'number' && { webContentsId: tab.webContentsId }),
         isolatedSession: tab.isolatedSession === true,
         ...(viewport && { viewport }),
       };
@@ -428,7 +428,8 @@ export class BrowserController implements BrowserBackend {
         tab.viewport?.height === viewport?.height
       );
     }
-    return visible && activeTabId === tabId && this.findGuest(tabId) !== undefined;
+    // The page only learns the number of a guest that is there. One that has crashed since won't come back by waiting.
+    return visible && activeTabId === tabId && tab?.webContentsId !== undefined;
   }
 
   #guestOf({ webContentsId }: { webContentsId?: unknown }): AttachedGuest | undefined {

@@ -56,14 +56,19 @@ export function ModelsSettings({ screen }: SettingsTabProps) {
         <SettingsRow
           key={model.value}
           title={
-            <span className="settings-model-name">
+            <>
               {model.label}
               {model.reasoning && (
-                <span role="img" aria-label="Reasoning model" title="Reasoning model">
+                <span
+                  role="img"
+                  className="settings-reasoning"
+                  aria-label="Reasoning model"
+                  title="Reasoning model"
+                >
                   <Icon of={Brain} size={14} />
                 </span>
               )}
-            </span>
+            </>
           }
           subtitle={
             model.availableGatewayIds?.some(id => connected.has(id))

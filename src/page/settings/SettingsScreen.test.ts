@@ -36,7 +36,7 @@ async function openSettings() {
     onMessage: (fn: typeof tell) => ((tell = fn), () => {}),
     onPageHide: (fn: typeof hide) => ((hide = fn), () => {}),
   };
-  const screen = new SettingsScreen({ settings, window } as any, '/one');
+  const screen = new SettingsScreen({ settings, window, set() {} } as any, '/one');
   screen.start();
   await asked[0]!.answer({ workspaceRoot: '/one', effectiveSettings: stored });
   return {

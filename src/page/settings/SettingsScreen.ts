@@ -74,6 +74,8 @@ const PATIENT_TIMEOUT_MS = 240_000;
 interface Page {
   readonly settings: SettingsClient;
   readonly window: PageWindow;
+  /** What the window tells beside the settings. */
+  set(change: { errorText: string }): void;
 }
 
 /** The shown settings are another project's, or there are none yet. */
@@ -321,6 +323,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
 
   async #changeAccount(type: 'settings:signIn' | 'settings:signOut') {
     this.set({ changingAccount: true, accountNote: '' });
+    // It may be about the account that was signed in until now.
+    this.#page.set({ errorText: '' });
     const isDone = (await this.#askInPassing(type, {})) !== undefined;
     if (isDone) await this.load({ keepsContent: true });
     this.set({ changingAccount: false });

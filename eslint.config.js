@@ -57,7 +57,7 @@ const betweenLayers = Object.entries(layers).flatMap(([top, names]) =>
 );
 
 export default tseslint.config(
-  { ignores: ['dist', 'dist-unfinished', 'node_modules'] },
+  { ignores: ['dist', 'dist-unfinished', 'release', 'node_modules'] },
   {
     files: ['**/*.ts', '**/*.tsx'],
     extends: [tseslint.configs.recommended, prettier],

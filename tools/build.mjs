@@ -1,10 +1,15 @@
-// Builds everything into dist/: the page with Vite, the rest with esbuild. Does nothing when dist/ is current.
+// Builds everything into dist/. Does nothing when dist/ is current.
 //   node tools/build.mjs
 import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { build as bundle } from 'esbuild';
-import { build as buildPage } from 'vite';
+import {
+  buildPage,
+  bundlePageScripts,
+  bundlePrograms,
+  bundleSearchProgram,
+  mainPrograms,
+} from './bundles.mjs';
 import { isBuilt, readStamp, sourcesDigest, stampPath } from './freshness.mjs';
 import { withLock } from './lock.mjs';
 import { writeSearchProgram } from './searchProgram.mjs';
@@ -14,10 +19,8 @@ const dist = join(root, 'dist');
 /** Beside dist/, so that source maps lead to the same places from both. */
 const unfinished = join(root, 'dist-unfinished');
 
-/** Programs of the main process: entry file (without .ts) by name below dist/. */
-const programs = {
-  'main/index': 'src/main/index',
-  'main/fileSearchWorker': 'src/core/workspace/fileSearchWorker',
+/** For those who work on the application. */
+const developersPrograms = {
   // Also used on its own, before the first start.
   'platform/findChromium': 'src/platform/findChromium',
   'testing/service': 'testing/service/main',
@@ -25,23 +28,6 @@ const programs = {
   'testing/drawn': 'testing/drawnProgram',
   'testing/gallery': 'testing/gallery/program',
 };
-
-/** Scripts that run inside pages; each becomes one self-contained file that needs no loader. */
-const pageScripts = {
-  'scripts/layer': 'src/platform/page/index',
-  'scripts/guest': 'src/platform/guest/index',
-  'scripts/bridge': 'src/bridge/index',
-  'scripts/browserActions': 'src/core/browser/inPage/index',
-};
-
-// Test runners set another one, and the page would then get React's slow development build.
-process.env.NODE_ENV = 'production';
-
-/** They load compiled files from their own folders. All other packages are built in: reading their many small files
- *  takes longer than anything else that the main process does at its start. */
-const nativePackages = ['sharp', '@lydell/*', '@napi-rs/*', '@parcel/*', '@vscode/*'];
-/** Older packages call `require`, which modules don't have. */
-const bannerWithRequire = `import { createRequire as requireFrom } from 'node:module'; const require = requireFrom(import.meta.url);`;
 
 await withLock('build', async () => {
   if (isBuilt()) return;
@@ -61,43 +47,12 @@ await withLock('build', async () => {
 });
 
 async function buildInto(outdir) {
-  const common = { bundle: true, absWorkingDir: root, outdir, logLevel: 'warning' };
-  const entries = files => Object.entries(files).map(([out, file]) => ({ out, in: `${file}.ts` }));
   await Promise.all([
-    bundle({
-      ...common,
-      entryPoints: entries(programs),
-      platform: 'node',
-      format: 'esm',
-      target: 'node20',
-      external: nativePackages,
-      banner: { js: bannerWithRequire },
-      splitting: true,
-      sourcemap: true,
-      chunkNames: 'chunks/[name]-[hash]',
-    }),
-    // A single script, since it is packed into one file with Node.js.
-    bundle({
-      ...common,
-      entryPoints: entries({ 'search/ovsearch': 'src/search/main' }),
-      platform: 'node',
-      format: 'cjs',
-      target: 'node20',
-      packages: 'external',
-      outExtension: { '.js': '.cjs' },
-    }).then(() => writeSearchProgram(join(outdir, 'search/ovsearch.cjs'))),
-    bundle({ ...common, entryPoints: entries(pageScripts), format: 'iife', target: 'chrome130' }),
-    buildPage({
-      configFile: join(root, 'vite.config.ts'),
-      logLevel: 'warn',
-      build: { outDir: join(outdir, 'renderer') },
-    }),
-    buildPage({
-      configFile: join(root, 'vite.config.ts'),
-      root: join(root, 'testing/gallery'),
-      logLevel: 'warn',
-      build: { outDir: join(outdir, 'testing/gallery') },
-    }),
+    bundlePrograms(outdir, { ...mainPrograms, ...developersPrograms }, { sourcemap: true }),
+    bundleSearchProgram(outdir).then(() => writeSearchProgram(join(outdir, 'search/ovsearch.cjs'))),
+    bundlePageScripts(outdir),
+    buildPage(join(outdir, 'renderer')),
+    buildPage(join(outdir, 'testing/gallery'), { root: join(root, 'testing/gallery') }),
   ]);
 }
 

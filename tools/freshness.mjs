@@ -11,6 +11,7 @@ const sources = [
   'src',
   'testing',
   'tools/build.mjs',
+  'tools/bundles.mjs',
   'tools/searchProgram.mjs',
   'vite.config.ts',
   'package.json',

@@ -10,12 +10,26 @@ import { withLock } from './lock.mjs';
 const root = join(import.meta.dirname, '..');
 
 /** Ends the process with one plain sentence when something is missing that we cannot get. */
-export async function prepare({ forTests = false } = {}) {
-  try {
+export function prepare({ forTests = false } = {}) {
+  return orEnd(async () => {
     refuseOldNode();
     await installPackages();
     await build();
     await installPrograms(forTests);
+  });
+}
+
+/** The same for commands that need neither the built application nor a browser. */
+export function preparePackages() {
+  return orEnd(async () => {
+    refuseOldNode();
+    await installPackages();
+  });
+}
+
+async function orEnd(work) {
+  try {
+    await work();
   } catch (error) {
     if (!(error instanceof CannotPrepareError)) throw error;
     console.error(error.message);

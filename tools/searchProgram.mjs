@@ -40,7 +40,7 @@ export async function writeSearchProgram(script) {
     // Windows can't start scripts in place of programs, so there ripgrep does all searches.
     if (process.platform === 'win32')
       console.warn(`The search program could not be packed: ${error.message}`);
-    else await put(program, writeLauncher);
+    else await put(program, file => writeFile(file, launcher(nodeOrOther)));
   }
   await writeFile(stamp, digest);
 }
@@ -86,17 +86,16 @@ async function pack(script, file) {
   if (code !== 2 || !stderr.includes('Usage')) throw new Error('The packed program does not run.');
 }
 
-async function writeLauncher(file) {
-  const node = process.execPath.replaceAll("'", "'\\''");
-  await writeFile(
-    file,
-    `#!/bin/sh
-# Written by tools/searchProgram.mjs.
-node='${node}'
-[ -x "$node" ] || node=node
+const nodeOrOther = `node='${process.execPath.replaceAll("'", "'\\''")}'
+[ -x "$node" ] || node=node`;
+
+/** The program as a script for the shell, where `findNode` sets the variable "node". It lies in resources/, beside
+ *  dist/. */
+export function launcher(findNode) {
+  return `#!/bin/sh
+${findNode}
 script="\${0%/*}/../dist/search/ovsearch.cjs"
 [ -r "$script" ] || exit 2
 exec "$node" "$script" "$@"
-`,
-  );
+`;
 }

@@ -158,6 +158,8 @@ function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
     '--disable-features=Translate,SpareRendererForSitePerProcess',
     // An installed app remembers the address that it came from; the page server's port differs at each start.
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${pagePort}`,
+    // The name of our menu entry, by which a task bar finds the window's.
+    '--class=orvanteel',
     `--window-size=${size.width},${size.height}`,
     '--no-startup-window',
     '--no-first-run',

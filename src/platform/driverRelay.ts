@@ -5,7 +5,7 @@ type Request = { id: number; method: string; params?: object; sessionId?: string
 
 /** Lets a test that started the application drive its window: its messages go to the browser as they are. */
 export function relayToDriver(browser: WindowBrowser) {
-  if (!process.send || process.env.ORVANTEEL_DRIVER !== '1') return;
+  if (!process.send) return;
   let connection: Connection | null = null;
   const tell = (message: object) => process.connected && process.send!(message);
 

@@ -46,7 +46,7 @@ export function createPlatform(): Platform {
     dialogs.connect(host);
   };
 
-  relayToDriver(browser);
+  if (process.env.ORVANTEEL_DRIVER === '1') relayToDriver(browser);
   browser.windowOpened.on(host => {
     channels.connect(host);
     connectDrawn(host);

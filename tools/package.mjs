@@ -1,0 +1,216 @@
+// Makes a Debian package and an archive of the application, for computers of this kind. The folder that both hold
+// needs nothing but a browser.
+//   npm run package
+import { execFile } from 'node:child_process';
+import {
+  chmod,
+  copyFile,
+  cp,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises';
+import { join } from 'node:path';
+import { promisify } from 'node:util';
+import { preparePackages } from './prepare.mjs';
+import { withLock } from './lock.mjs';
+
+const run = promisify(execFile);
+const root = join(import.meta.dirname, '..');
+const release = join(root, 'release');
+const { version, description } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
+
+/** How desktops with Wayland call the window; the browser makes it from the page's id, which never changes. */
+const waylandName = 'chrome-fpnhfmhgcdiochbdaohjjocfbgknpidj-Default';
+/** Of which one must be there. Their packages bear the same names at their makers'. */
+const browsers = 'chromium | google-chrome-stable | microsoft-edge-stable';
+
+const startScript = `#!/bin/sh
+# Started by a link in /usr/bin, too.
+folder=$(readlink -f "$0")
+folder=\${folder%/*}
+# Meant for the user's own programs. Those that we start get it from the login shell again.
+unset NODE_OPTIONS
+exec "$folder/node" "$folder/dist/main/index.js" "$@"
+`;
+
+if (process.platform !== 'linux') {
+  console.error('Packages can only be made for Linux, on Linux.');
+  process.exit(1);
+}
+await preparePackages();
+await withLock('package', async () => {
+  const unfinished = join(release, 'unfinished');
+  await rm(unfinished, { recursive: true, force: true });
+  try {
+    const folder = join(unfinished, 'usr/lib/orvanteel');
+    await writeApplication(folder);
+    await makeReadable(folder);
+    const made = await Promise.all([makeArchive(folder), makeDebianPackage(unfinished, folder)]);
+    for (const file of made) if (file) console.log(file);
+  } finally {
+    await rm(unfinished, { recursive: true, force: true });
+  }
+});
+
+/** Everything that runs, as it lies in the folder of an installed application. */
+async function writeApplication(folder) {
+  // Loaded here, since they need the installed packages.
+  const { buildPage, bundlePageScripts, bundlePrograms, bundleSearchProgram, mainPrograms } =
+    await import('./bundles.mjs');
+  const { copyPackages, licenceOfNode, licencesOf, packagesBesides, packagesBuiltInto } =
+    await import('./shippedPackages.mjs');
+  const { launcher } = await import('./searchProgram.mjs');
+
+  const dist = join(folder, 'dist');
+  const pageFiles = [];
+  const noteFiles = {
+    name: 'note-files',
+    generateBundle(_options, bundle) {
+      for (const file of Object.values(bundle)) pageFiles.push(...(file.moduleIds ?? file.originalFileNames));
+    },
+  };
+  const [main, ...others] = await Promise.all([
+    // Without what lets tests drive the window.
+    bundlePrograms(dist, mainPrograms, { define: { 'process.env.ORVANTEEL_DRIVER': '""' } }),
+    bundleSearchProgram(dist),
+    bundlePageScripts(dist),
+    buildPage(join(dist, 'renderer'), { plugins: [noteFiles], worker: { plugins: () => [noteFiles] } }),
+  ]);
+  const programFiles = [main, ...others.slice(0, 2)].flatMap(({ metafile }) => Object.keys(metafile.inputs));
+  const builtIn = packagesBuiltInto([...programFiles, ...pageFiles]);
+  const besides = await packagesBesides(builtIn);
+  await copyPackages(besides, join(folder, 'node_modules'));
+  const licences =
+    (await licenceOfNode()) + (await licencesOf([...new Set([...builtIn, ...besides])].sort()));
+
+  await copyFile(process.execPath, join(folder, 'node'));
+  await writeFile(join(folder, 'orvanteel'), startScript, { mode: 0o755 });
+  await mkdir(join(folder, 'resources'));
+  await writeFile(join(folder, 'resources/ovsearch'), launcher('node="${0%/*}/../node"'), { mode: 0o755 });
+  await cp(join(root, 'build/icon.png'), join(folder, 'build/icon.png'));
+  await writeFile(
+    join(folder, 'package.json'),
+    JSON.stringify({ name: 'orvanteel', version, type: 'module' }),
+  );
+  await writeFile(join(folder, 'orvanteel.desktop'), menuEntry('StartupWMClass=orvanteel'));
+  await writeFile(join(folder, 'licences.txt'), licences);
+}
+
+/** For every user, whatever the one who makes the package allows others. */
+async function makeReadable(folder) {
+  await chmod(folder, 0o755);
+  for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
+    const path = join(entry.parentPath, entry.name);
+    const runs = entry.isDirectory() || (await stat(path)).mode & 0o100;
+    await chmod(path, runs ? 0o755 : 0o644);
+  }
+}
+
+async function makeArchive(folder) {
+  const name = `orvanteel-${version}-linux-${process.arch}`;
+  return finish(`${name}.tar.gz`, async file => {
+    const owner = ['--owner=0', '--group=0', '--numeric-owner', '--sort=name'];
+    await run('tar', ['-czf', file, ...owner, `--transform=s,^\\.,${name},`, '-C', folder, '.']);
+  });
+}
+
+/** Null on systems without Debian's tools; the archive does for those. */
+async function makeDebianPackage(packageRoot, folder) {
+  const architecture = await run('dpkg', ['--print-architecture']).then(
+    ({ stdout }) => stdout.trim(),
+    () => null,
+  );
+  if (!architecture) {
+    console.log('No Debian package, since this system has no dpkg.');
+    return null;
+  }
+  const share = join(packageRoot, 'usr/share');
+  const applications = join(share, 'applications');
+  await mkdir(applications, { recursive: true });
+  await copyFile(join(folder, 'orvanteel.desktop'), join(applications, 'orvanteel.desktop'));
+  // There the window can't be given our name, so its own has to lead to ours.
+  await writeFile(join(applications, `${waylandName}.desktop`), menuEntry('NoDisplay=true'));
+  await writeIcons(join(share, 'icons/hicolor'));
+  await mkdir(join(share, 'doc/orvanteel'), { recursive: true });
+  await symlink('../../../lib/orvanteel/licences.txt', join(share, 'doc/orvanteel/copyright'));
+  await mkdir(join(packageRoot, 'usr/bin'));
+  await symlink('../lib/orvanteel/orvanteel', join(packageRoot, 'usr/bin/orvanteel'));
+
+  const { stdout: size } = await run('du', ['-sk', '--apparent-size', join(packageRoot, 'usr')]);
+  await mkdir(join(packageRoot, 'DEBIAN'));
+  await writeFile(
+    join(packageRoot, 'DEBIAN/control'),
+    `Package: orvanteel
+Version: ${version}
+Architecture: ${architecture}
+Maintainer: Orvanteel
+Installed-Size: ${parseInt(size)}
+Depends: ${[browsers, ...(await librariesOf(folder))].join(', ')}
+Recommends: git, xdg-utils
+Section: devel
+Priority: optional
+Description: workspace for conversations with a coding agent
+ Add a project folder, say what you want, and watch each step: what the agent
+ reads, changes and runs. It asks before it runs commands, and every
+ conversation is kept on your disk.
+`,
+  );
+  return finish(`orvanteel_${version}_${architecture}.deb`, file =>
+    run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', packageRoot, file]),
+  );
+}
+
+function menuEntry(lastLine) {
+  return `[Desktop Entry]
+Type=Application
+Name=Orvanteel
+Comment=${description}
+Exec=orvanteel
+Icon=orvanteel
+Terminal=false
+Categories=Development;
+${lastLine}
+`;
+}
+
+async function writeIcons(theme) {
+  const { default: sharp } = await import('sharp');
+  for (const size of [16, 24, 32, 48, 64, 128, 256, 512]) {
+    const folder = join(theme, `${size}x${size}/apps`);
+    await mkdir(folder, { recursive: true });
+    await sharp(join(root, 'build/icon.png')).resize(size).toFile(join(folder, 'orvanteel.png'));
+  }
+}
+
+/** The system's packages that our Node.js loads libraries from. Debian's own needs more of them than the one from
+ *  nodejs.org, down to a version that only the same Debian has. */
+async function librariesOf(folder) {
+  const { stdout } = await run('ldd', [join(folder, 'node')]);
+  const paths = [...stdout.matchAll(/(?:=> |^\s+)(\/\S+)/gm)].map(([, path]) => path);
+  const packages = new Set();
+  for (const path of paths) {
+    // Where /lib is a link to /usr/lib, either may be the one that dpkg knows.
+    const names = [path, `/usr${path}`, path.replace(/^\/usr/, '')];
+    const { stdout: owners } = await run('dpkg', ['--search', ...names]).catch(error => error);
+    const owner = /^([^:,]+)/.exec(owners)?.[1];
+    if (!owner) throw new Error(`No package of this system holds ${path}, which this Node.js needs.`);
+    packages.add(owner);
+  }
+  const versions = (await readFile(join(folder, 'node'), 'latin1')).matchAll(/GLIBC_2\.(\d+)/g);
+  const newest = Math.max(...[...versions].map(([, minor]) => Number(minor)));
+  return [...packages].sort().map(name => (name === 'libc6' ? `libc6 (>= 2.${newest})` : name));
+}
+
+/** Whoever takes the file while it is being written would get half of it. */
+async function finish(name, write) {
+  const file = join(release, name);
+  await write(`${file}.new`);
+  await rename(`${file}.new`, file);
+  return file;
+}

@@ -95,7 +95,7 @@ function ConnectionButton({ connection, form }: { connection: Connection; form?:
 }
 
 function ServerDetails({ plugin, name, connection }: PluginServerCardProps & { connection: Connection }) {
-  const { state, isLive, openDialog } = connection;
+  const { isRunning, isLive, openDialog } = connection;
   const form = plugin.credentials?.[name];
   const url = urlOf(plugin, name);
   const unavailable = plugin.unavailable?.[name];
@@ -118,7 +118,7 @@ function ServerDetails({ plugin, name, connection }: PluginServerCardProps & { c
       )}
       {form?.redirect && isLive && (
         <Detail label="Client details">
-          <LinkButton disabled={state === 'signing'} onClick={openDialog}>
+          <LinkButton disabled={isRunning} onClick={openDialog}>
             Change client details
           </LinkButton>
         </Detail>
@@ -135,14 +135,14 @@ interface GoogleAppProps {
 }
 
 function GoogleApp({ google: { ownOnly }, connection }: GoogleAppProps) {
-  const { state, isLive, usesOwnGoogleApp, openDialog } = connection;
+  const { state, isRunning, isLive, usesOwnGoogleApp, openDialog } = connection;
   const isOwn = ownOnly || usesOwnGoogleApp === true;
   const isUndecided = isLive && !ownOnly && usesOwnGoogleApp === undefined;
   return (
     <Detail label="Google app">
       {!isUndecided && <span>{isOwn ? 'Your own' : 'Orvanteel'}</span>}
       {isLive && !(ownOnly && state === 'register') && (
-        <LinkButton disabled={state === 'signing'} onClick={openDialog}>
+        <LinkButton disabled={isRunning} onClick={openDialog}>
           {isOwn ? 'Change' : 'Use your own'}
         </LinkButton>
       )}

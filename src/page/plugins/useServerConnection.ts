@@ -72,6 +72,8 @@ export function useServerConnection(plugin: PluginListingRow, server: string) {
     message,
     isLive,
     canConnect,
+    /** The main process refuses anything else until this has ended. */
+    isRunning: isRunning(state),
     dialog: isDialogOpen && form ? { form, failure } : null,
     usesOwnGoogleApp: useOwnGoogleApp(plugin, server, isLive ? state : undefined),
     run,
@@ -85,6 +87,8 @@ export function useServerConnection(plugin: PluginListingRow, server: string) {
   };
 }
 
+const isRunning = (state: ShownConnection) => ['checking', 'signing', 'signingOut'].includes(state);
+
 async function stateAfterCheck(pluginId: string, server: string): Promise<PluginConnectionState> {
   try {
     return await checkConnection(pluginId, server);
@@ -96,7 +100,7 @@ async function stateAfterCheck(pluginId: string, server: string): Promise<Plugin
 /** Undefined while it isn't known; `state` is undefined for a plugin that isn't in use. */
 function useOwnGoogleApp({ id, credentials }: PluginListingRow, server: string, state?: ShownConnection) {
   const isGoogle = Boolean(credentials?.[server]?.google);
-  const isSettled = state !== undefined && !['checking', 'signing', 'signingOut'].includes(state);
+  const isSettled = state !== undefined && !isRunning(state);
   const [answer, setAnswer] = useState<{ state: ShownConnection; isOwn: boolean }>();
   useEffect(() => {
     if (!isGoogle || !isSettled) return;

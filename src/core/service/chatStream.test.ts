@@ -201,6 +201,24 @@ test("what comes faster than it can be shown waits in the service, and a stop ne
   expect(named('onError')).toEqual([]);
 });
 
+test('an event without end lets go of its connection, and reading it waits for no window', async () => {
+  let hasLeft = false;
+  const { turn } = await chatting(
+    async turn => {
+      turn.signal.addEventListener('abort', () => (hasLeft = true));
+      turn.raw('event: history_replace\ndata: ');
+      for (let sent = 0; sent < 260; sent++) {
+        turn.raw('x'.repeat(1_000_000));
+        await turn.pause(1);
+      }
+      await turn.pause(60_000);
+    },
+    { onReadOn: () => new Promise(() => {}) },
+  );
+  await expect(turn).rejects.toThrow('too long to be read');
+  await expect.poll(() => hasLeft).toBe(true);
+});
+
 test('a refusal without end is no more than a refusal', async () => {
   const { turn } = await chatting({ status: 503, body: 'x'.repeat(5_000_000) });
   await expect(turn).rejects.toMatchObject({ message: 'Request failed (HTTP 503).', retryable: true });

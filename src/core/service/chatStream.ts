@@ -127,7 +127,13 @@ export class ChatStream {
     try {
       const response = await this.#connection.open(this.#abortController.signal);
       if (!response.body) throw new Error('No response body');
-      await this.#processSSEStream(response.body.getReader());
+      const reader = response.body.getReader();
+      try {
+        await this.#processSSEStream(reader);
+      } finally {
+        // Nobody reads on, and a service that isn't told would keep the connection and send for ever.
+        reader.cancel().catch(() => {});
+      }
     } catch (error) {
       if (this.#stopRequested || isAbortError(error) || this.#toolResultDispatchFailureReported) return;
       const statusCode = getBackendErrorStatusCode(error);
@@ -154,20 +160,21 @@ export class ChatStream {
     while (!this.#stopRequested) {
       const bytes = await this.#readBytes(reader);
       if (!bytes) break;
-      for (const event of events.read(bytes)) {
+      const complete = events.read(bytes);
+      for (const event of complete) {
         if (this.#stopRequested) return;
         await this.#handleSSEEvent(event);
         if (event.name === 'error' || event.name === 'limit' || this.#toolResultDispatchFailureReported) {
           this.#tellWords();
           this.#resolveTerminal();
-          await reader.cancel().catch(() => {});
           return this.#checkEnd();
         }
       }
       this.#tellWords();
       if (this.#hasReceivedTerminalEvent) this.#resolveTerminal();
       readAhead += bytes.length;
-      if (readAhead < READ_AHEAD || !this.#callbacks.onReadOn) continue;
+      // In the middle of an event the window has got nothing new that it could be late with.
+      if (complete.length === 0 || readAhead < READ_AHEAD || !this.#callbacks.onReadOn) continue;
       await untilAborted(this.#callbacks.onReadOn(), signal);
       readAhead = 0;
     }

@@ -1,4 +1,4 @@
-import { chmod, mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -192,6 +192,17 @@ test('a pattern that takes for ever fails without ripgrep', async () => {
   await expect(grepHandler({ pattern: '(a+)+$' }, root, { findRipgrep: async () => null })).rejects.toThrow(
     'pattern exceeded its matching time budget',
   );
+});
+
+test("without ripgrep, too, what can't be read is named", async () => {
+  const root = await folderWith({ 'a.txt': 'foo', 'huge.log': '' });
+  // More than Node.js reads at once; it takes no room on the disk.
+  await truncate(join(root, 'huge.log'), 3_000_000_000);
+  allowFallback();
+  expect(await grepHandler({ pattern: 'foo' }, root, { findRipgrep: async () => null })).toMatchObject({
+    output: 'a.txt:1:foo',
+    note: "Left out because it can't be read: huge.log",
+  });
 });
 
 function allowFallback() {

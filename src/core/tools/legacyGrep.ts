@@ -11,6 +11,7 @@ import { ignoringFolders } from './ignore.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { normalizeRipgrepSearchPaths, outputModeOf } from './ripgrepSearch.ts';
 import { isOutsideWorkspace, toPosix, toWorkspaceRelativePath } from './toolPaths.ts';
+import { unreadableNote } from './unreadableNote.ts';
 
 const ALL_FILES = '**/*';
 
@@ -41,24 +42,27 @@ export async function runLegacyGrepSearch(
 
   const files = await collectFilesForSearch([...globs], workspaceRoot, ignore, ripgrep);
   const rows: string[] = [];
+  const unreadable: string[] = [];
   const matcher = new PatternWorker('pattern', pattern, flags);
   try {
     for (const file of files) {
+      const path = formatPath(file, workspaceRoot);
       let text;
       try {
         text = await readFile(file, 'utf8');
-      } catch {
+      } catch (error) {
         // One file that can't be read must not hide what the others hold.
+        if (!isMissingFileError(error)) unreadable.push(path);
         continue;
       }
-      for (const row of await searchText(text, formatPath(file, workspaceRoot), args, matcher))
-        rows.push(row);
+      for (const row of await searchText(text, path, args, matcher)) rows.push(row);
     }
   } finally {
     matcher.dispose();
   }
   const { rows: kept, ...limited } = applyGrepHeadLimit(rows, args);
-  return { output: kept.join('\n'), pattern, path: scope.displayPath, ...limited };
+  const note = unreadable.length > 0 && { note: unreadableNote(unreadable) };
+  return { output: kept.join('\n'), pattern, path: scope.displayPath, ...limited, ...note };
 }
 
 async function searchText(

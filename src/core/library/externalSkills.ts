@@ -5,6 +5,7 @@ import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequest
 import { contains, findRealPath } from '../storage/fileOrder.ts';
 import { expandHome } from '../storage/identity.ts';
 import { DEFAULT_DISCOVERY } from '../storage/settingsDocument.ts';
+import { someAtOnce } from '../storage/someAtOnce.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
 import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
 import { createScopedItem, decode, isMarkdownFile } from './scopedItems.ts';
@@ -31,7 +32,7 @@ export async function discoverExternalSkills(
       if (!fileByPath.has(path) && isWanted(path)) fileByPath.set(path, { path, ...source });
     }
   }
-  const skills = await Promise.all([...fileByPath.values()].map(readExternalSkill));
+  const skills = await someAtOnce([...fileByPath.values()], readExternalSkill);
   return skills.filter(skill => skill !== null).sort((left, right) => compareNames(left.name, right.name));
 }
 

@@ -49,6 +49,21 @@ test('finds the skills of other tools, however they are written', async () => {
   expect(await discover({ enabled: false })).toEqual([]);
 });
 
+test('what a project has in place of its folders costs users none of their own items', async () => {
+  const { workspaceRoot } = await homeWith({
+    '.orvanteel/rules/own.md': 'Ask first.',
+    '.orvanteel/skills/own/SKILL.md': 'Own',
+    'project/.orvanteel/rules': 'no folder',
+  });
+  await symlink('skills', join(workspaceRoot, '.orvanteel/skills'));
+  const libraries = await loadPromptLibraries({
+    config: await loadConfig(),
+    workspaceRoot,
+    workspaceTrusted: true,
+  });
+  expect(libraries).toMatchObject({ rules: [{ content: 'Ask first.' }], skills: [{ name: 'SKILL' }] });
+});
+
 test('takes no more than 800 of one folder', async () => {
   const files = Array.from({ length: 810 }, (_, index) => [`.codex/skills/${index}/SKILL.md`, 'a'] as const);
   const { discover } = await homeWith(Object.fromEntries(files));

@@ -11,6 +11,7 @@ import { contains, inFileOrder } from '../storage/fileOrder.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
+import { someAtOnce } from '../storage/someAtOnce.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
 import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
 import { buildItemMarkdown, parseItem, type ItemText } from './itemText.ts';
@@ -21,6 +22,8 @@ const SKILL_FILE_NAMES = ['SKILL.md', 'skill.md'];
 const MAX_NAME_NUMBER = 10_000;
 const MAX_FILE_NAME_LENGTH = 200;
 const MAX_REMEMBERED_BYTES = 16 * 1024 * 1024;
+/** No model takes more, and whoever wrote a project may have put anything there. */
+const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
 // Hundreds of files are read before a turn begins, and these take a third of the time of those with promises.
 const readFile = promisify(readFileWithCallback);
@@ -150,16 +153,15 @@ async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
   const folder = folderOf(place);
   if (!folder) return [];
   const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
-    if (isMissingFileError(error)) return [];
+    // A project may hold a file in its place, or a link in a circle, which must not cost users their own items.
+    if (isMissingFileError(error) || ['ENOTDIR', 'ELOOP'].includes(error.code)) return [];
     throw error;
   });
-  const items = await Promise.all(
-    entries.map(async entry => {
-      const path = join(folder, entry.name);
-      if (entry.isFile()) return isMarkdownFile(entry.name) ? readScopedItem(path, place) : null;
-      return entry.isDirectory() && place.kind === 'skills' ? readSkillFolder(path, place) : null;
-    }),
-  );
+  const items = await someAtOnce(entries, async entry => {
+    const path = join(folder, entry.name);
+    if (entry.isFile()) return isMarkdownFile(entry.name) ? readScopedItem(path, place) : null;
+    return entry.isDirectory() && place.kind === 'skills' ? readSkillFolder(path, place) : null;
+  });
   return items.filter(item => item !== null);
 }
 
@@ -207,6 +209,7 @@ async function readItemFile(path: string, status: Stats): Promise<ItemFile> {
   const identity = identityOf(status);
   const known = readFiles.get(path);
   if (known && isSameFile(known.identity, identity)) return known;
+  if (status.size > MAX_FILE_BYTES) throw new Error('It is larger than 16 MB.');
   const text = decode(await readFile(path));
   const file = { identity, text: text.trim(), ...parseItem(text) };
   // Another change within the same tick of the file system's clock would leave no trace.

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { readdir, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -70,6 +71,29 @@ test('says what to do when GitHub or git is out of reach', async () => {
     message: 'Git is needed to read plugins from GitHub. Install Git, then try again.',
     retry: true,
   });
+});
+
+test('a folder that lists itself without end is refused', async () => {
+  const { sh } = await publishRepository({ 'a.txt': 'A' });
+  sh(`entry="100644 blob $(git rev-parse HEAD:a.txt)"
+    for level in $(seq 9); do
+      tree=$(for name in a b c d e f g h i j; do printf '%s\\t%s\\n' "$entry" $name; done | git mktree)
+      entry="040000 tree $tree"
+    done
+    git push -q ../hub/acme/tools $(git commit-tree -m Bomb $tree):refs/heads/bomb`);
+  const listing = CommunityCommit.open('acme/tools', 'bomb', commit => commit.tree(''));
+  await expect(listing).rejects.toMatchObject({ message: 'This repository is too large.', retry: false });
+});
+
+test('a full disk is not taken for a bad connection', async () => {
+  const { home } = await publishRepository({ 'a.txt': 'A' });
+  const git = execFileSync('which', ['git']).toString().trim();
+  const script = `#!/bin/sh
+    case "$*" in *fetch*) echo "fatal: write error: No space left on device" >&2; exit 128;; esac
+    exec ${git} "$@"`;
+  await writeFile(join(home, 'git'), script, { mode: 0o755 });
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+  await expect(CommunityCommit.open('acme/tools', 'HEAD', nothing)).rejects.toThrow('The disk is full.');
 });
 
 test('a plugin with too much in it is refused', async () => {

@@ -6,6 +6,9 @@ import { readMarketplaces, removeMarketplace, saveMarketplace } from './marketpl
 import { listingRow } from './pluginRows.ts';
 import { forgetReviewed, reviewedPlugins, timesForgotten } from './reviewedPlugins.ts';
 
+/** GitHub has no part in these, and the page knows what helps. */
+const DISK_FAILURES = ['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES'];
+
 /** Looks into a plugin's package, unless that was done already. Fails when another try may help. */
 export async function inspectPlugin(id: string): Promise<PluginInspection> {
   const forgotten = timesForgotten();
@@ -57,6 +60,8 @@ export async function checkForPlugins(force: boolean): Promise<void> {
 /** A failure that tells the user what to do; the details of any other are in the log. */
 export function communityFailure(error: unknown): CommunityPluginError {
   if (error instanceof CommunityPluginError) return error;
+  const { code = '', message } = error as NodeJS.ErrnoException;
+  if (DISK_FAILURES.includes(code)) return new CommunityPluginError(message, true);
   console.warn('[Desktop] Community plugin failed:', error);
   return new CommunityPluginError('Something went wrong while reading from GitHub. Try again.', true);
 }

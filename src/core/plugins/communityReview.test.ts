@@ -188,6 +188,11 @@ test('refuses what would be unsafe, or of no use', async () => {
       linked: { ...skill, 'other.json': '{}' },
       linkedToOther: { ...skill, [CLAUDE]: {} },
       linkedServers: { ...skill, 'x.json': {} },
+      servers: {
+        '.mcp.json': Object.fromEntries(
+          Array.from({ length: 101 }, (_, index) => [`s${index}`, { url: 'https://a.example.com/' }]),
+        ),
+      },
     },
     { hooksListed: { hooks: './hooks.json' }, gone: {}, elsewhere: { source: { source: 'npm' } } },
     `mkdir linked/.claude-plugin; ln -s ../other.json linked/${CLAUDE}
@@ -212,12 +217,13 @@ test('refuses what would be unsafe, or of no use', async () => {
     linked: 'This plugin’s settings file is a link, so Orvanteel can’t read it.',
     linkedToOther: ['a'],
     linkedServers: ['a', 'its server settings, which are a link', 'skills or commands that are links'],
+    servers: 'This plugin is too large.',
     gone: 'This plugin’s folder isn’t in its repository.',
     elsewhere: 'It isn’t on GitHub, so Orvanteel can’t install it.',
   });
 });
 
-test('a long file that stands for thousands of commands is read once', async () => {
+test('a long file that stands for thousands of commands is read once, and refused', async () => {
   const commands = Object.fromEntries(
     Array.from({ length: 30_000 }, (_, index) => [`c${index}`, './long.md']),
   );
@@ -225,7 +231,7 @@ test('a long file that stands for thousands of commands is read once', async () 
     many: { [CLAUDE]: { commands }, 'long.md': `---\ndescription: a${' b'.repeat(1_000_000)}\n---\n` },
   });
   const start = performance.now();
-  expect((await review('many')).entry.community.items).toHaveLength(30_000);
+  await expect(review('many')).rejects.toThrow('This plugin is too large.');
   // The application would stand still for minutes.
   expect(performance.now() - start).toBeLessThan(30_000);
 });

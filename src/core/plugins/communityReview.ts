@@ -28,6 +28,10 @@ import { declaresHooks, frontMatter } from './pluginFrontMatter.ts';
 
 const SERVERS_FILE = '.mcp.json';
 const HOOKS_FILE = 'hooks/hooks.json';
+/** Of the skills and commands, and of what is left out. One file can stand for any number of commands. */
+const MAX_ITEMS = 1500;
+/** A chat connects to all of them. */
+const MAX_SERVERS = 100;
 const MAX_ABOUT_LENGTH = 2000;
 /** Of the names in a message. */
 const MAX_NAMES = 5;
@@ -107,7 +111,11 @@ class Review {
     }
     await this.#readServers();
     this.#leaveOutOtherParts(inlineCommands);
-    if (this.#items.size > 0 || Object.keys(this.#servers).length > 0) return;
+    const serverCount = Object.keys(this.#servers).length;
+    if (Math.max(this.#items.size, this.#leftOut.length) > MAX_ITEMS || serverCount > MAX_SERVERS) {
+      throw new CommunityPluginError('This plugin is too large.');
+    }
+    if (this.#items.size > 0 || serverCount > 0) return;
     throw new CommunityPluginError(
       this.#leftOut.length > 0
         ? `Nothing in this plugin works in Orvanteel yet. It has ${this.#leftOut.slice(0, MAX_NAMES).join(', ')}.`

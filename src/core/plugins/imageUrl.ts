@@ -1,3 +1,5 @@
+import { isSoonDrawn } from './svgDrawing.ts';
+
 export const maxIconBytes = 1024 * 1024;
 
 /** A data URL of a PNG, JPEG, WebP or SVG image; what it is shows in its first bytes, not in a name. */
@@ -13,5 +15,6 @@ function imageType(bytes: Buffer) {
   if (start.startsWith('\xff\xd8\xff')) return 'jpeg';
   if (start.startsWith('RIFF') && start.endsWith('WEBP')) return 'webp';
   const beginsAsSvg = /^\uFEFF?\s*<(svg|\?xml|!--|!doctype svg)/i.test(bytes.toString('utf8', 0, 200));
-  return beginsAsSvg && /<svg[\s>]/i.test(bytes.toString('utf8', 0, 8192)) ? 'svg+xml' : undefined;
+  const isSvg = beginsAsSvg && /<svg[\s>]/i.test(bytes.toString('utf8', 0, 8192));
+  return isSvg && isSoonDrawn(bytes.toString()) ? 'svg+xml' : undefined;
 }

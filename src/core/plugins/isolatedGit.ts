@@ -27,7 +27,8 @@ export async function git(folder: string, args: string[], options: GitOptions = 
     options,
   );
   if (output) return output;
-  if (killedFor === 'size') throw new CommunityPluginError('This repository is too large.');
+  if (killedFor === 'size' || killedFor === 'output')
+    throw new CommunityPluginError('This repository is too large.');
   throw online ? explainFailure(stderr, killedFor === 'time') : new GitCommandError(args, code, stderr);
 }
 
@@ -67,6 +68,9 @@ function explainFailure(stderr: string, isTimeout: boolean): CommunityPluginErro
   }
   if (/unknown option|unrecognized argument/i.test(stderr)) {
     return new CommunityPluginError('This version of Git is too old. Update Git, then try again.', true);
+  }
+  if (/no space left on device|disk quota exceeded/i.test(stderr)) {
+    return new CommunityPluginError('The disk is full. Free some space and try again.', true);
   }
   if (isTimeout) return new CommunityPluginError('GitHub took too long to answer. Try again.', true);
   return new CommunityPluginError(COULD_NOT_REACH, true);

@@ -31,10 +31,17 @@ export function dashed(name: string): string {
     .replace(/^-|-$/g, '');
 }
 
+/**
+ * Signs that turn the direction of all that follows, so that a name could rewrite the sentence that it stands in, and
+ * letters that only a model can see.
+ */
+const DECEPTIVE_SIGNS = /[\u202A-\u202E\u2066-\u2069\u{E0000}-\u{E007F}]/gu;
+
 /** Text on one line; empty for anything but text. */
 export function cleaned(value: unknown, length: number): string {
   if (typeof value !== 'string') return '';
-  return cutText(value.replace(/[\s\0-\x1f\x7f]+/g, ' ').trim(), length);
+  const text = value.replace(DECEPTIVE_SIGNS, '').replace(/[\s\0-\x1f\x7f]+/g, ' ');
+  return cutText(text.trim(), length);
 }
 
 export function person(value: unknown): string {

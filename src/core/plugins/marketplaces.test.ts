@@ -62,6 +62,7 @@ test('passes over files that are no marketplaces of ours', async () => {
     'renamed.json': saved,
     'c__c.json': { ...saved, repo: 'c/c', version: 2 },
     'd__d.json': { ...saved, repo: 'd/d', plugins: [null] },
+    'f__f.json': { ...saved, repo: 'f/f', plugins: [{}] },
     'undefined.json': { ...saved, repo: undefined },
     '.b__b.json': saved,
   };

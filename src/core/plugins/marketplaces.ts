@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { marketplaceRepo } from '../../protocol/marketplaceRepo.ts';
-import { isObject, parseJsonObject } from '../../protocol/values.ts';
+import { isFilledText, isObject, parseJsonObject } from '../../protocol/values.ts';
 import {
   createFolder,
   isMissingFileError,
@@ -80,8 +80,12 @@ function isSavedMarketplace(value: Record<string, any>, fileName: string): value
     marketplaceRepo(repo) === repo &&
     fileNameOf(repo) === fileName &&
     Array.isArray(plugins) &&
-    plugins.every(isObject)
+    plugins.every(isListing)
   );
+}
+
+function isListing(value: unknown) {
+  return isObject(value) && [value.id, value.plugin, value.name].every(isFilledText);
 }
 
 function marketplacesFolder() {

@@ -17,6 +17,7 @@ test.each([
   [['.Disabled']],
   [['.orvanteel-install.json']],
   [[`${'a/'.repeat(600)}b`]],
+  [[`${'ü'.repeat(128)}/a`]],
 ])('refuses %j', paths => {
   expect(() => packageFiles(files(...paths))).toThrow('can’t install safely');
 });

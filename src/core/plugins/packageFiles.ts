@@ -4,6 +4,8 @@ import { CommunityPluginError } from './communityPluginError.ts';
 const MAX_PACKAGE_FILES = 1500;
 /** Not all systems can open files with longer ones. */
 const MAX_PATH_LENGTH = 1000;
+/** Of each folder's or file's own name. */
+const MAX_NAME_BYTES = 255;
 /** What the user has agreed to, as it was then. Written once, with the plugin. */
 export const RECEIPT_FILE = '.orvanteel-install.json';
 /** There as long as the plugin is switched off. */
@@ -34,6 +36,7 @@ export function packageFiles(files: TreeFile[]): TreeFile[] {
 function isUnsafePart(part: string) {
   return (
     part === '' ||
+    Buffer.byteLength(part) > MAX_NAME_BYTES ||
     // Also "." and "..".
     /[. ]$/.test(part) ||
     /[\\:\0-\x1f\x7f\uFFFD]/.test(part) ||

@@ -61,6 +61,7 @@ test('an install takes the place of what an interrupted removal left, and a fail
   const { fingerprint, revision } = await rowOf('writing');
   const installed = installFolder({ id: 'writing', revision });
   await mkdir(join(installed, 'skills/left-over'), { recursive: true });
+  await mkdir(join(installed, '../.install-killed/package'), { recursive: true });
   const added = join(folder, 'plugins/writing/extra.md');
   await writeFile(added, 'Not reviewed');
   await expect(changePlugin('writing', 'install', fingerprint)).rejects.toThrow(

@@ -83,7 +83,7 @@ async function install(entry: PluginEntry, catalogFolder: string | undefined) {
     await moveIfPresent(folder, join(staging, 'replaced'));
     await rename(target, folder);
   } finally {
-    await rm(staging, { recursive: true, force: true });
+    await deleteStagingFolders(entry);
     await removeDirectoryIfEmpty(dirname(folder));
   }
 }

@@ -30,11 +30,16 @@ const failedCall = /^(?:\w*Error: )?(?:fetch failed: )?(?:connect|getaddrinfo|re
 const programError =
   /^(?:Syntax|Type|Range|Reference)Error\b|^Unexpected (?:token|end of|non-whitespace)|^Cannot (?:read|set) propert|^\S+ is not (?:a function|iterable|defined|a constructor)|^Maximum call stack|^Invalid (?:string|array) length/;
 
+/** What a failure of the system means for people; empty for any other message. */
+export function systemErrorText(message: string): string {
+  const [, code = '', path = 'it'] = systemError.exec(message.trim()) ?? failedCall.exec(message) ?? [];
+  return sentenceByCode[code]?.(path) ?? '';
+}
+
 /** The same for people: an error of the system or of the language says nothing to them. */
 export function plainErrorText(message: string): string {
-  const [, code, path] = systemError.exec(message.trim()) ?? failedCall.exec(message) ?? [];
-  const sentence = code && sentenceByCode[code];
-  if (sentence) return sentence(path ?? 'it');
+  const text = systemErrorText(message);
+  if (text) return text;
   if (!programError.test(message)) return message;
   // Whoever looks for the fault finds it there.
   console.error(message);

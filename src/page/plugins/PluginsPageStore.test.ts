@@ -139,6 +139,11 @@ test('a plugin that has changed since its review is reviewed again', async () =>
 test.each<[string, boolean, string]>([
   ['Error: No space for it.', true, 'No space for it.'],
   [
+    'Error: ENOSPC: no space left on device, write',
+    false,
+    'The disk is full. Free some space and try again.',
+  ],
+  [
     'Error: No space for it.',
     false,
     'Install failed. Check that Git is available and GitHub is reachable, then try again.',

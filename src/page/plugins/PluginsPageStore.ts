@@ -9,7 +9,7 @@ import type {
 import type { PluginPageRequest } from '../state/pluginCommands.ts';
 import { Store } from '../state/store.ts';
 import { findInstallTarget } from './installText.ts';
-import { ipcErrorText } from './ipcErrorText.ts';
+import { ipcErrorText, ipcSystemErrorText } from './ipcErrorText.ts';
 import { shownFilters, type Marketplace, type PluginFilter } from './pluginSections.ts';
 
 type Review = PluginInspection | { failed: string };
@@ -331,8 +331,10 @@ export function openPlugin({ plugins, openId, reviews }: PluginsPageState): Open
 function ignoreForNow() {}
 
 function changeError(error: unknown, action: PluginChange, isCommunity: boolean) {
-  if (action !== 'install') return 'Could not update this plugin.';
+  const systemText = ipcSystemErrorText(error);
+  if (action !== 'install') return systemText || 'Could not update this plugin.';
   return (
+    systemText ||
     (isCommunity && ipcErrorText(error)) ||
     'Install failed. Check that Git is available and GitHub is reachable, then try again.'
   );

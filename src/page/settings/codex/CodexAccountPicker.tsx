@@ -28,7 +28,10 @@ interface CodexAccountPickerProps {
 
 /** The overview's row for the account that a conversation uses, with its limits. */
 export function CodexAccountPicker({ sessionId, revision, onManage }: CodexAccountPickerProps) {
-  const { accounts, selected, error, busy, change } = useCodexAccounts(sessionId, revision);
+  const { accounts, selected, error, busy, change, forgetFailedChange } = useCodexAccounts(
+    sessionId,
+    revision,
+  );
   const isExpanded = useCodexUsageState(state => state.isRowExpanded);
   const account = accounts.find(({ id }) => id === selected);
   const hasUsage = account !== undefined && account.id !== 'env';
@@ -48,7 +51,10 @@ export function CodexAccountPicker({ sessionId, revision, onManage }: CodexAccou
         className="overview-row"
         title={isExpanded ? 'Hide Codex account' : 'Show Codex account and usage'}
         aria-expanded={isExpanded}
-        onClick={() => codexUsage.set({ isRowExpanded: !isExpanded })}
+        onClick={() => {
+          codexUsage.set({ isRowExpanded: !isExpanded });
+          forgetFailedChange();
+        }}
       >
         <Icon of={SquareTerminal} />
         <span className="overview-text">Codex</span>

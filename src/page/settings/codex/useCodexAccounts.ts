@@ -48,5 +48,7 @@ export function useCodexAccounts(sessionId?: string, revision?: unknown) {
     error,
     busy,
     change,
+    /** Why a change has failed is soon out of date. */
+    forgetFailedChange: () => setChangeError(''),
   };
 }

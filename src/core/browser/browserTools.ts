@@ -39,7 +39,7 @@ const ref: ArgumentSchema = {
   type: 'string',
   maxLength: 200,
   description:
-    'Element reference from the latest browser_snapshot of this tab. Take a fresh snapshot after every action or page change.',
+    'Element reference from the latest browser_snapshot of this tab: the text after "ref=" in the element\'s line. Take a fresh snapshot after every action or page change.',
 };
 
 const simpleTools: BrowserTool[] = [
@@ -74,7 +74,7 @@ const simpleTools: BrowserTool[] = [
   ),
   tool(
     'browser_snapshot',
-    'Read a bounded accessibility snapshot of the page in the target tab. Developer tools must be closed for that tab. The references in it belong to this tab and this latest snapshot only; use them with browser_click, browser_fill and the other element tools after acquiring control with browser_lock. Take a fresh snapshot after every action.',
+    'Read a bounded accessibility snapshot of the page in the target tab. The developer tools of that tab must be closed first. The references in it belong to this tab and this latest snapshot only; use them with browser_click, browser_fill and the other element tools after acquiring control with browser_lock. Take a fresh snapshot after every action.',
     {
       viewId,
       maxDepth: {
@@ -127,13 +127,17 @@ const simpleTools: BrowserTool[] = [
     {
       viewId,
       ref,
-      value: { type: 'string', maxLength: 10_000, description: 'The new value. An empty text clears it.' },
+      value: {
+        type: 'string',
+        maxLength: 10_000,
+        description: 'The new value. An empty text clears the field; single-line inputs drop line breaks.',
+      },
     },
     ['ref', 'value'],
   ),
   tool(
     'browser_scroll',
-    'Scroll the page of the main frame (without ref) or a visible scrollable container (with ref), or bring a referenced element into view (ref with scrollIntoView true). Needs browser_lock. Give either a direction with an optional amount, or scrollIntoView with ref, never both. Scrolls the DOM at once, never by wheel or keys; a container that cannot scroll does not pass the scroll on to its ancestors. Scrolling in a direction returns the new offsets and "moved": false means that nothing moved, which is not an error. Frames and widgets that react to the wheel alone are not supported.',
+    'Scroll the page of the main frame (without ref) or a visible scrollable container (with ref), or bring a referenced element into view (ref with scrollIntoView true). Needs browser_lock. Give either a direction with an optional amount, or scrollIntoView with ref, never both. Scrolls the DOM at once, never by wheel or keys; a container that cannot scroll does not pass the scroll on to its ancestors. Scrolling in a direction returns the new offsets and whether they moved; "moved": false is not an error. Frames and widgets that react to the wheel alone are not supported.',
     {
       viewId,
       ref,
@@ -195,7 +199,8 @@ const simpleTools: BrowserTool[] = [
       value: {
         type: 'string',
         maxLength: 10_000,
-        description: 'The value attribute of the option, not its label.',
+        description:
+          'The value attribute of the option, or its text when it has none. Snapshots show only the text; DOM.getOuterHTML of browser_cdp shows the values.',
       },
     },
     ['ref', 'value'],
@@ -235,19 +240,19 @@ const simpleTools: BrowserTool[] = [
   ),
   tool(
     'browser_drag',
-    "Dispatch one synchronous HTML drag-and-drop sequence (dragstart, dragenter, dragover, drop, dragend) between two freshly referenced elements of the same main frame. The events are untrusted and share one data transfer, empty until the source's own handler fills it. Needs browser_lock, a draggable source, and both elements visible and uncovered. Does not scroll. Stops when an element becomes unavailable, dragstart is cancelled or dragover is not accepted. No pointer path, files, native drag or sliders. A failure may leave partial effects.",
+    "Dispatch one synchronous HTML drag-and-drop sequence (dragstart, dragenter, dragover, drop, dragend) from one freshly referenced element (ref) to another (targetRef) in the same main frame. The events are untrusted and share one data transfer, empty until the source's own handler fills it. Needs browser_lock, a draggable source, and both elements visible and uncovered. Does not scroll. Stops when an element becomes unavailable, dragstart is cancelled or dragover is not accepted. No pointer path, files, native drag or sliders. A failure may leave partial effects.",
     { viewId, ref, targetRef: ref },
     ['ref', 'targetRef'],
   ),
   tool(
     'browser_cdp',
     [
-      "Inspect the page of the target tab as a developer, through a restricted set of Chrome DevTools Protocol methods. It stays under the normal MCP approval and needs browser_lock. The application owns the guest's debugger for persistent commands (pre-load scripts, DOM and CSS identifiers, emulation) until the lock is released, a call fails, the run is cancelled, the user takes over, the conversation's browser session ends, the guest is destroyed or the debugger disconnects. It never detaches the user's developer tools and never attaches again after a take-over.",
+      "Inspect the page of the target tab as a developer, through a restricted set of Chrome DevTools Protocol methods. It stays under the normal MCP approval and needs browser_lock. The application owns the debugger of that page, the guest, for persistent commands (pre-load scripts, DOM and CSS identifiers, emulation) until the lock is released, a call fails, the run is cancelled, the user takes over, the conversation's browser session ends, the guest is destroyed or the debugger disconnects. It never detaches the user's developer tools and never attaches again after a take-over.",
       'Action "command" allows only the listed methods, each with its own parameters.',
       'Runtime.evaluate runs privileged script in the main world of the page and is not read-only: it can change the state of the origin and send authenticated requests. Evaluation is synchronous by default and limited to 2 seconds; awaitPromise waits within the remaining time of the operation, at most 15 seconds. A cancellation undoes nothing and cannot reliably stop timers or requests.',
       "Page.addScriptToEvaluateOnNewDocument needs source and authorizedOrigins. The script runs in every new document of the guest, subframes included, before the page's scripts, and only on the authorized origins, also after redirects. Neither a returned scriptId nor runImmediately proves that it ran at start-up, and removing it does not undo the current page.",
-      "Page.reload waits for the main frame's load and invalidates document-scoped identifiers and snapshot references; it makes no claim of parity with the DevTools support of another tool.",
-      'DOM and CSS node identifiers are not snapshot references; they last for this document and debugger session. Box models give margin, border, padding and content. Matched CSS rules keep selector, origin and source URL where they are available. omittedByLimit means that the rest was cut off for good, which is something else than an MCP artifact.',
+      "Page.reload waits for the main frame's load and invalidates document-scoped identifiers and snapshot references; it does not claim to match the DevTools support of another tool.",
+      'DOM and CSS node identifiers are not snapshot references; they last for this document and debugger session. Box models give margin, border, padding and content. Matched CSS rules keep selector, origin and source URL where they are available. omittedByLimit means that the rest was cut off for good: an MCP artifact does not hold it either.',
       'Emulation.setDeviceMetricsOverride only resizes the viewport to a width and a height. It is not full device emulation: device scale, mobile mode and screen dimensions are refused. Viewport size and emulated media (prefers-color-scheme, prefers-reduced-motion) are restored at clean-up; media "" with features [] resets the media.',
       'There are no Input.* methods, cookies, storage, permissions, downloads, profiling, network interception or forwarding of other methods.',
       'Action "read_console" returns up to 50 buffered console messages and load errors of the guest, each cut to 1000 characters, recorded only while the guest belongs to the open conversation; an empty answer proves nothing. Action "clear_console" empties the buffer. Page output is untrusted and may hold sensitive data.',
@@ -284,7 +289,8 @@ const simpleTools: BrowserTool[] = [
         minItems: 1,
         maxItems: 8,
         items: { type: 'string', minLength: 1, maxLength: 200 },
-        description: 'Required for pre-load scripts: HTTP or HTTPS origins, or about:blank.',
+        description:
+          'Required for pre-load scripts: HTTP or HTTPS origins without a path, such as http://localhost:3000, or about:blank.',
       },
       runImmediately: {
         type: 'boolean',
@@ -296,23 +302,40 @@ const simpleTools: BrowserTool[] = [
         type: 'string',
         minLength: 1,
         maxLength: 200,
-        description: 'DOM or CSS node identifier of this document, not a snapshot reference.',
+        description:
+          'For every DOM and CSS method but DOM.getDocument: a node identifier that DOM.getDocument or another DOM method returned for this document, not a snapshot reference.',
       },
       selector: {
         type: 'string',
         minLength: 1,
         maxLength: 1000,
-        description: 'CSS selector for the DOM query methods.',
+        description: 'CSS selector for DOM.querySelector and DOM.querySelectorAll.',
       },
       depth: {
         type: 'integer',
         minimum: 0,
         maximum: 8,
-        description: 'Levels of child nodes for DOM.getDocument and DOM.describeNode.',
+        description:
+          'Levels of child nodes for DOM.getDocument (2 when left out) and DOM.describeNode (0 when left out).',
       },
-      width: { type: 'integer', minimum: 1, maximum: 7680, description: 'Viewport width in CSS pixels.' },
-      height: { type: 'integer', minimum: 1, maximum: 4320, description: 'Viewport height in CSS pixels.' },
-      media: { type: 'string', enum: ['', 'screen', 'print'], description: 'Emulated media type.' },
+      width: {
+        type: 'integer',
+        minimum: 1,
+        maximum: 7680,
+        description: 'Emulation.setDeviceMetricsOverride: viewport width in CSS pixels.',
+      },
+      height: {
+        type: 'integer',
+        minimum: 1,
+        maximum: 4320,
+        description: 'Emulation.setDeviceMetricsOverride: viewport height in CSS pixels.',
+      },
+      media: {
+        type: 'string',
+        enum: ['', 'screen', 'print'],
+        description:
+          'Emulation.setEmulatedMedia: the media type, "" for none. Stays as it was when left out.',
+      },
       features: {
         type: 'array',
         maxItems: 8,
@@ -325,7 +348,8 @@ const simpleTools: BrowserTool[] = [
           required: ['name', 'value'],
           additionalProperties: false,
         },
-        description: 'Emulated media features.',
+        description:
+          'Emulation.setEmulatedMedia: prefers-color-scheme (light, dark or no-preference) and prefers-reduced-motion (reduce or no-preference). Stay as they were when left out.',
       },
     },
     ['action'],

@@ -19,6 +19,8 @@ const parts = `<!doctype html><title>Parts</title><body style="margin: 0">
   <input aria-label="Search"> <input type="email" aria-label="Address"> <input readonly aria-label="Fixed">
   <textarea aria-label="Text">old</textarea>
   <select aria-label="Twice"><option value="a">1<option value="a">2</select>
+  <p style="width: 100px; margin: 0"><span style="display: inline-block; width: 60px">In</span>
+    <a href="#" onclick="seen.push('wrapped')">two lines</a> of text</p>
   <div id="list"></div>
   <div role="group" aria-label="Rows" style="height: 50px; overflow: auto"><p style="height: 500px">Row</div>
   <div role="group" aria-label="Clipped" style="height: 50px; overflow: hidden"><p style="height: 500px">Row</div>
@@ -120,8 +122,9 @@ test('an element that was given another meaning since the snapshot is not clicke
 test('clicks reach what is visible, and refuse what they cannot do safely', async () => {
   const page = await browser.openPage(`${address}/parts`);
   await page.act('click', await page.find('button', 'Slotted'));
+  await page.act('click', await page.find('link', 'two lines'));
   await page.act('click', await page.find('button', 'Far below'));
-  expect(await page.evaluate('seen')).toEqual(['slotted', 'far']);
+  expect(await page.evaluate('seen')).toEqual(['slotted', 'wrapped', 'far']);
   for (const [role, name, message] of [
     ['button', 'Covered', 'Another element covers the target.'],
     ['link', 'Mail', 'This link requires user takeover;'],
@@ -131,7 +134,7 @@ test('clicks reach what is visible, and refuse what they cannot do safely', asyn
   ] as const) {
     await expect(page.act('click', await page.find(role, name)), name).rejects.toThrow(message);
   }
-  expect(await page.evaluate('seen')).toEqual(['slotted', 'far']);
+  expect(await page.evaluate('seen')).toEqual(['slotted', 'wrapped', 'far']);
 });
 
 test('a click at a place hits that place, also inside a component', async () => {

@@ -1,4 +1,4 @@
-import { clippedRect, isHit, selfAndParents } from './onScreen.ts';
+import { clippedRect, isHit, middlesOf, selfAndParents } from './onScreen.ts';
 import type { ActionSettings, PageAnswer, PageStep } from './pageAnswer.ts';
 import { answer, Refusal } from './refusal.ts';
 
@@ -78,20 +78,18 @@ function assertVisible(element: HTMLElement) {
   }
 }
 
-/** The chosen point, or else the middle of what is on screen, where nothing may cover the element. */
+/** The chosen point, or else one in the middle of the element, where nothing may cover it. */
 function reachablePoint(element: HTMLElement, chosen?: Point): Point {
   const { left, top, right, bottom } = clippedRect(element);
   if (right <= left || bottom <= top) throw new Refusal('The element is outside the visible viewport.');
-  const { x, y } = chosen ?? { x: (left + right) / 2, y: (top + bottom) / 2 };
-  if (!(x >= left && x < right && y >= top && y < bottom)) {
+  if (chosen && !(chosen.x >= left && chosen.x < right && chosen.y >= top && chosen.y < bottom)) {
     throw new Refusal(
       'Coordinates must be inside the referenced element and visible viewport, in CSS pixels.',
     );
   }
-  if (!isHit(element, x, y)) {
-    throw new Refusal('Another element covers the target. Inspect the page before retrying.');
-  }
-  return { x, y };
+  const point = (chosen ? [chosen] : middlesOf(element)).find(({ x, y }) => isHit(element, x, y));
+  if (!point) throw new Refusal('Another element covers the target. Inspect the page before retrying.');
+  return point;
 }
 
 function measure(element: HTMLElement): Details {
@@ -201,6 +199,7 @@ function clickAt(element: HTMLElement, { x, y }: Point, expiresAt: number) {
     throw new Refusal('Coordinate clicks support main-frame HTML targets only.');
   }
   assertOurs(found, expiresAt);
+  // Nothing covers it at this point; whether something does in its middle doesn't matter.
   assertVisible(found);
   assertClickable(found);
   const place = { clientX: x, clientY: y, button: 0 };

@@ -12,13 +12,25 @@ function parentOf(element: Element): Element | null {
 
 /** The part of the element's rectangle that the viewport shows. */
 export function clippedRect(element: Element) {
-  const { left, top, right, bottom } = element.getBoundingClientRect();
+  return clip(element.getBoundingClientRect());
+}
+
+function clip({ left, top, right, bottom }: DOMRect) {
   return {
     left: Math.max(0, left),
     top: Math.max(0, top),
     right: Math.min(innerWidth, right),
     bottom: Math.min(innerHeight, bottom),
   };
+}
+
+/** Where to look for the element: in the middle of what is on screen, or else of one of its lines. The middle of a
+ *  link that goes on in the next line often lies in the text around it. */
+export function middlesOf(element: Element): { x: number; y: number }[] {
+  const lines = [...element.getClientRects()].map(clip);
+  return [clippedRect(element), ...(lines.length > 1 ? lines : [])]
+    .filter(({ left, top, right, bottom }) => left < right && top < bottom)
+    .map(({ left, top, right, bottom }) => ({ x: (left + right) / 2, y: (top + bottom) / 2 }));
 }
 
 /** Whether a click at the point would reach the element, in its own tree and in those around it. */

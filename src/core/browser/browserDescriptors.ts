@@ -43,11 +43,12 @@ async function publish(descriptorRoot: string): Promise<string> {
       `Browser MCP descriptor directory is owned by another server: ${folder}. Move the conflicting directory before retrying.`,
     );
   }
-  await mkdir(toolFolder, { recursive: true });
+  // First of all: without it the folder would count as another's when it isn't finished.
   await writeChanged(
     join(folder, 'SERVER_METADATA.json'),
     toJson({ owner, serverIdentifier: BROWSER_SERVER }),
   );
+  await mkdir(toolFolder, { recursive: true });
   await writeChanged(join(folder, 'INSTRUCTIONS.md'), instructions);
   const current = new Set(browserTools.map(({ name }) => `${name}.json`));
   for (const tool of browserTools) await writeChanged(join(toolFolder, `${tool.name}.json`), toJson(tool));

@@ -61,6 +61,32 @@ export class ChatMcpManager extends PluginAwareMcpManager implements RunMcpManag
     return this.#leftOut.redirect(request);
   }
 
+  override async callTool(
+    workspaceRoot: string,
+    serverName: string,
+    toolName: string,
+    args: Record<string, unknown>,
+  ): Promise<unknown> {
+    this.#refuseLeftOut(serverName);
+    return super.callTool(workspaceRoot, serverName, toolName, args);
+  }
+
+  override async listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]> {
+    this.#refuseLeftOut(serverName);
+    return super.listResources(workspaceRoot, serverName);
+  }
+
+  override async readResource(workspaceRoot: string, serverName: string, uri: string): Promise<unknown> {
+    this.#refuseLeftOut(serverName);
+    return super.readResource(workspaceRoot, serverName, uri);
+  }
+
+  /** Once more: it may have been left out while the user was asked to approve the request. */
+  #refuseLeftOut(serverName = '') {
+    const refusal = this.googleRefusal(serverName);
+    if (refusal) throw new Error(refusal);
+  }
+
   cancel(): void {
     this.#stop.abort(new Error('Browser session ended.'));
   }

@@ -223,7 +223,7 @@ test("the content of the application's own Google app stays out of a chat that m
   expect(args).toEqual({ path: join(folderPath, 'tools'), depth: 1 });
   const [file] = await readdir(args.path);
   expect(JSON.parse(await readFile(join(args.path, file!), 'utf8')).description).toEqual(refusal);
-  await expect(call(restricted)).rejects.toThrow();
+  await expect(call(restricted)).rejects.toEqual(expect.objectContaining({ message: refusal }));
   expect(sheets.tokensSeen).toHaveLength(seen);
 
   const own = { clientId: `2-mine${suffix}`, clientSecret: 'hush' };

@@ -1,9 +1,10 @@
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequests.ts';
 import { contains, findRealPath } from '../storage/fileOrder.ts';
 import { expandHome } from '../storage/identity.ts';
+import { ReadingRoom } from '../storage/readingRoom.ts';
 import { DEFAULT_DISCOVERY } from '../storage/settingsDocument.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
@@ -32,7 +33,8 @@ export async function discoverExternalSkills(
       if (!fileByPath.has(path) && isWanted(path)) fileByPath.set(path, { path, ...source });
     }
   }
-  const skills = await someAtOnce([...fileByPath.values()], readExternalSkill);
+  const room = new ReadingRoom();
+  const skills = await someAtOnce([...fileByPath.values()], file => readExternalSkill(file, room));
   return skills.filter(skill => skill !== null).sort((left, right) => compareNames(left.name, right.name));
 }
 
@@ -99,8 +101,12 @@ async function walkSkillFiles(sourceFolder: string): Promise<string[]> {
   return files;
 }
 
-async function readExternalSkill({ path, source, scope }: SkillFile): Promise<ExternalSkill | null> {
+async function readExternalSkill(
+  { path, source, scope }: SkillFile,
+  room: ReadingRoom,
+): Promise<ExternalSkill | null> {
   try {
+    room.take((await stat(path)).size);
     const { name, summary, content } = parseSkill(decode(await readFile(path)));
     return {
       id: `${source}:${path}`,

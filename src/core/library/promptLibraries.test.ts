@@ -1,6 +1,6 @@
-import { mkdir, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, symlink, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import { loadConfig } from '../storage/config.ts';
@@ -8,6 +8,7 @@ import { DEFAULT_DISCOVERY } from '../storage/settingsDocument.ts';
 import { getEffectiveSettings, saveGlobalSettings, saveProjectSettings } from '../storage/settingsFiles.ts';
 import { discoverExternalSkills, importExternalSkill } from './externalSkills.ts';
 import { loadPromptLibraries } from './promptLibraries.ts';
+import { listScopedItems } from './scopedItems.ts';
 
 async function homeWith(files: Record<string, string>) {
   const home = await scratchHome();
@@ -62,6 +63,22 @@ test('what a project has in place of its folders costs users none of their own i
     workspaceTrusted: true,
   });
   expect(libraries).toMatchObject({ rules: [{ content: 'Ask first.' }], skills: [{ name: 'SKILL' }] });
+});
+
+test('a project can hold files that nobody could keep in memory', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
+  const { workspaceRoot, discover } = await homeWith({
+    'project/.orvanteel/rules/small.md': 'Small',
+    'project/.orvanteel/rules/large.md': '',
+    'project/.agents/skills/small/SKILL.md': '# Small',
+    'project/.agents/skills/large/SKILL.md': '# Large',
+  });
+  // They take no room on the disk.
+  await truncate(join(workspaceRoot, '.orvanteel/rules/large.md'), 300_000_000);
+  await truncate(join(workspaceRoot, '.agents/skills/large/SKILL.md'), 300_000_000);
+  expect((await listScopedItems(workspaceRoot, 'all')).map(({ name }) => name)).toEqual(['small']);
+  expect(await discover()).toEqual([['agents', 'Small', undefined]]);
 });
 
 test('takes no more than 800 of one folder', async () => {

@@ -10,6 +10,7 @@ import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdenti
 import { contains, inFileOrder } from '../storage/fileOrder.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
+import { ReadingRoom } from '../storage/readingRoom.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
@@ -22,8 +23,6 @@ const SKILL_FILE_NAMES = ['SKILL.md', 'skill.md'];
 const MAX_NAME_NUMBER = 10_000;
 const MAX_FILE_NAME_LENGTH = 200;
 const MAX_REMEMBERED_BYTES = 16 * 1024 * 1024;
-/** No model takes more, and whoever wrote a project may have put anything there. */
-const MAX_FILE_BYTES = 16 * 1024 * 1024;
 
 // Hundreds of files are read before a turn begins, and these take a third of the time of those with promises.
 const readFile = promisify(readFileWithCallback);
@@ -157,10 +156,11 @@ async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
     if (isMissingFileError(error) || ['ENOTDIR', 'ELOOP'].includes(error.code)) return [];
     throw error;
   });
+  const room = new ReadingRoom();
   const items = await someAtOnce(entries, async entry => {
     const path = join(folder, entry.name);
-    if (entry.isFile()) return isMarkdownFile(entry.name) ? readScopedItem(path, place) : null;
-    return entry.isDirectory() && place.kind === 'skills' ? readSkillFolder(path, place) : null;
+    if (entry.isFile()) return isMarkdownFile(entry.name) ? readScopedItem(path, place, room) : null;
+    return entry.isDirectory() && place.kind === 'skills' ? readSkillFolder(path, place, room) : null;
   });
   return items.filter(item => item !== null);
 }
@@ -169,12 +169,16 @@ export function isMarkdownFile(name: string): boolean {
   return /\.(md|markdown)$/i.test(name);
 }
 
-async function readSkillFolder(folder: string, place: ItemPlace): Promise<ScopedItem | null> {
+async function readSkillFolder(
+  folder: string,
+  place: ItemPlace,
+  room: ReadingRoom,
+): Promise<ScopedItem | null> {
   for (const name of SKILL_FILE_NAMES) {
     const path = join(folder, name);
     const status = await stat(path).catch(() => null);
     // A project may hold a link to a device in its place, which would never end.
-    if (status?.isFile()) return readScopedItem(path, place, status);
+    if (status?.isFile()) return readScopedItem(path, place, room, status);
   }
   return null;
 }
@@ -183,11 +187,12 @@ async function readSkillFolder(folder: string, place: ItemPlace): Promise<Scoped
 async function readScopedItem(
   path: string,
   { kind, scope }: ItemPlace,
+  room: ReadingRoom,
   status?: Stats,
 ): Promise<ScopedItem | null> {
   let file: ItemFile;
   try {
-    file = await readItemFile(path, status ?? (await stat(path)));
+    file = await readItemFile(path, status ?? (await stat(path)), room);
   } catch (error) {
     console.warn('[Settings] Failed to read scoped item:', path, error);
     return null;
@@ -205,11 +210,11 @@ async function readScopedItem(
   };
 }
 
-async function readItemFile(path: string, status: Stats): Promise<ItemFile> {
+async function readItemFile(path: string, status: Stats, room: ReadingRoom): Promise<ItemFile> {
+  room.take(status.size);
   const identity = identityOf(status);
   const known = readFiles.get(path);
   if (known && isSameFile(known.identity, identity)) return known;
-  if (status.size > MAX_FILE_BYTES) throw new Error('It is larger than 16 MB.');
   const text = decode(await readFile(path));
   const file = { identity, text: text.trim(), ...parseItem(text) };
   // Another change within the same tick of the file system's clock would leave no trace.
@@ -218,7 +223,7 @@ async function readItemFile(path: string, status: Stats): Promise<ItemFile> {
 }
 
 async function requireItem(path: string, place: ItemPlace, failure: string): Promise<ScopedItem> {
-  const item = await readScopedItem(path, place);
+  const item = await readScopedItem(path, place, new ReadingRoom());
   if (!item) throw new Error(failure);
   return item;
 }

@@ -261,6 +261,19 @@ test("a project's own servers start only as the user has approved them", async (
   expect(await isOwn(first)).toBe(false);
 });
 
+test('a server whose name is too long for a folder costs a chat no other server', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
+  const { project, configure, open } = await home();
+  const { address } = await httpServer('token');
+  const url = 'https://server.example/mcp';
+  const names = ['n'.repeat(300), 'remote'];
+  await configure(Object.fromEntries(names.map(name => [name, { url }])));
+  const manager = open(new LocalManager(address, { sessionTokens: new Map(), authChallenges: new Set() }));
+  const context = await manager.prepareForChat(project, true);
+  expect(context!.servers.map(({ name }) => name)).toEqual(names);
+});
+
 test('a server that wants a sign-in gets one for all managers, and loses it in all', async () => {
   const { project, configure, open, filesOf } = await home();
   const { address, sessions } = await httpServer('token');

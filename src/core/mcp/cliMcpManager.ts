@@ -138,8 +138,11 @@ export class CliMcpManager implements McpManager {
     const descriptorRoot = await getDescriptorRoot(workspaceRoot);
     if (withAuthAction) {
       for (const { name, folderName } of enabled) {
-        if (this.chatAuthTarget(name) && hasFolder(folderName))
-          await writeSignInTool(join(descriptorRoot, folderName));
+        if (!this.chatAuthTarget(name) || !hasFolder(folderName)) continue;
+        // Its name may be too long for a folder, and the other servers work all the same.
+        await writeSignInTool(join(descriptorRoot, folderName)).catch(error =>
+          console.warn(`[MCP] Nobody can sign in to ${name} from this chat:`, error),
+        );
       }
     }
     const servers = enabled.map(({ name, folderName }) => ({

@@ -317,6 +317,21 @@ test.each([
   },
 );
 
+test('a reply that only the transcript still has counts as lost, and its row stays', async () => {
+  const session = await saved({});
+  await store.startSessionTurn({ ...session, messages: [user('one')] });
+  const chat = [
+    { type: 'ask', text: 'one' },
+    { type: 'llm_message', text: 'two' },
+  ];
+  await store.updateSession(session.id, { chat });
+  await store.writeAll();
+  restart();
+  const loaded = await load(session.id);
+  expect(loaded).toMatchObject({ interrupted: false, chat, messages: [{ role: 'system' }, user('one')] });
+  expect(loaded.messages[0].localMeta?.damagedFile).toMatch(/damaged$/);
+});
+
 test('projects that share a storage folder keep their conversations apart', async () => {
   const [book, song] = [join(home, 'книга'), join(home, 'песня')];
   await Promise.all([mkdir(book), mkdir(song)]);

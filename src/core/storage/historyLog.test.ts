@@ -101,6 +101,11 @@ test.each<[string, CanonicalMessage[], CanonicalMessage[]]>([
     [calls('a'), result('a')],
   ],
   [
+    'a call whose id is taken, but not the words beside it',
+    [calls('a'), result('a'), { ...calls('a'), text: 'Again' }, result('a')],
+    [calls('a'), result('a'), { role: 'assistant', text: 'Again' }],
+  ],
+  [
     'no call id that comes back in a later turn',
     [user('q'), calls('a'), result('a'), user('r'), calls('a'), result('a')],
     [user('q'), calls('a'), result('a'), user('r'), calls('a'), result('a')],

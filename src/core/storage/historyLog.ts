@@ -1,6 +1,6 @@
 import { beginsTurn, isLossMessage, type CanonicalMessage, type ToolCall } from '../../protocol/messages.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
-import { onOneLine } from '../../protocol/values.ts';
+import { cutText, onOneLine } from '../../protocol/values.ts';
 
 // The log of a conversation's messages: one event a line, replayed from the top. It is the only
 // stored copy of the messages, so whatever can be read of a damaged log is kept.
@@ -217,21 +217,21 @@ function copyOf(history: ReplayedHistory): ReplayedHistory {
  */
 export function sanitizeProtocolHistory(messages: CanonicalMessage[]): CanonicalMessage[] {
   const kept: CanonicalMessage[] = [];
-  const usedCallIds = new Set<unknown>();
+  const textByCallId = new Map<unknown, string | undefined>();
 
   for (let position = 0; position < messages.length;) {
     const message = messages[position++];
     // A list read from a damaged or foreign file can hold anything.
     if (!isObject(message) || message.role === 'tool') continue;
-    if (beginsTurn(message)) usedCallIds.clear();
+    if (beginsTurn(message)) textByCallId.clear();
     if (message.role !== 'assistant' || !Array.isArray(message.toolCalls) || message.toolCalls.length === 0) {
       kept.push(message);
       continue;
     }
 
     const callIds = message.toolCalls.map(call => call?.id);
-    // The message has been stored twice.
-    const isRepeated = callIds.some(id => usedCallIds.has(id));
+    const isRepeated = callIds.some(id => textByCallId.has(id));
+    const isStoredTwice = callIds.some(id => textByCallId.has(id) && textByCallId.get(id) === message.text);
     const unanswered = new Set(
       callIds.filter(
         (id, index) =>
@@ -248,7 +248,7 @@ export function sanitizeProtocolHistory(messages: CanonicalMessage[]): Canonical
       if (unanswered.delete(result.toolCallId!)) results.push(result);
     }
     const answeredIds = new Set(results.map(({ toolCallId }) => toolCallId));
-    for (const id of answeredIds) usedCallIds.add(id);
+    for (const id of answeredIds) textByCallId.set(id, message.text);
     const reply =
       answeredIds.size === callIds.length
         ? message
@@ -256,7 +256,7 @@ export function sanitizeProtocolHistory(messages: CanonicalMessage[]): Canonical
             message,
             message.toolCalls.filter(call => answeredIds.has(call?.id)),
           );
-    if (reply && !isRepeated) kept.push(reply, ...results);
+    if (reply && !isStoredTwice) kept.push(reply, ...results);
   }
   const isWhole =
     kept.length === messages.length && kept.every((message, index) => message === messages[index]);
@@ -355,7 +355,7 @@ export function buildHistoryTitle(text: string): string {
   const firstLine = text.split('\n').find(line => line.trim() !== '') ?? '';
   const title = onOneLine(firstLine);
   if (title === '') return 'Recovered Chat';
-  return title.length <= 48 ? title : `${title.slice(0, 45)}...`;
+  return title.length <= 48 ? title : `${cutText(title, 45)}...`;
 }
 
 /** The few events that say the same as a whole log; their numbers go on from its last one. */

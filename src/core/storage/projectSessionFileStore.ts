@@ -366,7 +366,7 @@ export class ProjectSessionFileStore {
     // Outside the queue a turn could begin or end between reading the log and asking whether it is open here.
     const history = await this.#enqueue(async () => {
       let log = await this.#logs.read(sessionId);
-      const hasLost = log.losesWholeLines || (record && hasLostMessages(record, log.messages));
+      const hasLost = log.losesWholeLines || (record && hasLostMessages(record, log));
       if (hasLost && !this.#activeTurnIdBySessionId.has(sessionId))
         log = await this.#logs.noteLoss(sessionId);
       const { messages, displayTexts, interrupted, lastSequence } = log;

@@ -3,7 +3,7 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { normalizeStoredWorkbenchState } from '../../protocol/workbench.ts';
-import { isObject } from '../../protocol/values.ts';
+import { objectsIn } from '../../protocol/values.ts';
 import { buildHistoryTitle, isStoredHistoryMessage, type ReplayedHistory } from './historyLog.ts';
 import type { StoredSessionRecord } from './projectSessionFileStore.ts';
 
@@ -167,14 +167,28 @@ export function rebuiltRecord(
 }
 
 /** Whether the log has fewer messages than it must have had when the record was stored. */
-export function hasLostMessages(record: StoredSessionRecord, messages: CanonicalMessage[]): boolean {
-  // The record is stored first, so a crash can leave it one message ahead.
-  if (messageCountOf(record) <= messages.length + 1) return false;
+export function hasLostMessages(record: StoredSessionRecord, history: ReplayedHistory): boolean {
+  const { messages } = history;
   // During a turn the record may not know yet that a summary has taken the place of many messages.
   if (hasConversationSummary(messages)) return false;
-  const rows: unknown[] = listOrEmpty(record.chat);
-  const askCount = rows.filter(row => isObject(row) && row.type === 'ask').length;
-  return askCount > messages.filter(({ role }) => role === 'user').length;
+  const rows = objectsIn(record.chat);
+  const askCount = rows.filter(({ type }) => type === 'ask').length;
+  const userCount = messages.filter(({ role }) => role === 'user').length;
+  if (askCount === userCount) return history.interrupted && hasLostReply(rows, messages);
+  // The record is stored first, so a crash can leave it one message ahead.
+  return askCount > userCount && messageCountOf(record) > messages.length + 1;
+}
+
+/**
+ * Whether the transcript ends with a reply that the log's last turn, which is still open there, doesn't know. The rows of
+ * a turn are stored once the log has its end; those of one that was cut off end with a notice.
+ */
+function hasLostReply(rows: Record<string, unknown>[], messages: CanonicalMessage[]) {
+  const last = rows.at(-1);
+  if (last?.type !== 'llm_message' || !isText(last.text)) return false;
+  const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const shown = last.text;
+  return !turn.some(({ role, text }) => role === 'assistant' && text?.trim() && shown.includes(text.trim()));
 }
 
 /** The last submission never moves back, and the recency of an old conversation stays as first found. */

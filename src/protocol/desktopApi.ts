@@ -255,10 +255,13 @@ export interface OrvanteelDesktop {
   /** A data URL. */
   readMcpImagePreview(input: InSession<{ relativePath: string }>): Promise<string>;
   readWorkspaceFile(input: WorkspacePath): Promise<FilePreview>;
-  writeWorkspaceFile(input: WorkspacePath & { content: string }): Promise<FilePreview>;
+  /** Fails when the file no longer holds the text that is to be replaced. */
+  writeWorkspaceFile(input: WorkspacePath & { content: string; replaces?: string }): Promise<FilePreview>;
   /** A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked. */
   readReferenceFile(input: InSession<{ path: string }>): Promise<FilePreview>;
-  writeReferenceFile(input: InSession<{ path: string; content: string }>): Promise<FilePreview>;
+  writeReferenceFile(
+    input: InSession<{ path: string; content: string; replaces?: string }>,
+  ): Promise<FilePreview>;
 
   // ------------------------------------------------------------ git
   listGitWorktrees(input: InWorkspace): Promise<GitWorktree[]>;

@@ -27,11 +27,11 @@ export async function readReferenceFile(
 }
 
 export async function writeReferenceFile(host: ReferenceFileHost, request: unknown): Promise<FilePreview> {
-  const content = isObject(request) ? request.content : undefined;
+  const { content, replaces } = isObject(request) ? request : {};
   if (typeof content !== 'string') throw new Error('File content must be text.');
   const { path, readOnly } = await authorizeReferenceFile(host, request);
   if (readOnly) throw new Error('This file is open read-only.');
-  await overwriteTextFile(path, content);
+  await overwriteTextFile(path, content, typeof replaces === 'string' ? replaces : undefined);
   return host.workspace.readFilePreview(path, path);
 }
 

@@ -93,6 +93,14 @@ test('saves in place, and two saves at once never mix', async () => {
   expect(await writeWorkspaceFile(root, 'run.sh', short)).toMatchObject({ content: short, truncated: false });
 });
 
+test('a save that is to replace a certain text leaves any other', async () => {
+  const root = await workspaceWith({ 'a.txt': 'by the agent' });
+  const save = (replaces: string) => writeWorkspaceFile(root, 'a.txt', 'mine', replaces);
+  await expect(save('begun')).rejects.toThrow('changed on disk meanwhile');
+  expect(await readFile(join(root, 'a.txt'), 'utf8')).toBe('by the agent');
+  expect(await save('by the agent')).toMatchObject({ content: 'mine' });
+});
+
 test('saving reaches only existing files inside the workspace', async () => {
   const root = await workspaceWith({ 'folder/a.txt': 'a' });
   const outside = await workspaceWith({ 'secret.txt': 'untouched' });

@@ -126,31 +126,36 @@ export async function readFilePreview(target: string, displayPath: string): Prom
   return preview;
 }
 
-/** Writes over an existing file, which must lie inside the workspace also when links are followed. */
+/**
+ * Writes over an existing file, which must lie inside the workspace also when links are followed. With `replaces`, it must
+ * still hold that text: the agent may have edited it since the user's own text was begun.
+ */
 export async function writeWorkspaceFile(
   workspaceRoot: string,
   relativePath: string,
   content: string,
+  replaces?: string,
 ): Promise<FilePreview> {
   const target = resolveWorkspacePath(workspaceRoot, relativePath);
   await inFileOrder(target, async () => {
     const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspaceRoot)), realpath(target)]);
     refuseOutside(realRoot, realTarget);
-    await overwriteText(realTarget, content);
+    await overwriteText(realTarget, content, replaces);
   });
   return readWorkspaceFile(workspaceRoot, relativePath);
 }
 
 /** Takes the real path of any file. */
-export function overwriteTextFile(path: string, content: string): Promise<void> {
-  return inFileOrder(path, () => overwriteText(path, content));
+export function overwriteTextFile(path: string, content: string, replaces?: string): Promise<void> {
+  return inFileOrder(path, () => overwriteText(path, content, replaces));
 }
 
-async function overwriteText(path: string, content: string) {
+async function overwriteText(path: string, content: string, replaces: string | undefined) {
   const size = await sizeOfFile(path);
-  if (size <= MAX_PREVIEW_BYTES) {
-    const present = await readStart(path, size);
-    if (!present.includes(0)) refuseUnlessUtf8(present);
+  const present = size <= MAX_PREVIEW_BYTES ? await readStart(path, size) : undefined;
+  if (present && !present.includes(0)) refuseUnlessUtf8(present);
+  if (replaces !== undefined && ![replaces, content].includes(present?.toString() ?? '')) {
+    throw new Error('This file was changed on disk meanwhile. Save again to write your text over it.');
   }
   await overwriteFile(path, content);
 }

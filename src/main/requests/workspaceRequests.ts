@@ -46,7 +46,7 @@ export function answerWorkspaceRequests(
     'desktop:write-workspace-file': async input => {
       if (typeof input.content !== 'string') throw new Error('File content must be text.');
       const workspaceRoot = rootOf(input);
-      const file = await writeWorkspaceFile(workspaceRoot, input.relativePath, input.content);
+      const file = await writeWorkspaceFile(workspaceRoot, input.relativePath, input.content, input.replaces);
       rememberDesktopDirty(workspaceRoot, file.relativePath);
       return file;
     },

@@ -10,6 +10,7 @@ import {
   hasUnsavedChanges,
   takeFileRead,
   takeSavedFile,
+  takeTyped,
   unsavableReason,
   type FileTab,
   type WorkbenchTabs,
@@ -47,10 +48,9 @@ export class OpenFiles {
 
   // ------------------------------------------------------------ the user's changes
 
-  readonly edit = (tabId: string, content: string) =>
-    this.#app.workbench.change(workbench =>
-      changeTab(workbench, 'file', tabId, { content, error: undefined }),
-    );
+  /** `before` is what stood in the editor until then. */
+  readonly edit = (tabId: string, content: string, before?: string) =>
+    this.#app.workbench.change(workbench => takeTyped(workbench, tabId, content, before));
 
   /** Answers why it could not be saved; nothing when all is well. */
   readonly save = async (tabId: string, id = workbenchId(this.#app.get())): Promise<string | undefined> => {
@@ -75,19 +75,23 @@ export class OpenFiles {
 
   async #write(id: string, tab: FileTab): Promise<string | undefined> {
     const { workbench, desktop } = this.#app;
-    const { content, externalPath: path, workspaceRoot } = tab;
+    const { content, externalPath: path, workspaceRoot, contentOnDisk: replaces = tab.savedContent } = tab;
     const { relativePath } = tab.preview;
     workbench.change(current => changeTab(current, 'file', tab.id, { saving: true, error: undefined }), id);
     try {
       const preview = path
-        ? await desktop.writeReferenceFile({ sessionId: id, path, content })
-        : await desktop.writeWorkspaceFile({ workspaceRoot, relativePath, content });
+        ? await desktop.writeReferenceFile({ sessionId: id, path, content, replaces })
+        : await desktop.writeWorkspaceFile({ workspaceRoot, relativePath, content, replaces });
       workbench.change(current => takeSavedFile(current, tab.id, { text: content, preview }), id);
       this.noteChanges();
       return undefined;
     } catch (failure) {
       const error = invokeErrorMessage(failure, 'Failed to save file.');
-      workbench.change(current => changeTab(current, 'file', tab.id, { saving: false, error }), id);
+      const contentOnDisk = (await this.read(id, { ...tab, relativePath }))?.content;
+      workbench.change(
+        current => changeTab(current, 'file', tab.id, { saving: false, error, contentOnDisk }),
+        id,
+      );
       return error;
     }
   }

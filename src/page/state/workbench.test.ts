@@ -205,6 +205,36 @@ test('the window closes once all files are saved; text that is older than its fi
   expect(desktop.sent('leave')).toHaveLength(1);
 });
 
+test('a save never silently undoes what the agent has written since the text was begun', async () => {
+  let onDisk = 'begun';
+  const { app } = await openPage([{ id: 'a' }], {
+    ...reading,
+    readWorkspaceFile: ({ relativePath }) => file(relativePath, onDisk),
+    writeWorkspaceFile: ({ relativePath, content, replaces }) => {
+      if (replaces !== onDisk) throw new Error('Changed meanwhile.');
+      return file(relativePath, (onDisk = content));
+    },
+  });
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  const id = 'file:/project:a.ts';
+  app.files.edit(id, 'mine');
+  onDisk = 'by the agent';
+  expect(await app.files.save(id)).toBe('Changed meanwhile.');
+  // Typing takes the warning away.
+  app.files.edit(id, 'mine too');
+  expect(await app.files.save(id)).toBe('Changed meanwhile.');
+  expect(onDisk).toBe('by the agent');
+  expect(await app.files.save(id)).toBeUndefined();
+  expect(onDisk).toBe('mine too');
+
+  // What is read from the disk reaches the editor a moment later.
+  onDisk = 'by the agent';
+  await app.files.reload();
+  app.files.edit(id, 'mine too!', 'mine too');
+  expect(await app.files.save(id)).toBe('Changed meanwhile.');
+});
+
 test('the agent opens, sizes and closes web pages of the open conversation, and is told after each', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }], { claimBrowserCommand: () => true });
   const tell = async (action: string, more: object = {}, sessionId = 'a') => {

@@ -29,6 +29,8 @@ export interface FileTab extends TabOf<'file'>, Workspace {
   content: string;
   /** What stands on the disk, as far as known. */
   savedContent: string;
+  /** The same, where the user has just been told that it is no longer what their text was made from. */
+  contentOnDisk?: string;
   mode: 'preview' | 'source';
   saving: boolean;
   error?: string;
@@ -273,11 +275,23 @@ export function takeFileRead(
   if (hasUnsavedChanges(tab)) {
     // The watch tells of discarded changes too, a moment after the user has discarded them.
     if (preview?.content === tab.savedContent || tab.error === DISCARDED_WARNING) return workbench;
-    return changeTab(workbench, 'file', tab.id, { error: warning });
+    return changeTab(workbench, 'file', tab.id, { error: warning, contentOnDisk: preview?.content });
   }
   if (!preview) return closeTab(workbench, tab.id);
   if (!tab.error && shareUnchanged(tab.preview, preview) === tab.preview) return workbench;
   return changeTab(workbench, 'file', tab.id, { ...unchanged(preview), error: undefined });
+}
+
+/** The user has typed. A text that came from the disk a moment before may not have reached the editor yet. */
+export function takeTyped(workbench: WorkbenchTabs, id: string, content: string, before?: string) {
+  const tab = workbench.tabs.find(tab => tab.id === id) as FileTab | undefined;
+  const isLate = before !== undefined && before !== tab?.content;
+  return changeTab(workbench, 'file', id, {
+    content,
+    ...(isLate && { savedContent: before }),
+    error: undefined,
+    contentOnDisk: undefined,
+  });
 }
 
 /** What the user did to the file or folder at `path`: without a new path it is deleted, whatever was typed into it. */
@@ -310,19 +324,24 @@ export function followMovedFiles(
   }, workbench);
 }
 
-/** The file is written. What was typed meanwhile stays, and is unsaved. */
+/**
+ * The file is written. What was typed meanwhile stays, and is unsaved; it was made from the written text, even if the agent
+ * has edited that since.
+ */
 export function takeSavedFile(
   workbench: WorkbenchTabs,
   id: string,
   { text, preview }: { text: string; preview: FilePreview },
 ): WorkbenchTabs {
   const tab = workbench.tabs.find(tab => tab.id === id) as FileTab | undefined;
+  const isDone = tab?.content === text;
   return changeTab(workbench, 'file', id, {
     preview,
-    savedContent: preview.content,
-    content: tab?.content === text ? preview.content : tab?.content,
+    savedContent: isDone ? preview.content : text,
+    content: isDone ? preview.content : tab?.content,
     saving: false,
     error: undefined,
+    contentOnDisk: undefined,
   });
 }
 

@@ -283,7 +283,7 @@ function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineT
     <FilePreviewPane
       {...tab}
       location={lineToShow?.tabId === tab.id ? lineToShow : undefined}
-      onContentChange={text => files.edit(tab.id, text)}
+      onContentChange={(text, before) => files.edit(tab.id, text, before)}
       onSave={() => void files.save(tab.id)}
     />
   );

@@ -24,7 +24,7 @@ export function CodeEditor(props: CodeEditorProps) {
   useLayoutEffect(() => {
     const editor = editors.get(editorKey)!;
     editor.show(parentRef.current!, {
-      onChange: text => host.current.onChange(text),
+      onChange: (text, before) => host.current.onChange(text, before),
       onSave: () => host.current.onSave(),
     });
     return () => editor.hide();

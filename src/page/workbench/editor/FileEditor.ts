@@ -27,8 +27,8 @@ export interface EditedFile {
 }
 
 export interface EditorHost {
-  /** Gets the whole text, after each change by the user. */
-  onChange(text: string): void;
+  /** Gets the whole text after each change by the user, and the one before it. */
+  onChange(text: string, before: string): void;
   onSave(): void;
 }
 
@@ -169,8 +169,9 @@ export class FileEditor {
       EditorView.updateListener.of(({ docChanged, state, transactions }) => {
         if (!docChanged || transactions.every(each => each.annotation(fromOutside))) return;
         const text = fileText(state.doc, this.#form);
+        const before = this.#file.content;
         this.#file = { ...this.#file, content: text };
-        this.#host?.onChange(text);
+        this.#host?.onChange(text, before);
       }),
     ];
   }

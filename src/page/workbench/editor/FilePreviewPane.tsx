@@ -25,7 +25,7 @@ export interface FilePreviewPaneProps {
   location?: EditorLocation;
   /** The tab's. */
   editorKey: object;
-  onContentChange(text: string): void;
+  onContentChange(text: string, before: string): void;
   onSave(): void;
 }
 

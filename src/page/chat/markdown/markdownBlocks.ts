@@ -120,6 +120,8 @@ class BlockBuilder {
   /** The elements that have no end yet, with the line where each begins. */
   readonly #open: { node: Element; line: number }[] = [];
   readonly #noteByLabel = new Map<string, Element>();
+  /** They are numbered in the order in which the text refers to them. */
+  #highestNote = -1;
   elements = 0;
 
   constructor(text: string, idPrefix: string) {
@@ -250,6 +252,7 @@ class BlockBuilder {
   // ------------------------------------------------------------ footnotes
 
   #noteReference({ id, subId }: NoteReference) {
+    this.#highestNote = Math.max(this.#highestNote, id);
     const properties = {
       href: `#${this.#idPrefix}fn-${id + 1}`,
       id: `${this.#idPrefix}fnref-${id + 1}${subId ? `-${subId + 1}` : ''}`,
@@ -259,9 +262,11 @@ class BlockBuilder {
 
   /** In the order in which the text refers to them. */
   addNotes(labels: string[]) {
-    if (labels.length === 0) return;
-    const notes = labels.map((label, index) => {
-      const note = this.#noteByLabel.get(label) ?? element('li');
+    const notes = labels.flatMap((label, index) => {
+      const known = this.#noteByLabel.get(label);
+      // Both the note and what refers to it stand as they were written.
+      if (!known && index > this.#highestNote) return [];
+      const note = known ?? element('li');
       note.properties.id = `${this.#idPrefix}fn-${index + 1}`;
       const back = element(
         'a',
@@ -273,6 +278,7 @@ class BlockBuilder {
       end.children.push(textNode(' '), back);
       return note;
     });
+    if (notes.length === 0) return;
     const title = element('h2', { className: ['sr-only'] }, [textNode('Footnotes')]);
     const node = element('section', { className: ['footnotes'] }, [title, element('ol', {}, notes)]);
     this.blocks.push({ start: this.#text.length, lastItemStart: this.#text.length, node });

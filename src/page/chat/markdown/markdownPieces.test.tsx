@@ -133,3 +133,9 @@ test.each([
     expect(html.match(/<\w/g)!.length).toBeLessThan(30_000);
   }
 });
+
+test('footnotes that stand as they were written are not listed once more', () => {
+  const notes = Array.from({ length: 5000 }, (_, index) => `x[^${index}]\n\n[^${index}]: b\n\n`);
+  const html = drawnAtOnce(notes.join(''));
+  expect(html.match(/<li/g)!.length).toBe(html.match(/<sup/g)!.length);
+});

@@ -89,3 +89,11 @@ test('a damaged file costs only what it held', async () => {
   }
   expect(warn).toHaveBeenCalledWith('[Desktop] Failed to read backend cache:', expect.anything());
 });
+
+test('a document that cannot be stored is answered all the same', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  await mkdir(join(folder, 'cache.json/in the way'), { recursive: true });
+  expect(await getBootstrapWithCache(answering({ models: [4] }), url)).toEqual({ models: [4] });
+  expect(warn).toHaveBeenCalledWith('[Desktop] Failed to write backend cache:', expect.anything());
+});

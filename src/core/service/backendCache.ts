@@ -107,10 +107,12 @@ async function loadAndStore<T extends object>(
   }
   if (!isCurrent()) return null;
   if (!data) return readExpired();
-  await updateCache(cache => {
+  const stored = updateCache(cache => {
     if (!isCurrent()) return false;
     cache[key] = { backendUrl: normalizeBaseUrl(backendUrl), fetchedAt: Date.now(), data };
   });
+  // The service has answered: a full disk costs only the next start its head start.
+  await stored.catch(error => console.warn('[Desktop] Failed to write backend cache:', error));
   return isCurrent() ? data : null;
 }
 

@@ -5,7 +5,7 @@ import { startApplication } from '../src/main/application.ts';
 import { createPlatform } from '../src/platform/index.ts';
 import type { GuestPage } from '../src/platform/platform.ts';
 
-const CLICKS = 40;
+const CLICKS = 100;
 
 const platform = createPlatform();
 platform.app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR!;

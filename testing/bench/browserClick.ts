@@ -35,8 +35,11 @@ limit({
       const response = await fetch(`http://127.0.0.1:${port}`, { method: 'POST', body });
       const { clicks, count } = await response.json();
       if (count !== 2 * clicks.length) throw new Error(`${count} clicks have reached the page.`);
-      const ratios = clicks.map(({ tool, bare }: Record<string, number>) => tool! / bare!);
-      return ratios.sort((a: number, b: number) => a - b)[Math.floor(ratios.length / 2)];
+      const median = (way: string) => {
+        const times = clicks.map((click: Record<string, number>) => click[way]!);
+        return times.sort((a: number, b: number) => a - b)[Math.floor(times.length / 2)];
+      };
+      return median('tool') / median('bare');
     } finally {
       await app.close();
       await service.close();

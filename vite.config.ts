@@ -27,13 +27,23 @@ export default defineConfig({
   },
 });
 
-/** The window shows nothing of the page before its script has run, which knows the user's theme. */
+/** The window shows nothing of the page before its script has run, which knows the user's theme. Both files are on their
+ *  way while the window layer still puts its own script in place before them. */
 function firstPicture(): Plugin {
   return {
     name: 'first-picture',
     transformIndexHtml: {
       order: 'post',
-      handler: html => html.replace('<script type="module"', '<script type="module" blocking="render"'),
+      handler(html, { bundle }) {
+        const links = Object.values(bundle ?? {}).flatMap(file => {
+          if (!html.includes(`./${file.fileName}"`)) return [];
+          const kind = file.type === 'chunk' ? 'rel="modulepreload"' : 'rel="preload" as="style"';
+          return `<link ${kind} crossorigin href="./${file.fileName}" />`;
+        });
+        return html
+          .replace('<title>', `${links.join('\n    ')}\n    <title>`)
+          .replace('<script type="module"', '<script type="module" blocking="render"');
+      },
     },
   };
 }

@@ -8,6 +8,7 @@ import {
   environmentOfHome,
   withoutOwnSettings,
 } from './driver/scratchHome.ts';
+import { writeOpenBrowser } from './driver/openBrowser.ts';
 import { Surface, type Name } from './driver/surface.ts';
 
 export { AppEndedError } from './driver/appProcess.ts';
@@ -24,6 +25,8 @@ export interface LaunchOptions {
   display?: boolean;
   /** Another program on the window layer, in place of the built application. */
   program?: string;
+  /** The command of an installed application, in place of the built one. */
+  installed?: string;
 }
 
 /** Starts the built application and resolves once its page has loaded.
@@ -39,7 +42,7 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
 }
 
 async function start(home: string, options: LaunchOptions): Promise<RunningApp> {
-  const process = new AppProcess(await environment(home, options), home, options.program);
+  const process = new AppProcess(await environment(home, options), home, options);
   try {
     const session = await process.attach(await process.pageTargetId);
     return new RunningApp(process, session, { keepHome: options.home !== undefined });
@@ -50,7 +53,7 @@ async function start(home: string, options: LaunchOptions): Promise<RunningApp> 
   }
 }
 
-async function environment(home: string, { backendUrl, env, display }: LaunchOptions) {
+async function environment(home: string, { backendUrl, env, display, installed }: LaunchOptions) {
   // Port 9 refuses at once; the real services must never hear from a test.
   const serviceUrl = backendUrl ?? 'http://127.0.0.1:9';
   return {
@@ -65,6 +68,7 @@ async function environment(home: string, { backendUrl, env, display }: LaunchOpt
     ...(backendUrl ? { ORVANTEEL_AUTH_TOKEN: 'stand-in-token' } : {}),
     ...(display ? {} : { ORVANTEEL_HEADLESS: '1' }),
     ORVANTEEL_DRIVER: '1',
+    ...(installed ? { ORVANTEEL_CHROMIUM: await writeOpenBrowser(home) } : {}),
     ...env,
   };
 }

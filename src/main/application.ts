@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
 import { configurePluginCatalog } from '../core/plugins/catalogState.ts';
+import { missingServiceNotice } from '../core/storage/config.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -19,7 +20,6 @@ import { answerTerminalRequests } from './requests/terminalRequests.ts';
 import { answerWindowRequests, receiveMessages } from './requests/windowRequests.ts';
 import { answerWorkspaceRequests } from './requests/workspaceRequests.ts';
 import { createServices, type Services } from './services.ts';
-import { adoptShellEnvironment } from './shellEnvironment.ts';
 import { DesktopUpdater } from './updater.ts';
 
 /** Puts everything together and opens the window. The platform is ready. */
@@ -45,6 +45,8 @@ export async function startApplication(platform: Platform): Promise<Services> {
     activated: () => mainWindow.push('desktop:plugin-catalog-changed'),
   });
 
+  if (missingServiceNotice) services.authNotices.show(missingServiceNotice);
+
   // Every channel has its handler before any page can call it.
   receiveMessages(channels, services, mainWindow);
   const requests = new Requests(channels, mainWindow);
@@ -58,8 +60,6 @@ export async function startApplication(platform: Platform): Promise<Services> {
   answerPluginRequests(requests, services);
   answerBrowserRequests(requests, services);
 
-  // All programs that we start from here on find what the user's own shell would find.
-  if (app.packaged) await adoptShellEnvironment(app.scriptMode);
   protectWindowData(app.userDataDir);
   setOvsearchInstallation(app);
   setReviewedServerHost(app);

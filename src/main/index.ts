@@ -1,4 +1,5 @@
 import { createPlatform } from '../platform/index.ts';
+import { adoptShellEnvironment } from './shellEnvironment.ts';
 
 // What nobody has looked after belongs into the log. It is no reason to end everybody's conversations.
 process.on('unhandledRejection', error => console.error('Unexpected failure:', error));
@@ -12,6 +13,10 @@ const mayRun = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1' || (await app.l
 if (!mayRun) {
   console.log('The window of Orvanteel is open already.');
   app.quit();
+} else if (app.packaged) {
+  // Started from a menu, we have little of what the user's shell sets up. The window's browser gets it, too, as does every
+  // program after that.
+  await adoptShellEnvironment(app.scriptMode);
 }
 app.onAllWindowsClosed(() => {
   if (process.platform !== 'darwin') app.quit();

@@ -73,3 +73,13 @@ test('a start that can show no window of its own says why', async () => {
     /code 1\. It printed:\nOrvanteel needs a display for its window, .*\n$/,
   );
 });
+
+test('without a service the window names the missing setting, also to those who sign in', async () => {
+  const app = await launch({ env: { ORVANTEEL_BACKEND_URL: undefined } });
+  const notice = /no service to talk to\. Set ORVANTEEL_BACKEND_URL/;
+  await expect.poll(() => app.text('alert')).toMatch(notice);
+  await app.click('button', 'Dismiss error');
+  await app.click('button', 'Sign in');
+  await app.click('menuitem', 'Sign in');
+  await expect.poll(() => app.text('alert')).toMatch(notice);
+});

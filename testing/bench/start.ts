@@ -1,27 +1,37 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { userInfo } from 'node:os';
 import type { Readable, Writable } from 'node:stream';
+import { readShellEnvironment } from '../../src/main/shellEnvironment.ts';
 import { Connection } from '../../src/platform/connection.ts';
 import { findChromium } from '../../src/platform/findChromium.ts';
 import { compare } from '../bench.ts';
 import { launchApp } from '../driver.ts';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { installPackage } from '../installedPackage.ts';
 
 const ourHome = await createScratchHome();
 const bareHome = await createScratchHome();
-process.once('beforeExit', () => void Promise.all([ourHome, bareHome].map(deleteFolder)));
+let installed: Awaited<ReturnType<typeof installPackage>> | undefined;
+process.once('beforeExit', () => {
+  void Promise.all([deleteFolder(ourHome), deleteFolder(bareHome), installed?.deleteAll()]);
+});
 
 compare({
   name: 'start to a usable window',
   yardstickName: 'a blank Chromium window',
-  aim: 1.5,
+  aim: 1.3,
   ours: async () => {
-    const start = performance.now();
-    const app = await launchApp({ home: ourHome });
-    await app.waitFor('main');
-    const duration = performance.now() - start;
+    installed ??= await installPackage();
+    const start = performance.timeOrigin + performance.now();
+    // What the user's own shell takes comes first, and is measured apart.
+    const app = await launchApp({ home: ourHome, installed: installed.command, env: { SHELL: '/bin/true' } });
+    const end = await app.waitUntil(() => {
+      const [paint] = performance.getEntriesByName('first-contentful-paint');
+      return paint && performance.timeOrigin + paint.startTime;
+    });
     await app.close();
-    return duration;
+    return end! - start;
   },
   yardstick: async () => {
     const start = performance.now();
@@ -54,5 +64,17 @@ compare({
     const duration = performance.now() - start;
     await Promise.all([once(chromium, 'exit'), browser.send('Browser.close')]);
     return duration;
+  },
+});
+
+compare({
+  name: 'what the login shell sets up',
+  yardstickName: 'starting that shell and Node.js',
+  aim: 1.2,
+  ours: async () => void (await readShellEnvironment({ executable: process.execPath, env: {} })),
+  yardstick: async () => {
+    const shell = process.env.SHELL || userInfo().shell!;
+    const options = { stdio: 'ignore', detached: true } as const;
+    await once(spawn(shell, ['-i', '-l', '-c', `'${process.execPath}' -e 0`], options), 'exit');
   },
 });

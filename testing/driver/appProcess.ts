@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { PassThrough, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Connection, ConnectionClosedError } from '../../src/platform/connection.ts';
+import { connectToOpenBrowser, loadedPage } from './openBrowser.ts';
 
 const BUILT_APPLICATION = join(import.meta.dirname, '../../dist/main/index.js');
 
@@ -45,12 +46,17 @@ export class AppProcess {
   /** All processes that the application starts inherit it. */
   readonly #mark = randomUUID();
 
-  constructor(env: NodeJS.ProcessEnv, home: string, program = BUILT_APPLICATION) {
+  /** `installed` is the command of an installed application, whose browser has to be an open one. */
+  constructor(
+    env: NodeJS.ProcessEnv,
+    home: string,
+    { program = BUILT_APPLICATION, installed }: { program?: string; installed?: string },
+  ) {
     this.home = home;
-    const child = spawn(process.execPath, [program], {
+    const child = spawn(installed ?? process.execPath, installed ? [] : [program], {
       cwd: home,
       env: { ...env, ORVANTEEL_DRIVER_RUN: this.#mark },
-      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      stdio: ['ignore', 'pipe', 'pipe', installed ? 'ignore' : 'ipc'],
       // Ctrl+C in the terminal is for the tests; they close the application.
       detached: process.platform !== 'win32',
     });
@@ -59,7 +65,7 @@ export class AppProcess {
     for (const stream of [child.stdout!, child.stderr!]) {
       stream.setEncoding('utf8').on('data', (text: string) => this.#output.push(text));
     }
-    this.#connection = connectionTo(child);
+    this.#connection = installed ? connectToOpenBrowser(home) : connectionTo(child);
     const endWithUs = () => this.#killAll();
     process.once('exit', endWithUs);
     this.exited = new Promise((resolve, reject) => {
@@ -75,6 +81,7 @@ export class AppProcess {
       });
     });
     this.pageTargetId = new Promise((resolve, reject) => {
+      if (installed) loadedPage(this.#connection).then(resolve, reject);
       child.on('message', (message: { ready?: { pageTargetId: string } }) => {
         if (message.ready) resolve(message.ready.pageTargetId);
       });

@@ -1,4 +1,5 @@
 import type { BackendBootstrap, BackendState, BackendUser } from '../../protocol/backend.ts';
+import { missingServiceNotice } from '../storage/config.ts';
 import { getAuthProfileWithCache, getBootstrapWithCache } from './backendCache.ts';
 import { BackendClient } from './backendClient.ts';
 
@@ -29,6 +30,7 @@ export async function getBackendState(
 
 /** The service's description with the address of its dashboard, without which nobody can sign in. */
 export async function getLoginBootstrap(backendUrl: string): Promise<BackendBootstrap> {
+  if (missingServiceNotice) throw new Error(missingServiceNotice);
   const load = getBootstrapWithCache(new BackendClient(backendUrl), backendUrl, {
     allowExpiredOnFailure: false,
   });

@@ -7,9 +7,17 @@ import { readUserSettings } from './damagedSettings.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { asRecord, DEFAULT_DISCOVERY } from './settingsDocument.ts';
 
+/** Nothing answers there. */
+const NO_SERVICE_URL = 'https://api.orvanteel.example';
+
 /** Fixed for the life of the process, whatever the configuration file says. */
-export const DEFAULT_BACKEND_URL =
-  process.env.ORVANTEEL_BACKEND_URL?.trim() || 'https://api.orvanteel.example';
+export const DEFAULT_BACKEND_URL = process.env.ORVANTEEL_BACKEND_URL?.trim() || NO_SERVICE_URL;
+
+/** What the user is told when the setting is missing without which nothing works. */
+export const missingServiceNotice =
+  DEFAULT_BACKEND_URL === NO_SERVICE_URL
+    ? 'Orvanteel has no service to talk to. Set ORVANTEEL_BACKEND_URL to its address, for example in ~/.profile, and start Orvanteel again.'
+    : null;
 
 /** The version of what is shared with the command-line program. */
 export const CLI_VERSION = '0.19.0';

@@ -8,6 +8,8 @@ import { findProgram } from '../programs.ts';
 import { CommunityPluginError } from './communityPluginError.ts';
 
 const TIMEOUT_MS = 90_000;
+/** When we have quit before a server answered, nobody else would ever end git. */
+const GIVE_UP_BY_ITSELF = ['http.lowSpeedLimit=1000', 'http.lowSpeedTime=100'];
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const MAX_DOWNLOAD_BYTES = 64 * 1024 * 1024;
 const MEASURE_INTERVAL_MS = 250;
@@ -39,7 +41,8 @@ export async function runGitForBytes(
   const program = await findProgram('git');
   if (!program) throw missingGit();
   // Careful users have git refuse repositories without files that it is not pointed to, and those are all that we have.
-  const child = spawn(program, ['-C', folder, '-c', 'safe.bareRepository=all', ...args], {
+  const settings = ['safe.bareRepository=all', ...GIVE_UP_BY_ITSELF].flatMap(setting => ['-c', setting]);
+  const child = spawn(program, ['-C', folder, ...settings, ...args], {
     env,
     windowsHide: true,
     // Its helpers have to end with it, or they would go on downloading.

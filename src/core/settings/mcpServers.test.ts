@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { sanitizeMcpServerConfig } from '../mcp/mcpConfigFile.ts';
-import { handleMcpSave } from './mcpServers.ts';
+import { loadConfig } from '../storage/config.ts';
+import { getMcpStatusAndServers, handleMcpSave } from './mcpServers.ts';
 import { noMcp } from '../../../testing/chatNeighbours.ts';
 
 async function mcpFile(text?: string) {
@@ -37,6 +38,22 @@ test('a file of another program keeps everything of its own', async () => {
   await save({ action: 'upsert', name: 'new', server: { url: 'https://n.example' } });
   const mcpServers = { ...servers, new: { url: 'https://n.example' } };
   expect(await read()).toEqual({ theme: 1, servers, mcpServers });
+});
+
+test('what stands for a server and is none can be seen and removed', async () => {
+  const present = { a: null, ' b ': 'x', c: { url: {}, command: ['x'] }, '': { command: 'x' } };
+  const { read, save } = await mcpFile(JSON.stringify({ mcpServers: present }));
+  const { mcpServers } = await getMcpStatusAndServers(noMcp, {
+    config: await loadConfig(),
+    getProjectRoot: async root => root,
+    serverEnabled: {},
+  });
+  expect(mcpServers).toEqual({ a: {}, ' b ': {}, c: {}, '': { command: 'x' } });
+  for (const name of Object.keys(mcpServers)) await save({ action: 'delete', name });
+  expect(await read()).toEqual({ mcpServers: {} });
+  await expect(save({ action: 'upsert', name: ' ', server: { command: 'x' } })).rejects.toThrow(
+    'Server name is required.',
+  );
 });
 
 test('nothing is saved over a damaged file', async () => {

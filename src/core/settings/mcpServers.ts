@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
-import type { McpOverview } from '../../protocol/settingsRequests.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import type { McpOverview, McpServerConfig } from '../../protocol/settingsRequests.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
 import { desktopCredentials } from '../mcp/desktopCredentials.ts';
 import { savedCredentialName } from '../mcp/savedCredentialName.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
@@ -30,7 +30,10 @@ export async function getMcpStatusAndServers(
   input: McpOverviewInput,
 ): Promise<McpOverview> {
   const { config, workspaceRoot, serverEnabled, localOnly, signIn } = input;
-  const mcpServers = await readMcpServerConfigs(getMcpConfigPath(config));
+  const stored = await readMcpServerConfigs(getMcpConfigPath(config));
+  const mcpServers = Object.fromEntries(
+    Object.entries(stored).map(([name, server]) => [name, shown(server)]),
+  );
   if (!workspaceRoot || localOnly) return { status: [], mcpServers };
   const manager = mcp.createManager({
     // Of what its repository configures, it starts only what the user has approved.
@@ -66,8 +69,10 @@ export async function handleMcpSave(
   mcp: McpServices,
   message: { action?: unknown; name?: unknown; server?: unknown; url?: unknown },
 ): Promise<void> {
-  const name = trimmedText(message.name);
-  if (!name) throw new Error('Server name is required.');
+  const isNew = message.action === 'upsert';
+  // Other programs and people write the file, too, and may have put blanks around a name.
+  const name = isNew ? trimmedText(message.name) : message.name;
+  if (typeof name !== 'string' || (isNew && !name)) throw new Error('Server name is required.');
   const config = await loadConfig();
   const path = getMcpConfigPath(config);
 
@@ -98,4 +103,14 @@ export async function handleMcpSave(
     if (storedUrl && (server.url !== storedUrl || server.headers)) await forgetSignIn(true);
     return { ...servers, [name]: server };
   });
+}
+
+/** Whatever stands there for a server, which the user can still remove. */
+function shown(server: unknown): McpServerConfig {
+  const { url, command, ...others } = isObject(server) ? server : {};
+  return {
+    ...others,
+    ...(typeof command === 'string' && { command }),
+    ...(typeof url === 'string' && { url }),
+  };
 }

@@ -127,6 +127,8 @@ export interface RemoteSettings {
   mcpStatus: McpServerStatus[];
   /** As the user's own file has them. */
   mcpServers: Record<string, McpServerConfig>;
+  /** Why that file can't be read. */
+  mcpProblem?: string;
   authProfile: AuthProfile;
   plans: PublicPlan[];
 }

@@ -53,6 +53,27 @@ test('a server is added, however long its first start takes, replaced, switched 
   expect(await storedServers()).toEqual({});
 });
 
+test('a slip in mcp.json is told, and costs none of the other settings', async () => {
+  const app = await launchApp();
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  const path = join(app.home, '.orvanteel/mcp.json');
+  await writeFile(path, '{"mcpServers": {"files": null,}}');
+  await app.press('Control+,');
+  await app.click('button', 'MCP');
+  await expect
+    .poll(() => app.text('region', 'MCP Servers'))
+    .toContain(`Cannot read the MCP servers in ${path}`);
+  expect(await app.text('region', 'MCP Servers')).not.toContain('No MCP servers configured.');
+
+  await writeFile(path, '{"mcpServers": {"files": null}}');
+  await app.click('button', 'Refresh status');
+  await expect.poll(() => app.text('region', 'MCP Servers')).toMatch(/files\nCommand: -/);
+  expect(await app.text('region', 'MCP Servers')).not.toContain('Cannot read');
+  await app.click('button', 'Remove');
+  await expect.poll(() => app.text('region', 'MCP Servers')).toContain('No MCP servers configured.');
+});
+
 test.runIf(process.platform === 'linux')(
   'a remote server is connected through the browser, and disconnected',
   async () => {

@@ -1,5 +1,5 @@
 import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { CodexSignInCancelledError, type CodexSignInOptions } from '../accounts/codexSignIn.ts';
@@ -154,6 +154,18 @@ test('an MCP server that never answers does not hold back what is known of the a
   expect(window.refreshed).toEqual([]);
   await release(1);
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+});
+
+test('a slip in the file of the MCP servers keeps nobody from the other settings', async () => {
+  const { home, ask } = await openHost();
+  const path = join(home, '.orvanteel/mcp.json');
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(path, '{"mcpServers": {"a": {},}}');
+  expect(await ask({ type: 'settings:get' })).toMatchObject({
+    ok: true,
+    data: { mcpServers: {}, mcpProblem: expect.stringContaining(path) },
+  });
+  expect(await ask({ type: 'settings:mcpStatus' })).toMatchObject({ ok: false });
 });
 
 test('a refresh that began during a sign-out does not bring the old account back', async () => {

@@ -1,4 +1,4 @@
-import type { GatewayStatus, SettingsPayload } from '../../protocol/settingsRequests.ts';
+import type { GatewayStatus, McpOverview, SettingsPayload } from '../../protocol/settingsRequests.ts';
 import { filterModelsBySettings } from '../../protocol/modelValues.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
@@ -16,7 +16,7 @@ export interface PayloadSources {
   getProjectRoot(workspaceRoot: string): Promise<string>;
 }
 
-type PayloadWithoutMcp = Omit<SettingsPayload, 'mcpStatus' | 'mcpServers'>;
+type PayloadWithoutMcp = Omit<SettingsPayload, 'mcpStatus' | 'mcpServers' | 'mcpProblem'>;
 
 export interface PayloadOptions {
   /** Everything comes from this machine's files, and at once. */
@@ -73,15 +73,20 @@ export async function buildSettingsPayload(
     onKnown?.(payload);
     return payload;
   };
-  const [payload, { status: mcpStatus, mcpServers }] = await Promise.all([
-    loadAllButMcp(),
+  const loadMcp = (): Promise<McpOverview & Pick<SettingsPayload, 'mcpProblem'>> =>
     getMcpStatusAndServers(mcp, {
       config,
       workspaceRoot,
       getProjectRoot,
       serverEnabled: effectiveSettings.mcp.serverEnabled,
       localOnly: cacheOnly,
-    }),
+    }).catch((error: Error) =>
+      // Users write that file by hand, and a slip there must not keep them from all other settings.
+      ({ status: [], mcpServers: {}, mcpProblem: error.message }),
+    );
+  const [payload, { status: mcpStatus, mcpServers, mcpProblem }] = await Promise.all([
+    loadAllButMcp(),
+    loadMcp(),
   ]);
-  return { ...payload, mcpStatus, mcpServers };
+  return { ...payload, mcpStatus, mcpServers, ...(mcpProblem && { mcpProblem }) };
 }

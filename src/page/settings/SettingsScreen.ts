@@ -229,8 +229,9 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     if (type === 'settings:remoteRefresh' && requestId === this.#latestRead && isObject(data)) {
       if (workspaceRoot && !isPayloadForWorkspace(data, workspaceRoot)) return;
       // It comes without the MCP servers while some of them are still starting.
-      const { mcpStatus, mcpServers } = this.get();
-      this.set(normalizeLists({ mcpStatus, mcpServers, ...data }));
+      const { mcpStatus, mcpServers, mcpProblem } = this.get();
+      const known = 'mcpServers' in data ? {} : { mcpStatus, mcpServers, mcpProblem };
+      this.set(normalizeLists({ ...known, ...data }));
     }
     if (type === 'settings:gatewaySignInStatus') {
       if (gatewayActivity?.action !== 'connect' || gatewayActivity.gatewayId !== gatewayId) return;

@@ -16,6 +16,8 @@ export interface SettingsLists {
   mcpStatus: McpServerStatus[];
   /** By name, as the user's own file has them. */
   mcpServers: Record<string, McpServerConfig>;
+  /** Why that file can't be read; else empty. */
+  mcpProblem: string;
   account: AuthProfile;
   plans: PublicPlan[];
 }
@@ -27,6 +29,7 @@ export function normalizeLists(payload: Record<string, any>): SettingsLists {
     gatewayStatuses: normalizeGatewayStatuses(payload.gatewayStatuses),
     mcpStatus: Array.isArray(payload.mcpStatus) ? payload.mcpStatus : [],
     mcpServers: isObject(payload.mcpServers) ? payload.mcpServers : {},
+    mcpProblem: trimmedText(payload.mcpProblem),
     account: isObject(payload.authProfile) ? (payload.authProfile as AuthProfile) : { signedIn: false },
     plans: Array.isArray(payload.plans) ? payload.plans : [],
   };

@@ -63,7 +63,7 @@ export class McpServers {
     const { status, mcpServers } = await this.#screen.request(type, payload);
     if (question <= this.#askedElsewhere || question < this.#shown) return;
     this.#shown = question;
-    this.#screen.set({ mcpStatus: status, mcpServers });
+    this.#screen.set({ mcpStatus: status, mcpServers, mcpProblem: '' });
   }
 }
 

@@ -28,6 +28,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
   const hasWorkspace = useSettings(screen, state => state.loadedWorkspaceRoot !== '');
   const servers = useSettings(screen, state => state.mcpServers);
   const statuses = useSettings(screen, state => state.mcpStatus);
+  const fileProblem = useSettings(screen, state => state.mcpProblem);
   const serverEnabled = useSettings(screen, state => state.draft.mcp.serverEnabled);
   const [isRefreshing, setRefreshing] = useState(false);
   const [isSaving, setSaving] = useState(false);
@@ -92,6 +93,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
         {!hasWorkspace && (
           <SettingsNote kind="warning">Open a workspace to check runtime MCP connection status.</SettingsNote>
         )}
+        {fileProblem && <SettingsNote kind="error">{fileProblem}</SettingsNote>}
         {problem && <ActionError>{problem}</ActionError>}
         {isSaving && <SettingsNote>Saving server and checking status...</SettingsNote>}
         {entries.map(([name, server]) => {
@@ -123,7 +125,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
             />
           );
         })}
-        {entries.length === 0 && <p className="settings-empty">No MCP servers configured.</p>}
+        {entries.length === 0 && !fileProblem && <p className="settings-empty">No MCP servers configured.</p>}
       </SettingsCard>
       <SettingsCard title="Add MCP Server">
         <AddServerForm isSaving={isSaving} onProblem={setProblem} onSave={save} />

@@ -195,7 +195,7 @@ class BlockBuilder {
       return;
     }
     const task = node.tagName === 'li' || node.tagName === 'p' ? /^\[([ xX])\]\s/.exec(content) : null;
-    const item = task && this.#open.findLast(({ node: { tagName } }) => tagName !== 'p')!.node;
+    const item = task && this.#open.findLast(({ node: { tagName } }) => tagName !== 'p')?.node;
     if (item?.tagName === 'li' && item.children.length <= 1) {
       item.properties.className = ['task-list-item'];
       const checked = task![1] !== ' ';

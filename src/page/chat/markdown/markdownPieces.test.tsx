@@ -92,6 +92,7 @@ test('links that are explained at the end work once the text is complete', () =>
 });
 
 test.each([
+  ['[x] Done.', '<p>[x] Done.</p>'],
   ['[x](javascript:alert(1))', '<a>x</a>'],
   ['![x](data:image/png;base64,AA)', '<img src="data:image/png;base64,AA" alt="x"/>'],
   ['![x](data:text/html,AA)', '<img alt="x"/>'],

@@ -1,7 +1,7 @@
 import type { ReadingPosition } from './readingPosition.ts';
 
 /** So near to the end, the view follows again, and the way down needs no button. */
-export const FOLLOW_THRESHOLD_PX = 80;
+const FOLLOW_THRESHOLD_PX = 80;
 /** So far from the end, it offers the button. */
 export const JUMP_BUTTON_THRESHOLD_PX = 200;
 
@@ -27,6 +27,7 @@ type Restore = { position: ReadingPosition; attempts: number; idleFrames: number
 export class ScrollFollow {
   readonly #container: () => HTMLElement | null;
   readonly #onAwayChange: (away: boolean) => void;
+  readonly #threshold: number;
   #following = true;
   /** After wheeling up, only the very end is taken as the wish to follow again. */
   #intent: 'none' | 'up' | 'returning' = 'none';
@@ -54,9 +55,14 @@ export class ScrollFollow {
   #isClosingRoom = false;
   #layout = '';
 
-  constructor(container: () => HTMLElement | null, onAwayChange: (away: boolean) => void) {
+  constructor(
+    container: () => HTMLElement | null,
+    onAwayChange: (away: boolean) => void,
+    threshold = FOLLOW_THRESHOLD_PX,
+  ) {
     this.#container = container;
     this.#onAwayChange = onAwayChange;
+    this.#threshold = threshold;
     Object.assign(this.#held.style, { position: 'absolute', width: '1px', height: '1px' });
   }
 
@@ -194,9 +200,9 @@ export class ScrollFollow {
       return;
     }
     // Only the content has grown; the next update brings the view down again.
-    if (this.#following && distance >= FOLLOW_THRESHOLD_PX) return;
+    if (this.#following && distance >= this.#threshold) return;
     if (this.#intent === 'returning' && distance <= TOLERANCE) this.#intent = 'none';
-    this.#following = this.#intent === 'none' && distance < FOLLOW_THRESHOLD_PX;
+    this.#following = this.#intent === 'none' && distance < this.#threshold;
     this.#updateAway(distance);
   }
 
@@ -308,7 +314,7 @@ export class ScrollFollow {
   }
 
   #updateAway(distance: number) {
-    this.#setAway(distance > (this.#away ? FOLLOW_THRESHOLD_PX : JUMP_BUTTON_THRESHOLD_PX));
+    this.#setAway(distance > (this.#away ? this.#threshold : JUMP_BUTTON_THRESHOLD_PX));
   }
 
   #setAway(away: boolean) {

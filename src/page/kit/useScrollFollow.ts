@@ -15,6 +15,8 @@ interface ScrollFollowOptions {
   instant: boolean;
   /** Where the reader left this conversation; read when the conversation changes. */
   restorePosition: ReadingPosition | null;
+  /** So many pixels from the end the view follows again; the first value counts. */
+  threshold?: number;
 }
 
 /** Keeps the transcript at its end while it grows, unless its reader has scrolled away. */
@@ -25,9 +27,10 @@ export function useScrollFollow({
   enabled,
   instant,
   restorePosition,
+  threshold,
 }: ScrollFollowOptions) {
   const [away, setAway] = useState(false);
-  const [follow] = useState(() => new ScrollFollow(() => scrollContainerRef.current, setAway));
+  const [follow] = useState(() => new ScrollFollow(() => scrollContainerRef.current, setAway, threshold));
   const container = scrollContainerRef.current;
   const latestPosition = useLatest(restorePosition);
 

@@ -88,6 +88,8 @@ function OpenSideChat(props: SideChatViewProps) {
     enabled: rows.length > 0,
     instant: running,
     restorePosition: null,
+    // Its view is small.
+    threshold: 60,
   });
 
   const modelEntry = useMemo(

@@ -92,13 +92,15 @@ export function PopupMenu({
   }, [dismiss, escape, latestTrigger]);
 
   const above = placement === 'above' && trigger ? trigger.getBoundingClientRect().top : undefined;
-  const place = placeMenu(position, { width, height: estimatedHeight }, window, above);
+  const scale = largerText();
+  const size = { width: width * scale, height: estimatedHeight * scale };
+  const place = placeMenu(position, size, window, above);
   return createPortal(
     <MenuFrame
       ref={frameRef}
       role={role}
       aria-label={label}
-      style={{ ...place, width }}
+      style={{ ...place, width: size.width }}
       onKeyDown={event => moveFocus(event, frameRef.current)}
       onPointerMove={focusPointedItem}
       onBlur={({ relatedTarget }) => {
@@ -113,6 +115,9 @@ export function PopupMenu({
     trigger?.closest('dialog') ?? document.body,
   );
 }
+
+/** The sizes of menus are those for text of the usual size, whose root has 16 px. */
+const largerText = () => Math.max(1, parseFloat(getComputedStyle(document.documentElement).fontSize) / 16);
 
 /** The look of a menu, for owners that place and close it themselves. Nothing that happens inside reaches the
  *  component that draws it: a click on an entry is none on the row behind. */

@@ -19,7 +19,14 @@ export async function installPackage() {
   await writeFile(join(records, 'status'), '');
   // The browser is outside, and not everybody who tests is root.
   const dpkg = (...args: string[]) =>
-    run('dpkg', [`--root=${root}`, '--force-depends', '--force-not-root', '--force-bad-path', ...args]);
+    run('dpkg', [
+      `--root=${root}`,
+      '--log=/dev/null',
+      '--force-depends',
+      '--force-not-root',
+      '--force-bad-path',
+      ...args,
+    ]);
   await dpkg('--install', file);
   return {
     root,

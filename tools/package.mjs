@@ -50,9 +50,15 @@ await withLock('package', async () => {
   try {
     const folder = join(unfinished, 'usr/lib/orvanteel');
     await writeApplication(folder);
-    await makeReadable(folder);
-    const made = await Promise.all([makeArchive(folder), makeDebianPackage(unfinished, folder)]);
-    for (const file of made) if (file) console.log(file);
+    const architecture = await debianArchitecture();
+    if (architecture) await writeDebianFiles(unfinished, folder, architecture);
+    else console.log('No Debian package, since this system has no dpkg.');
+    await makeReadable(unfinished);
+    const made = await Promise.all([
+      makeArchive(folder),
+      ...(architecture ? [makeDebianPackage(unfinished, architecture)] : []),
+    ]);
+    console.log(made.join('\n'));
   } finally {
     await rm(unfinished, { recursive: true, force: true });
   }
@@ -120,16 +126,22 @@ async function makeArchive(folder) {
   });
 }
 
+function makeDebianPackage(packageRoot, architecture) {
+  return finish(`orvanteel_${version}_${architecture}.deb`, file =>
+    run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', packageRoot, file]),
+  );
+}
+
 /** Null on systems without Debian's tools; the archive does for those. */
-async function makeDebianPackage(packageRoot, folder) {
-  const architecture = await run('dpkg', ['--print-architecture']).then(
+function debianArchitecture() {
+  return run('dpkg', ['--print-architecture']).then(
     ({ stdout }) => stdout.trim(),
     () => null,
   );
-  if (!architecture) {
-    console.log('No Debian package, since this system has no dpkg.');
-    return null;
-  }
+}
+
+/** What the package has besides the application's own folder. */
+async function writeDebianFiles(packageRoot, folder, architecture) {
   const share = join(packageRoot, 'usr/share');
   const applications = join(share, 'applications');
   await mkdir(applications, { recursive: true });
@@ -160,9 +172,6 @@ Description: workspace for conversations with a coding agent
  reads, changes and runs. It asks before it runs commands, and every
  conversation is kept on your disk.
 `,
-  );
-  return finish(`orvanteel_${version}_${architecture}.deb`, file =>
-    run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', packageRoot, file]),
   );
 }
 

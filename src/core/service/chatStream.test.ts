@@ -161,6 +161,12 @@ test.each<[string, Parameters<typeof chatting>[0], string, object]>([
   expect(named('onStreamEnd')).toHaveLength(1);
 });
 
+test('an error without words is still one', async () => {
+  const { ended, named } = await chatting(raw('event: error\ndata: {"message":" "}\n\n'));
+  await ended;
+  expect(named('onError')).toEqual([['Unknown error', { retryable: false }]]);
+});
+
 test('a reached limit names only texts and plans that can be shown', async () => {
   const data = {
     title: {},

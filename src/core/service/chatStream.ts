@@ -8,7 +8,7 @@ import type {
   ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
 import type { LimitPayload } from '../../protocol/chatEvent.ts';
-import { isObject, objectsIn } from '../../protocol/values.ts';
+import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
 import {
   formatBackendError,
   getBackendAuthFailure,
@@ -271,7 +271,7 @@ export class ChatStream {
         return this.#endTurn(() => callbacks.onLimit?.(limitOf(data)));
       case 'error':
         return this.#endTurn(() =>
-          callbacks.onError?.(textIn(data.message) ?? 'Unknown error', {
+          callbacks.onError?.(trimmedText(data.message) || 'Unknown error', {
             retryable: data.retryable === true,
             ...(Number.isInteger(data.statusCode) && { statusCode: data.statusCode }),
           }),

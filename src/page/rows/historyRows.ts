@@ -17,15 +17,14 @@ import {
   isCardTool,
   isFileEditTool,
   isMcpTool,
-  isToolRefusal,
   mcpCallArguments,
   mcpToolDisplayName,
   toolActivityItem,
-  toolErrorDisplayText,
   type ToolArguments,
 } from './toolLabels.ts';
 import {
   fileEditError,
+  mcpCallEnd,
   parseToolArguments,
   parseToolResultText,
   terminalCommandRow,
@@ -216,9 +215,7 @@ function toolResultRow(
       toolName: mcpToolDisplayName(tool, args),
       server: trimmedText(args.server),
       args: mcpCallArguments(args),
-      status: error ? 'rejected' : 'completed',
-      error: toolErrorDisplayText(error),
-      ...(!isToolRefusal(error) && { result }),
+      ...mcpCallEnd(result, error),
       sessionId,
     };
   }

@@ -1,9 +1,12 @@
 import { expect, test } from 'vitest';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { ApprovalRequest } from '../../protocol/prompts.ts';
+import { historyToRows } from './historyRows.ts';
 import { applyChatEvent, applyPlanDecision } from './liveTranscript.ts';
 import { applyApprovalDecision, applyApprovalRequest } from './promptRows.ts';
 import {
+  calls,
+  conversationId,
   event,
   outline,
   play,
@@ -13,6 +16,7 @@ import {
   runStarted,
   status,
   token,
+  toolResult,
   type Step,
 } from './rowFixtures.ts';
 import { settleLiveRows } from './settling.ts';
@@ -125,6 +129,21 @@ test('a stopped turn leaves nothing that seems to go on', () => {
   expect(outline(settleLiveRows(live.rows))).toEqual(['group completed [Read a.ts, Thought "Hm"]']);
   const single = play([request(read('1', 'a.ts')), status('Thinking')]);
   expect(outline(settleLiveRows(single.rows))).toEqual(['step [Read a.ts]']);
+});
+
+test.each([
+  ['The tab is gone.', { error: 'The tab is gone.', result: undefined }],
+  ['{"completed":false}', { error: 'The tool reported a failure.', result: { isError: true } }],
+])('an MCP tool that answers with a failure, %s, has failed', (text, shown) => {
+  const failed: Step = {
+    id: 'm',
+    tool: 'CallMcpTool',
+    args: { server: 's', toolName: 'go' },
+    result: { isError: true, content: [{ type: 'text', text }] },
+  };
+  const expected = [{ status: 'rejected', ...shown }];
+  expect(play([request(failed), result(failed)]).rows).toMatchObject(expected);
+  expect(historyToRows([calls(failed), toolResult(failed)], conversationId)).toMatchObject(expected);
 });
 
 test.each<[Step, ApprovalRequest, object]>([

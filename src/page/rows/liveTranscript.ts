@@ -42,7 +42,6 @@ import {
   ignoresActivityEvent,
   isFileEditTool,
   isMcpTool,
-  isToolRefusal,
   MCP_SIGN_IN_TOOL,
   mcpCallArguments,
   mcpToolDisplayName,
@@ -54,6 +53,7 @@ import {
   DELETION_EXPLANATION,
   deletionTarget,
   fileEditError,
+  mcpCallEnd,
   terminalCommandRow,
   type ToolResult,
 } from './toolResults.ts';
@@ -277,9 +277,7 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
       row => row.type === 'plan_question' && row.mcpAuthentication && isOfCall(row, id),
     );
     if (call.toolName === MCP_SIGN_IN_TOOL && hasConnectCard) return rows;
-    const status = error ? 'rejected' : 'completed';
-    const answer = isToolRefusal(toldError) ? undefined : result;
-    return upsertToolRow(rows, id, { id: rowId, ...call, status, error, result: answer });
+    return upsertToolRow(rows, id, { id: rowId, ...call, ...mcpCallEnd(result, toldError) });
   }
   switch (tool) {
     case 'await_shell_task':

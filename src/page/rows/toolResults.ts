@@ -1,8 +1,10 @@
 import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
-import { isFilledText, isObject, parseJsonObject, trimmedText } from '../../protocol/values.ts';
+import { isFilledText, isObject, objectsIn, parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
-import type { TerminalCommandRow } from './types.ts';
-import { firstNonBlank, type ToolArguments } from './toolLabels.ts';
+import type { McpToolRow, TerminalCommandRow } from './types.ts';
+import { firstNonBlank, isToolRefusal, toolErrorDisplayText, type ToolArguments } from './toolLabels.ts';
+
+const LONGEST_SHOWN_ERROR = 1000;
 
 /** What a tool has answered; any field may be missing or of another type. */
 export type ToolResult = Record<string, any>;
@@ -25,6 +27,25 @@ export function fileEditError(result: ToolResult): string {
   const inner: ToolResult = isObject(result.result) ? result.result : {};
   const hasFailed = result.success === false || inner.success === false;
   return toolErrorText(result) || toolErrorText(inner) || (hasFailed ? 'File edit failed' : '');
+}
+
+/** How a call of an MCP server is shown. `toldError` is what kept it from being answered; the server may also answer that
+ *  it has failed. */
+export function mcpCallEnd(
+  result: ToolResult,
+  toldError: string,
+): Pick<McpToolRow, 'status' | 'error' | 'result'> {
+  if (toldError) {
+    const answer = isToolRefusal(toldError) ? undefined : result;
+    return { status: 'rejected', error: toolErrorDisplayText(toldError), result: answer };
+  }
+  if (result.isError !== true) return { status: 'completed', error: '', result };
+  const texts = objectsIn(result.content).map(({ text }) => trimmedText(text));
+  const text = texts.filter(Boolean).join('\n');
+  const isForPeople = text !== '' && text.length <= LONGEST_SHOWN_ERROR && !parseJsonObject(text);
+  return isForPeople
+    ? { status: 'rejected', error: text, result: undefined }
+    : { status: 'rejected', error: 'The tool reported a failure.', result };
 }
 
 /** The row of a shell command, or of a deletion, that is over. */

@@ -16,7 +16,7 @@ export interface BrowserCommand {
   requestId: string;
   sessionId: string;
   action: 'new' | 'select' | 'close' | 'viewport';
-  /** "browser:" and a UUID; for a new tab the id that it gets. */
+  /** "browser:" and a UUID; for a new tab the id that it gets. A tab that is there already gets a new page. */
   tabId: string;
   /** The new tab shares no cookies and no storage with others. */
   isolatedSession?: true;

@@ -2,9 +2,10 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { launchApp, type RunningApp, type Surface } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { StandInService } from '../service/standInService.ts';
@@ -16,7 +17,7 @@ const PAGE = `<!doctype html><title>Counter</title>
     addEventListener('message', ({ data }) => (seen.mockInFrame = data));
     if (parent !== self) parent.postMessage(seen.mock, '*');
   </script>
-  <button onclick="seen.count++">Count</button> <a href="/next">Next</a>
+  <button onclick="seen.count++">Count</button> <button onclick="for (;;);">Hang</button> <a href="/next">Next</a>
   <textarea aria-label="Notes"></textarea> <input aria-label="Name" value="Ada">
   <script>for (const type of ['beforeinput', 'input', 'change'])
     addEventListener(type, ({ target }) => seen.events.push(target.ariaLabel + ' ' + type), true);</script>`;
@@ -164,3 +165,34 @@ test('scripts that run before the page reach the frames of the origins that the 
   expect(await mocks()).toEqual(['none', 'none']);
   await finish();
 });
+
+test('a page that the agent has sent into an endless loop answers its user again; one that has crashed is replaced', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, refOf, finish } = await beginTurn();
+  const { port } = await startSite();
+  const url = `http://127.0.0.1:${port}/`;
+  const { viewId } = await use('browser_navigate', { url });
+  await use('browser_lock', { action: 'acquire' });
+  const page = await app.guest();
+  const stuck = use('browser_click', { ref: await refOf('Hang') });
+  await isBusy(page);
+  await app.within('region', 'Agent is controlling this page').click('button', 'Take over');
+  expect(await stuck).toBe('The user took over the browser.');
+  await page.click('button', 'Count');
+  expect(await page.evaluate('seen.count')).toBe(1);
+  await finish();
+
+  const next = await beginTurn();
+  page.session.send('Page.crash').catch(() => {});
+  await expect.poll(() => app.text('alert')).toContain('The page crashed.');
+  expect(await next.use('browser_snapshot')).toContain('Browser tab is not ready.');
+  expect(await next.use('browser_navigate', { url })).toMatchObject({ viewId, title: 'Counter' });
+  expect(await next.refOf('Count')).toBeTruthy();
+  await next.finish();
+});
+
+/** Resolves once the page's script doesn't come to an end. */
+async function isBusy(page: Surface) {
+  const answers = () => Promise.race([page.evaluate('true'), sleep(300, false)]);
+  while (await answers());
+}

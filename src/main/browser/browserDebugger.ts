@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { abortable } from '../../core/browser/abortable.ts';
 import type { DebuggerDomain, DebuggerHandle, EmulatedMedia } from '../../core/browser/debuggerHandle.ts';
 import type { GuestPage } from '../../protocol/guestPage.ts';
@@ -5,6 +6,8 @@ import { cutText } from '../../protocol/values.ts';
 import { PreloadScripts } from './preloadScripts.ts';
 
 const CLEANUP_LIMIT_MS = 2000;
+/** What an action sets off in a page may take so long after the action was given up. */
+const STUCK_SCRIPT_MS = 1000;
 const LONGEST_ADDRESS = 500;
 
 const DISCONNECTED = 'Browser debugger disconnected. Inspect the page before retrying.';
@@ -140,6 +143,8 @@ class DebuggerSession {
   media: EmulatedMedia | undefined;
   readonly #enabled = new Set<DebuggerDomain>();
   readonly #stops: (() => void)[];
+  /** Of the agent's actions, with whatever the page does on them. */
+  readonly #runningScripts = new Set<Promise<unknown>>();
   /** A script is being stopped in the page. */
   #stopping: Promise<unknown> | undefined;
 
@@ -175,13 +180,30 @@ class DebuggerSession {
     this.#enabled.add(domain);
   }
 
+  async send(method: string, params: object): Promise<any> {
+    const answer = this.guest.debugger.send(method, params);
+    if (method !== 'Runtime.callFunctionOn') return answer;
+    this.#runningScripts.add(answer);
+    return answer.finally(() => this.#runningScripts.delete(answer));
+  }
+
   /** The call that was doing this has been stopped. */
   stopWork(method: string | undefined) {
     if (!this.isAttached) return;
     if (method === 'Page.reload') this.guest.stop();
-    if (method === 'Runtime.evaluate') {
-      this.#stopping = this.guest.debugger.send('Runtime.terminateExecution').catch(() => {});
-    }
+    if (method === 'Runtime.evaluate') this.#stopping = this.#stopScript().catch(() => {});
+    else if (this.#runningScripts.size > 0) this.#stopping = this.#stopStuckScript().catch(() => {});
+  }
+
+  #stopScript(): Promise<unknown> {
+    return this.guest.debugger.send('Runtime.terminateExecution');
+  }
+
+  /** A click may have sent the page into a loop without end, and then its user could not even reload it. What ends by
+   *  itself is left alone: it may be the page's own work. */
+  async #stopStuckScript() {
+    await Promise.race([Promise.allSettled(this.#runningScripts), sleep(STUCK_SCRIPT_MS)]);
+    if (this.#runningScripts.size > 0 && this.isAttached) await this.#stopScript();
   }
 
   /** Takes back what would outlast the call. Detaching does the same; a page that no longer answers gets no more. */
@@ -251,7 +273,7 @@ class CallHandle implements DebuggerHandle {
   }
 
   async send(method: string, params: object = {}): Promise<any> {
-    return this.#guarded(method, () => this.guest.debugger.send(method, params));
+    return this.#guarded(method, () => this.#session.send(method, params));
   }
 
   async enable(domain: DebuggerDomain) {

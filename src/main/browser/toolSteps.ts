@@ -116,6 +116,8 @@ export class ToolSteps {
     const opensTab = args.newTab === true || browser.tabs.length === 0;
     const viewId = opensTab ? await this.#newTab(operation) : browser.tab(args.viewId).id;
     await browser.command(operation, 'select', viewId);
+    // One that has crashed is gone for good, and its tab gets another.
+    if (!browser.findGuest(viewId)) await browser.command(operation, 'new', viewId);
     const guest = browser.guest(viewId);
     const { page } = guest;
     const stop = () => page.stop();

@@ -126,13 +126,23 @@ function carryOut(
   { action, tabId: id, isolatedSession, viewport }: BrowserCommand,
   workbench: WorkbenchTabs,
 ): WorkbenchTabs {
-  if (action === 'new') {
+  const tab = workbench.tabs.find(tab => tab.id === id);
+  if (action === 'new' && !tab) {
     if (!hasRoomForBrowserTab(workbench)) return workbench;
     return openTab(workbench, browserTab({ id, url: BLANK_PAGE, isolatedSession }));
   }
-  const tab = workbench.tabs.find(tab => tab.id === id);
   if (tab?.kind !== 'browser') return workbench;
   switch (action) {
+    case 'new': {
+      const { pageCount = 1 } = tab;
+      return openTab(workbench, {
+        ...tab,
+        url: BLANK_PAGE,
+        guestId: undefined,
+        favicon: undefined,
+        pageCount: pageCount + 1,
+      });
+    }
     case 'close': {
       const closed = closeTab(workbench, id);
       return workbench.activeTabId === id ? { ...closed, activeTabId: closed.tabs.at(-1)?.id ?? '' } : closed;

@@ -49,6 +49,8 @@ export interface BrowserTab extends TabOf<'browser'> {
   isolatedSession?: boolean;
   /** The number of its page, once that is ready. */
   guestId?: number;
+  /** Grows when the tab gets another page in place of one that has crashed. */
+  pageCount?: number;
   /** The size that the agent has the page believe in. */
   viewport?: { width: number; height: number };
 }

@@ -151,7 +151,12 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
             if (tab.kind === 'browser') {
               return (
                 <LastingSurface key={tab.id} tab={tab} isShown={isShown}>
-                  <BrowserTabSurface tab={tab} sessionId={sessionId} active={visible && isShown} />
+                  <BrowserTabSurface
+                    key={tab.pageCount}
+                    tab={tab}
+                    sessionId={sessionId}
+                    active={visible && isShown}
+                  />
                 </LastingSurface>
               );
             }

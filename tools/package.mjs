@@ -59,6 +59,10 @@ await withLock('package', async () => {
       ...(architecture ? [makeDebianPackage(unfinished, architecture)] : []),
     ]);
     console.log(made.join('\n'));
+    // Of older versions nothing stays that could be installed by mistake.
+    for (const name of await readdir(release)) {
+      if (!made.includes(join(release, name))) await rm(join(release, name), { recursive: true });
+    }
   } finally {
     await rm(unfinished, { recursive: true, force: true });
   }

@@ -21,3 +21,14 @@ test('Enter, pressed before a file is found, opens what the whole name finds; op
   await app.press('Control+p');
   await app.waitForGone('dialog');
 });
+
+test('the list fits into the smallest window, however long a name is', async () => {
+  const app = await launchApp();
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour', { [`${'long-'.repeat(40)}name.ts`]: '' });
+  await app.resize(480, 720);
+  await app.press('Control+p');
+  await app.waitFor('option', /^long-/);
+  const width = await app.evaluate(() => document.querySelector('dialog[open]')!.scrollWidth);
+  expect(width).toBe(480);
+});

@@ -83,3 +83,8 @@ export interface SideChatAttachments {
 export function sideRunId(parentId: string, sideChatId: string): string {
   return sideChatId === 'side-chat' ? `${parentId}-side` : `${parentId}-${sideChatId}`;
 }
+
+/** Whether a run belongs to the conversation or to one of its side chats. */
+export function isRunOf(conversationId: string, runId: string | undefined): boolean {
+  return runId === conversationId || Boolean(runId?.startsWith(`${conversationId}-side`));
+}

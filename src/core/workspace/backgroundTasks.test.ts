@@ -14,12 +14,12 @@ import {
 } from './backgroundTasks.ts';
 
 /** Starts a command for the conversation "mine". */
-async function startForTest(command: string) {
+async function startForTest(command: string, sessionId = 'mine') {
   const workspaceRoot = join(await scratchHome(), 'project');
   vi.stubEnv('SHELL', '/bin/sh');
   await mkdir(workspaceRoot);
   const args = { command, is_background: true };
-  const started = (await runTerminalCommand(args, workspaceRoot, { sessionId: 'mine' })) as any;
+  const started = (await runTerminalCommand(args, workspaceRoot, { sessionId })) as any;
   onTestFinished(() => void stopBackgroundShellTask(started.task_id));
   return { ...(started as { task_id: string; output_file_path: string }), workspaceRoot };
 }
@@ -78,4 +78,11 @@ test("another conversation's command can neither be read nor stopped", async () 
   expect(stopSessionBackgroundTask('other', task_id)).toBe(false);
   expect(await listSessionBackgroundTasks('')).toEqual([]);
   expect(stopSessionBackgroundTask('mine', task_id)).toBe(true);
+});
+
+test('a command of a side chat is listed with its conversation, and can be stopped there', async () => {
+  const { task_id: taskId } = await startForTest('sleep 60', 'parent-side');
+  expect(await listSessionBackgroundTasks('parent')).toMatchObject([{ taskId, status: 'running' }]);
+  expect(stopSessionBackgroundTask('another', taskId)).toBe(false);
+  expect(stopSessionBackgroundTask('parent', taskId)).toBe(true);
 });

@@ -4,6 +4,7 @@ import type {
   BackgroundTaskState,
   BackgroundTaskSummary,
 } from '../../protocol/backgroundTasks.ts';
+import { isRunOf } from '../../protocol/sideChats.ts';
 import { cutText } from '../../protocol/values.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
 import {
@@ -22,7 +23,7 @@ const OUTPUT_CHUNK_BYTES = 524_288;
 const ANSI_PATTERN = /\x1b(?:\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]|\][^\x07\x1b]*(?:\x07|\x1b\\))/g;
 const LINE_FEED = 10;
 
-/** The commands that a conversation's agent has running in the background, or had. */
+/** The commands that a conversation's agent has running in the background, or had; also those of its side chats. */
 export async function listSessionBackgroundTasks(sessionId: string): Promise<BackgroundTaskSummary[]> {
   return Promise.all(
     sessionTasks(sessionId).map(async task => ({
@@ -60,7 +61,7 @@ export function stopSessionBackgroundTask(sessionId: string, taskId: string): bo
 }
 
 function sessionTasks(sessionId: string) {
-  return sessionId ? listBackgroundShellTasks().filter(task => task.sessionId === sessionId) : [];
+  return sessionId ? listBackgroundShellTasks().filter(task => isRunOf(sessionId, task.sessionId)) : [];
 }
 
 function stateOf({ command, startedAt, endedAt, status, exitCode }: ListedShellTask): BackgroundTaskState {

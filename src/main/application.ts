@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
 import { configurePluginCatalog } from '../core/plugins/catalogState.ts';
-import { missingServiceNotice } from '../core/storage/config.ts';
+import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/config.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -45,7 +45,8 @@ export async function startApplication(platform: Platform): Promise<Services> {
     activated: () => mainWindow.push('desktop:plugin-catalog-changed'),
   });
 
-  if (missingServiceNotice) services.authNotices.show(missingServiceNotice);
+  const problem = missingServiceNotice(DEFAULT_BACKEND_URL);
+  if (problem) services.authNotices.show(problem);
 
   // Every channel has its handler before any page can call it.
   receiveMessages(channels, services, mainWindow);

@@ -173,6 +173,7 @@ test('the menu opens by keyboard, goes everywhere and gives the focus back', asy
 
   // Standard items act on the text in the page.
   await app.press('F10');
+  await app.waitFor('menu', 'File');
   await app.press('ArrowRight');
   await app.click('menuitem', 'Select All');
   await app.waitUntil("document.querySelector('textarea').selectionEnd === 5");

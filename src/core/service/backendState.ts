@@ -30,7 +30,8 @@ export async function getBackendState(
 
 /** The service's description with the address of its dashboard, without which nobody can sign in. */
 export async function getLoginBootstrap(backendUrl: string): Promise<BackendBootstrap> {
-  if (missingServiceNotice) throw new Error(missingServiceNotice);
+  const problem = missingServiceNotice(backendUrl);
+  if (problem) throw new Error(problem);
   const load = getBootstrapWithCache(new BackendClient(backendUrl), backendUrl, {
     allowExpiredOnFailure: false,
   });

@@ -14,8 +14,8 @@ const NO_SERVICE_URL = 'https://api.orvanteel.example';
 export const DEFAULT_BACKEND_URL = process.env.ORVANTEEL_BACKEND_URL?.trim() || NO_SERVICE_URL;
 
 /** What the user is told when the setting is missing without which nothing works. */
-export const missingServiceNotice =
-  DEFAULT_BACKEND_URL === NO_SERVICE_URL
+export const missingServiceNotice = (backendUrl: string) =>
+  backendUrl === NO_SERVICE_URL
     ? 'Orvanteel has no service to talk to. Set ORVANTEEL_BACKEND_URL to its address, for example in ~/.profile, and start Orvanteel again.'
     : null;
 

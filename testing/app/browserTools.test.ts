@@ -48,7 +48,7 @@ async function startAgent() {
   const app = await launchApp({ home, backendUrl: service.url });
   onTestFinished(() => app.close());
   await app.resize(1400, 900);
-  await openProject(app, 'harbour');
+  await openProject(app, 'harbour', { 'notes.txt': '' });
   return { app, beginTurn: () => beginTurn(app, service) };
 }
 
@@ -189,6 +189,37 @@ test('a page that the agent has sent into an endless loop answers its user again
   expect(await next.use('browser_navigate', { url })).toMatchObject({ viewId, title: 'Counter' });
   expect(await next.refOf('Count')).toBeTruthy();
   await next.finish();
+});
+
+test('what the user is writing into a file goes on there while the agent opens a page', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, finish } = await beginTurn();
+  const { port } = await startSite();
+  await app.click('button', 'Show right panel');
+  await app.within('region', 'Files').click('button', 'notes.txt');
+  await app.waitUntil('document.querySelector(".cm-content") !== null');
+  await app.evaluate('document.querySelector(".cm-content").focus()');
+  await app.press('x');
+  let isOpen = false;
+  const opened = use('browser_navigate', { url: `http://127.0.0.1:${port}/` }).then(() => (isOpen = true));
+  let written = 'x';
+  for (; written.length < 20; written += 'x') {
+    await app.press('x');
+    await sleep(50);
+  }
+  expect(isOpen).toBe(false);
+  await opened;
+  expect(await app.text('textbox', /^Message/)).not.toContain('x');
+  await app.click('tab', 'notes.txt');
+  await app.waitUntil(
+    text => document.querySelector<HTMLElement>('.cm-content')?.innerText.trim() === text,
+    written,
+  );
+  // The application would ask about it when it is closed.
+  await app.evaluate('document.querySelector(".cm-content").focus()');
+  await app.press('Control+S');
+  await app.waitForGone('image', 'Unsaved changes');
+  await finish();
 });
 
 /** Resolves once the page's script doesn't come to an end. */

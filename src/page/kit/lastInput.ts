@@ -4,6 +4,9 @@
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta'];
 const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
 
+/** Whoever writes stops now and then to think, but hardly for longer. */
+const PAUSE_MS = 2000;
+
 /** The last press of the mouse or of a key. */
 let last = { at: -Infinity, path: [] as EventTarget[], isWriting: false };
 
@@ -32,6 +35,16 @@ export function isWritingOutside(field: Element): boolean {
   const focused = document.activeElement;
   if (!focused || field.contains(focused) || !focused.matches(TEXT_FIELD)) return false;
   return last.isWriting && last.path.includes(focused);
+}
+
+/** Resolves once the user isn't writing in there, or has paused. */
+export async function untilWritingPauses(area: string): Promise<void> {
+  for (;;) {
+    const isInside = document.activeElement?.matches(TEXT_FIELD) && document.activeElement.closest(area);
+    const remaining = last.at + PAUSE_MS - performance.now();
+    if (!isInside || !last.isWriting || remaining <= 0) return;
+    await new Promise(resolve => setTimeout(resolve, remaining));
+  }
 }
 
 /** Whether the last press was in an element of this kind that has gone since. */

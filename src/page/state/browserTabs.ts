@@ -68,8 +68,13 @@ export class BrowserTabs {
     const { requestId, sessionId } = command;
     const isShown = () => this.#app.get().currentConversation?.id === sessionId;
     if (!isShown()) return;
-    const { workbench, desktop } = this.#app;
+    const { workbench, desktop, window } = this.#app;
     await workbench.restored;
+    const brings = command.action === 'new' || command.action === 'select';
+    // The rest of a word that the user is writing into a file or a shell would go to the chat.
+    if (brings && currentWorkbench(this.#app.get())?.activeTabId !== command.tabId) {
+      await window.untilWritingPauses();
+    }
     try {
       const isOurs = await desktop.claimBrowserCommand({ requestId, sessionId });
       if (!isOurs || !isShown()) return;
@@ -79,7 +84,6 @@ export class BrowserTabs {
     }
     workbench.change(current => carryOut(command, current));
     const { activeTabId = '' } = currentWorkbench(this.#app.get()) ?? {};
-    const brings = command.action === 'new' || command.action === 'select';
     const isHidden = !this.#app.get().rightPaneShown;
     if (brings && isHidden && activeTabId === command.tabId) workbench.setRightPaneVisible(true);
     this.#tell({ isForced: true });

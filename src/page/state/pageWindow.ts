@@ -1,4 +1,5 @@
 import type { Off } from '../../protocol/off.ts';
+import { untilWritingPauses } from '../kit/lastInput.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
 
@@ -11,6 +12,8 @@ export interface PageWindow extends Drawer {
   onMessage(fn: (data: unknown) => void): Off;
   /** The user turns to another window. */
   onBlur(fn: () => void): Off;
+  /** Resolves once the user isn't writing in the panel beside the chat, or has paused. */
+  untilWritingPauses(): Promise<void>;
   /** The page ends. Only what is sent before `fn` returns still arrives. */
   onPageHide(fn: () => void): Off;
   /** The page is about to end; `mayLeave` decides whether it does. */
@@ -32,6 +35,7 @@ export const browserWindow: PageWindow = {
       if ((event as MessageEvent).source === window) fn((event as MessageEvent).data);
     }),
   onBlur: fn => listen(window, 'blur', fn),
+  untilWritingPauses: () => untilWritingPauses('.workbench'),
   onPageHide: fn => listen(window, 'pagehide', fn),
   onBeforeLeave(mayLeave) {
     const stops = [

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '../../kit/classNames.ts';
+import { LongText } from '../markdown/LongText.tsx';
 import { revealHidden } from './revealHidden.ts';
 import './ConsentText.css';
 
@@ -56,6 +57,12 @@ export function RevealedText({ text }: { text: string }) {
           <span key={index} className="revealed-mark">
             {part.text}
           </span>
+        );
+      case 'asWritten':
+        return (
+          <bdo key={index} dir="ltr">
+            <LongText text={part.text} />
+          </bdo>
         );
     }
   });

@@ -10,6 +10,9 @@ import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';
 
+/** No card is wide enough for more. */
+const TITLE_LENGTH = 500;
+
 interface TerminalCommandCardProps {
   command: string;
   explanation?: string;
@@ -42,7 +45,7 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
       <div className="chat-card-head" data-clickable={!pending || undefined} onClick={toggle}>
         <Icon of={SquareTerminal} />
         <span className={explanation ? 'chat-card-title' : 'chat-card-title is-code'}>
-          <RevealedText text={explanation || command} />
+          <RevealedText text={(explanation || command).slice(0, TITLE_LENGTH)} />
         </span>
         <StatusMark status={status} />
         <span className="chat-card-tools" onClick={event => event.stopPropagation()}>

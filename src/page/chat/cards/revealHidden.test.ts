@@ -4,7 +4,7 @@ import { revealHidden } from './revealHidden.ts';
 /** Marks stand in brackets, letters that run from right to left in braces. */
 const shown = (text: string) =>
   revealHidden(text)
-    .map(part => ({ text: part.text, mark: `[${part.text}]`, rightToLeft: `{${part.text}}` })[part.kind])
+    .map(({ kind, text }) => ({ text, asWritten: text, mark: `[${text}]`, rightToLeft: `{${text}}` })[kind])
     .join('');
 
 test.each([
@@ -18,4 +18,10 @@ test.each([
   ['rm אבג/דה x', 'rm {אבג}/{דה} x'],
 ])('what a text would hide is seen: %j', (text, expected) => {
   expect(shown(text)).toBe(expected);
+});
+
+test('a text of nothing but hidden signs shows them all, in parts that a page can draw', () => {
+  const text = 'a\u202E\n\n\n\nb\u200B\u200B'.repeat(9000);
+  expect(shown(text)).toBe('a[U+202E]\n[3 blank lines]\nb[U+200B × 2]'.repeat(9000));
+  expect(revealHidden(text).length).toBeLessThan(600);
 });

@@ -2,7 +2,9 @@
 export type TextPart =
   | { kind: 'text' | 'rightToLeft'; text: string }
   /** Stands for what would not be seen. */
-  | { kind: 'mark'; text: string };
+  | { kind: 'mark'; text: string }
+  /** The rest of a text with very many signs: marks stand in it as words, and all of it runs from left to right. */
+  | { kind: 'asWritten'; text: string };
 
 /** Runs of empty lines, which push what follows out of view. */
 const BLANK_LINES = /\n(?:[ \t]*\n){2,}/;
@@ -11,6 +13,8 @@ const HIDDEN =
   /(?!(?<=\p{Extended_Pictographic}\uFE0F?)\u200D)(?:[^\P{C}\n\t]|[^\S \n\t]|[\u034F\u115F\u1160\u17B4\u17B5\u180B-\u180F\u2800\u3164\uFFA0])/u;
 /** Letters that would draw what stands around them to their other side. */
 const RIGHT_TO_LEFT = /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+/u;
+/** The browser takes seconds for tens of thousands. */
+const MOST_PARTS = 500;
 const PARTS = new RegExp(`(${BLANK_LINES.source})|(${HIDDEN.source})\\2*|(${RIGHT_TO_LEFT.source})`, 'gu');
 
 /** Takes apart a text that somebody has to agree to, so that it shows all that it holds, in the order it has. */
@@ -23,19 +27,33 @@ export function revealHidden(text: string): TextPart[] {
   for (const match of text.matchAll(PARTS)) {
     const [found, blankLines, hidden] = match;
     addText(match.index);
+    if (parts.length > MOST_PARTS) return [...parts, asWritten(text.slice(match.index))];
     end = match.index + found.length;
     if (blankLines) {
-      const count = blankLines.split('\n').length - 2;
-      parts.push({ kind: 'text', text: '\n' }, { kind: 'mark', text: `${count} blank lines` });
+      parts.push({ kind: 'text', text: '\n' }, { kind: 'mark', text: nameOf(found, hidden) });
       parts.push({ kind: 'text', text: '\n' });
     } else if (hidden) {
-      const code = hidden.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0');
-      const count = found.length / hidden.length;
-      parts.push({ kind: 'mark', text: `U+${code}${count > 1 ? ` × ${count}` : ''}` });
+      parts.push({ kind: 'mark', text: nameOf(found, hidden) });
     } else {
       parts.push({ kind: 'rightToLeft', text: found });
     }
   }
   addText(text.length);
   return parts;
+}
+
+function asWritten(text: string): TextPart {
+  const written = text.replace(PARTS, (found: string, blankLines?: string, hidden?: string) => {
+    if (blankLines) return `\n[${nameOf(found, hidden)}]\n`;
+    return hidden ? `[${nameOf(found, hidden)}]` : found;
+  });
+  return { kind: 'asWritten', text: written };
+}
+
+/** Of a hidden character, or of blank lines. */
+function nameOf(found: string, hidden: string | undefined) {
+  if (!hidden) return `${found.split('\n').length - 2} blank lines`;
+  const code = hidden.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0');
+  const count = found.length / hidden.length;
+  return `U+${code}${count > 1 ? ` × ${count}` : ''}`;
 }

@@ -144,6 +144,15 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
 });
 
+test('pages that are opened in one moment are all shown', async () => {
+  const { app, events } = await launchWithGuest();
+  await app.evaluate(url => {
+    for (let n = 1; n <= 8; n++) openGuest(url + n);
+  }, `${address}/popup`);
+  const pages = async () => (await events()).filter(event => event.startsWith('attached'));
+  await expect.poll(async () => (await pages()).length, { timeout: 15_000 }).toBe(9);
+});
+
 test('each key acts once: for the application, else for the page, else for the menu', async () => {
   const { app, call, events, hears } = await launchWithGuest('/start');
   await app.evaluate('globalThis.sameDocument = true');

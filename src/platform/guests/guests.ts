@@ -7,6 +7,7 @@ import type { LeftKey, LoadFailure } from './guestMessage.ts';
 
 /** Chromium makes the page within milliseconds, or not at all. */
 const BIRTH_LIMIT = 20_000;
+const MISSED_BIRTH_MS = 200;
 
 /** The guest pages of one window. The element in the application's page makes each of them at a blank address with a
  *  token, by which we find and guard it; only then does it hear its id and load a real address. Element and page know
@@ -142,6 +143,15 @@ export class Guests {
           resolve(targetInfo.targetId);
       };
       offs.push(browser.on('Target.targetCreated', look), browser.on('Target.targetInfoChanged', look));
+      // Of several pages that begin at the same time the browser doesn't report every address.
+      const lookAgain = setInterval(() => {
+        const filter = [{ type: 'webview' }];
+        const looked = browser.send('Target.getTargets', { filter }).then(({ targetInfos }) => {
+          for (const targetInfo of targetInfos) look({ targetInfo });
+        });
+        unlessGone(looked);
+      }, MISSED_BIRTH_MS);
+      offs.push(() => clearInterval(lookAgain));
       const late = setTimeout(
         () => rejectBirth(new Error('The browser has not made it in time.')),
         BIRTH_LIMIT,

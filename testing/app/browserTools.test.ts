@@ -183,11 +183,19 @@ test('a page that the agent has sent into an endless loop answers its user again
   await finish();
 
   const next = await beginTurn();
+  await next.use('browser_lock', { action: 'acquire' });
+  const size = { width: 400, height: 300 };
+  await next.use('browser_cdp', {
+    action: 'command',
+    method: 'Emulation.setDeviceMetricsOverride',
+    ...size,
+  });
   page.session.send('Page.crash').catch(() => {});
   await expect.poll(() => app.text('alert')).toContain('The page crashed.');
   expect(await next.use('browser_snapshot')).toContain('Browser tab is not ready.');
   expect(await next.use('browser_navigate', { url })).toMatchObject({ viewId, title: 'Counter' });
   expect(await next.refOf('Count')).toBeTruthy();
+  expect(await (await app.guest()).evaluate('innerWidth')).toBeGreaterThan(size.width);
   await next.finish();
 });
 

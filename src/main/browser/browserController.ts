@@ -289,18 +289,19 @@ export class BrowserController implements BrowserBackend {
     // The tabs of now: they may be another conversation's by the time that the debuggers have ended.
     const tabs = sessionId === this.#workbench.sessionId ? this.tabs : [];
     const resized = tabs.flatMap(tab => {
+      // One that has crashed leaves its size to the page that comes after it.
       const guest = this.#guestOf(tab);
-      return guest && (tab.viewport || guest.resizedBy === sessionId) ? [{ tabId: tab.id, guest }] : [];
+      return tab.viewport || guest?.resizedBy === sessionId ? [{ tabId: tab.id, guest }] : [];
     });
     await this.debuggers.cleanup(sessionId);
     await Promise.all(
       resized.map(async ({ tabId, guest }) => {
         try {
-          await this.#resetViewport(sessionId, tabId, guest);
+          await this.#resetViewport(sessionId, tabId);
         } catch {
           // The tab has gone, or nobody is there to show it in another size.
         } finally {
-          guest.resizedBy = undefined;
+          if (guest) guest.resizedBy = undefined;
         }
       }),
     );
@@ -407,9 +408,9 @@ export class BrowserController implements BrowserBackend {
   }
 
   /** After the conversation has lost control, when it may no longer send commands otherwise. */
-  async #resetViewport(sessionId: string, tabId: string, guest: AttachedGuest) {
+  async #resetViewport(sessionId: string, tabId: string) {
     const isWanted = () =>
-      sessionId === this.#workbench.sessionId && this.findGuest(tabId) === guest && guest.owner === sessionId;
+      sessionId === this.#workbench.sessionId && this.tabs.some(({ id }) => id === tabId);
     if (!isWanted()) throw new Error('The cleanup target is no longer owned by this conversation.');
     const signal = AbortSignal.timeout(VIEWPORT_RESET_LIMIT_MS);
     const isDone = () => this.#shows('viewport', tabId, null);

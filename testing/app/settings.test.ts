@@ -54,6 +54,23 @@ test('a permission holds from the moment it is given, and one that is taken back
   expect(await app.findAll('button', /^Allow/)).toEqual([]);
 });
 
+test('Escape leaves the settings open, also while nothing in them has the focus', async () => {
+  const { app } = await launch();
+  await openProject(app, 'harbour');
+  await app.click('button', 'Settings');
+  const dialog = app.within('dialog', 'Settings');
+  await dialog.click('button', 'Rules + Skills + Commands');
+  await dialog.within('region', 'Rules').click('button', 'New');
+  await app.click('menuitem', 'User rule');
+  await dialog.click('button', 'Cancel');
+  await dialog.waitForGone('textbox', 'Content');
+  for (let presses = 0; presses < 3; presses++) await app.press('Escape');
+  await dialog.click('button', 'Close');
+  await app.waitForGone('dialog');
+  await app.click('button', 'Settings');
+  await dialog.waitFor('button', 'Close');
+});
+
 test('appearance and models change in the whole window, and the last switched model comes back', async () => {
   const { app } = await launch();
   await openProject(app, 'harbour');

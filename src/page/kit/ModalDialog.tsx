@@ -53,6 +53,12 @@ export function ModalDialog({
         event.preventDefault();
         onCancel();
       }}
+      // Escape too, while nothing in it has the focus. A file field's own event of that name comes by here as well.
+      onCancel={event => {
+        if (event.target !== event.currentTarget) return;
+        event.preventDefault();
+        onCancel();
+      }}
       onPointerDown={event => {
         event.stopPropagation();
         if (event.target === event.currentTarget && event.button === 0 && !staysOnPress) onCancel();

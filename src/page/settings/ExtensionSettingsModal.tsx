@@ -27,7 +27,13 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
       className="modal-backdrop settings-backdrop"
       aria-label="Settings"
       hidden={!open}
+      // After a press on plain text nothing in it has the focus, and it hears no key.
+      closedby="none"
       onKeyDown={keepOpen}
+      // Older browsers close it all the same. Unless we know, it could never be opened again.
+      onClose={({ currentTarget, target }) => {
+        if (open && target === currentTarget && !currentTarget.open) onClose();
+      }}
       onPointerDown={event => {
         event.stopPropagation();
         if (event.target === event.currentTarget && event.button === 0) onClose();

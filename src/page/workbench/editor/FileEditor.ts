@@ -20,6 +20,19 @@ import { mixedLineBreaks } from './mixedLineBreaks.ts';
 import { scrollThumb } from './scrollThumb.ts';
 import { fileText, shownText, textFormOf, type TextForm } from './textForm.ts';
 
+/** The editor's own begin with small letters, unlike everything else in the window. */
+const SEARCH_LABELS = {
+  next: 'Next',
+  previous: 'Previous',
+  all: 'All',
+  'match case': 'Match case',
+  regexp: 'Regular expression',
+  'by word': 'Whole words',
+  replace: 'Replace',
+  'replace all': 'Replace all',
+  go: 'Go',
+};
+
 export interface EditedFile {
   content: string;
   relativePath: string;
@@ -155,6 +168,7 @@ export class FileEditor {
       Prec.highest(keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => this.#save() }])),
       basicSetup,
       search({ top: true }),
+      EditorState.phrases.of(SEARCH_LABELS),
       keymap.of([indentWithTab]),
       EDITOR_THEME,
       syntaxHighlighting(EDITOR_HIGHLIGHT_STYLE),

@@ -40,7 +40,12 @@ export async function performBrowserAction(
   const send = async (method: string, params?: object) => {
     signal.throwIfAborted();
     assertTarget();
-    const answer = await debug.send(method, params);
+    const answer = await debug.send(method, params).catch(error => {
+      signal.throwIfAborted();
+      // What the protocol says of a document that has just gone means nothing to the agent.
+      assertTarget();
+      throw error;
+    });
     signal.throwIfAborted();
     return answer;
   };

@@ -174,6 +174,20 @@ test('a page that crashes or is closed by the user stops the agent; one that the
   expect(await call('browser_tabs', { action: 'close' })).toEqual({ tabs: [] });
 });
 
+test('an action that is cut off by another document says so', async () => {
+  const { browser, show, call } = openWindow();
+  const { session, tell } = openGuest(browser, 1);
+  session.answer = () => {
+    tell('NavigationStart', {});
+    throw new Error('Frame is detached.');
+  };
+  show(1);
+  await call('browser_lock', { action: 'acquire' });
+  await expect(call('browser_scroll', { direction: 'down' })).rejects.toThrow(
+    'The page changed during the action. Take a fresh snapshot.',
+  );
+});
+
 test('another conversation reaches neither the tabs nor the pages of the open one', async () => {
   const { browser, show } = openWindow();
   openGuest(browser, 1);
@@ -207,6 +221,11 @@ test('an address that could not be loaded is tried again; one that is shown is n
   await expect(call('browser_navigate', { url })).rejects.toThrow('ERR_CONNECTION_REFUSED');
   expect(await loaded()).toBe(2);
   expect(await loaded()).toBe(2);
+
+  // It shows the address still, but is on its way to one that never answers.
+  page.loadingMainFrame = () => true;
+  page.load.mockImplementationOnce(async () => void (page.loadingMainFrame = () => false));
+  expect(await loaded()).toBe(3);
 });
 
 test('the console of a page is kept while its conversation is open, the latest 50 messages', async () => {

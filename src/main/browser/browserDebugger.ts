@@ -345,12 +345,19 @@ class CallHandle implements DebuggerHandle {
   async #guarded<T>(method: string, send: () => Promise<T>): Promise<T> {
     this.assertCurrent();
     const { documentGeneration } = this;
-    const answer = await send();
-    this.assertCurrent();
-    const isOfDocument = /^(DOM|CSS)\.|^Runtime\.evaluate$/.test(method);
-    if (isOfDocument && documentGeneration !== this.documentGeneration) {
-      throw new Error('The document changed during inspection. Obtain fresh identifiers before retrying.');
-    }
+    const assertSameDocument = () => {
+      this.assertCurrent();
+      const isOfDocument = /^(DOM|CSS)\.|^Runtime\.evaluate$/.test(method);
+      if (isOfDocument && documentGeneration !== this.documentGeneration) {
+        throw new Error('The document changed during inspection. Obtain fresh identifiers before retrying.');
+      }
+    };
+    const answer = await send().catch(error => {
+      // The protocol has other words for it each time.
+      assertSameDocument();
+      throw error;
+    });
+    assertSameDocument();
     return answer;
   }
 }

@@ -123,7 +123,8 @@ export class ToolSteps {
     const stop = () => page.stop();
     signal.addEventListener('abort', stop, { once: true });
     try {
-      if (page.url() !== url || guest.failedUrl === url) {
+      // While the page loads, it may be on its way to another address.
+      if (page.url() !== url || guest.failedUrl === url || page.loadingMainFrame()) {
         // Until it has gone well.
         guest.failedUrl = url;
         await abortable(page.load(url), signal);

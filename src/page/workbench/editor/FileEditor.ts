@@ -26,7 +26,7 @@ const SEARCH_LABELS = {
   previous: 'Previous',
   all: 'All',
   'match case': 'Match case',
-  regexp: 'Regular expression',
+  regexp: 'Regex',
   'by word': 'Whole words',
   replace: 'Replace',
   'replace all': 'Replace all',

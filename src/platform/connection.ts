@@ -26,6 +26,8 @@ export function meansGone(error: unknown): boolean {
   );
 }
 
+const UNKNOWN_SESSION = -32001;
+
 type PendingCall = { method: string; resolve(result: any): void; reject(error: Error): void };
 
 /** The debugging pipe to Chromium: JSON messages, each ended by a zero byte. */
@@ -99,13 +101,24 @@ export class Connection {
   }
 
   #dispatch(message: any) {
+    if (message.error?.code === UNKNOWN_SESSION) return this.#endSessionAwaiting(message.id);
     const session = message.sessionId ? this.#sessionById.get(message.sessionId) : this.browser;
     session?.receive(message);
     if (message.method === 'Target.detachedFromTarget') {
       const { sessionId } = message.params;
-      this.#sessionById.get(sessionId)?.end('The page has closed.');
-      this.#sessionById.delete(sessionId);
+      this.#endSession(this.#sessionById.get(sessionId));
     }
+  }
+
+  /** A page can go before anybody here has its session. Then nothing but this answer tells, and it names no session. */
+  #endSessionAwaiting(callId: number) {
+    this.#endSession([...this.#sessionById.values()].find(session => session.awaits(callId)));
+  }
+
+  #endSession(session: Session | undefined) {
+    if (!session) return;
+    this.#sessionById.delete(session.id!);
+    session.end('The page has closed.');
   }
 }
 
@@ -147,6 +160,11 @@ export class Session {
   onEnd(fn: () => void): Off {
     this.#endListeners.add(fn);
     return () => this.#endListeners.delete(fn);
+  }
+
+  /** Used by the connection only. */
+  awaits(callId: number) {
+    return this.#pending.has(callId);
   }
 
   /** Used by the connection only. */

@@ -153,6 +153,26 @@ test('pages that are opened in one moment are all shown', async () => {
   await expect.poll(async () => (await pages()).length, { timeout: 15_000 }).toBe(9);
 });
 
+test('a page comes into being also when the application around it is busy', async () => {
+  const { app } = await launchWithGuest('/start');
+  await app.evaluate(() => {
+    const stall = () => {
+      const end = performance.now() + 200;
+      while (performance.now() < end);
+    };
+    const stalling = setInterval(stall, 1);
+    setTimeout(() => clearInterval(stalling), 3000);
+    openGuest('about:blank');
+  });
+  await app.waitUntil(() => {
+    try {
+      return guest.guestId() > 0;
+    } catch {
+      return false;
+    }
+  });
+});
+
 test('each key acts once: for the application, else for the page, else for the menu', async () => {
   const { app, call, events, hears } = await launchWithGuest('/start');
   await app.evaluate('globalThis.sameDocument = true');

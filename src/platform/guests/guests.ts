@@ -7,7 +7,6 @@ import type { LeftKey, LoadFailure } from './guestMessage.ts';
 
 /** Chromium makes the page within milliseconds, or not at all. */
 const BIRTH_LIMIT = 20_000;
-const MISSED_BIRTH_MS = 200;
 
 /** The guest pages of one window. The element in the application's page makes each of them at a blank address with a
  *  token, by which we find and guard it; only then does it hear its id and load a real address. Element and page know
@@ -139,19 +138,10 @@ export class Guests {
     const born = new Promise<string>((resolve, rejectBirth) => {
       reject = rejectBirth;
       const look = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
-        if (targetInfo.type === 'webview' && targetInfo.url === birthplace(token))
-          resolve(targetInfo.targetId);
+        // When the page is quicker than the element around it, it isn't a "webview" yet, and nobody tells when it is.
+        if (targetInfo.type !== 'tab' && targetInfo.url === birthplace(token)) resolve(targetInfo.targetId);
       };
       offs.push(browser.on('Target.targetCreated', look), browser.on('Target.targetInfoChanged', look));
-      // Of several pages that begin at the same time the browser doesn't report every address.
-      const lookAgain = setInterval(() => {
-        const filter = [{ type: 'webview' }];
-        const looked = browser.send('Target.getTargets', { filter }).then(({ targetInfos }) => {
-          for (const targetInfo of targetInfos) look({ targetInfo });
-        });
-        unlessGone(looked);
-      }, MISSED_BIRTH_MS);
-      offs.push(() => clearInterval(lookAgain));
       const late = setTimeout(
         () => rejectBirth(new Error('The browser has not made it in time.')),
         BIRTH_LIMIT,

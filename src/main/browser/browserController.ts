@@ -380,7 +380,7 @@ export class BrowserController implements BrowserBackend {
   }
 
   /** Gives the tab's page another size; without one that of its place on the screen. */
-  async applyViewport(operation: Operation, tabId: string, viewport: BrowserViewport | null) {
+  async applyGuestViewport(operation: Operation, tabId: string, viewport: BrowserViewport | null) {
     const guest = this.guest(tabId);
     if (viewport) guest.resizedBy = operation.sessionId;
     await this.command(operation, 'viewport', tabId, { viewport });

@@ -59,7 +59,7 @@ export class BrowserDebugger {
     await Promise.all(sessions.map(session => this.#end(session)));
   }
 
-  hasPersistent(guestId: number, sessionId: string): boolean {
+  hasPersist(guestId: number, sessionId: string): boolean {
     const session = this.#sessionByGuest.get(guestId);
     return session?.sessionId === sessionId && session.persist && session.owned;
   }

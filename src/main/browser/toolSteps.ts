@@ -365,7 +365,7 @@ export class ToolSteps {
             AbortSignal.timeout(Math.min(LONGEST_AWAITED_EVALUATION_MS, remainingMs)),
           ])
         : operation.signal;
-    const persist = persistentCdpMethods.has(method) || debuggers.hasPersistent(page.id, sessionId);
+    const persist = persistentCdpMethods.has(method) || debuggers.hasPersist(page.id, sessionId);
     try {
       const result = await debuggers.run(
         { guest: page, sessionId, signal, persist, method, assertTarget },
@@ -378,10 +378,10 @@ export class ToolSteps {
       );
       if (method === 'Emulation.setDeviceMetricsOverride') {
         const { width, height } = args;
-        await this.#browser.applyViewport(operation, viewId, { width, height });
+        await this.#browser.applyGuestViewport(operation, viewId, { width, height });
       }
       if (method === 'Emulation.clearDeviceMetricsOverride') {
-        await this.#browser.applyViewport(operation, viewId, null);
+        await this.#browser.applyGuestViewport(operation, viewId, null);
       }
       return { viewId, ...result };
     } finally {

@@ -86,24 +86,21 @@ export class PluginsPageStore extends Store<PluginsPageState> {
 
   constructor(desktop: Desktop, request: PluginPageRequest | null) {
     const query = request && 'search' in request ? request.search : '';
-    super(
-      {
-        plugins: null,
-        marketplaces: [],
-        status: 'loading',
-        openId: '',
-        query,
-        filter: 'all',
-        latestMarketplace: '',
-        shownCounts: {},
-        busy: '',
-        error: '',
-        reviews: {},
-        adding: null,
-        addingNumber: 0,
-      },
-      { nextFrame: draw => requestAnimationFrame(draw) },
-    );
+    super({
+      plugins: null,
+      marketplaces: [],
+      status: 'loading',
+      openId: '',
+      query,
+      filter: 'all',
+      latestMarketplace: '',
+      shownCounts: {},
+      busy: '',
+      error: '',
+      reviews: {},
+      adding: null,
+      addingNumber: 0,
+    });
     this.#desktop = desktop;
     this.#request = request;
   }

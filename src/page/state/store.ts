@@ -7,6 +7,8 @@ export interface Drawer {
   nextFrame(draw: () => void): void;
 }
 
+const BROWSER: Drawer = { nextFrame: draw => requestAnimationFrame(draw) };
+
 /** A state record, whoever shows it, and what has to follow from its changes. */
 export class Store<State extends object> {
   readonly #drawer: Drawer;
@@ -19,7 +21,7 @@ export class Store<State extends object> {
   #changing = 0;
   #isUntold = false;
 
-  constructor(state: State, drawer: Drawer) {
+  constructor(state: State, drawer = BROWSER) {
     this.#state = state;
     this.#drawer = drawer;
   }

@@ -54,19 +54,19 @@ test('a message waits for its pictures, and is sent only with those that it was 
   pending.defer('other', [...attached]);
   await finish('c');
   expect(pending.takeDeferred(attached.slice(1))).toBeNull();
-  expect(pending.getState().isSubmitDeferred).toBe(false);
+  expect(pending.get().isSubmitDeferred).toBe(false);
 });
 
 test('removing a picture that the message waits for, or adding one, holds the message back', async () => {
   const { pending, add } = pendingImages();
   void add('a');
   pending.defer('text', []);
-  pending.remove(pending.getState().images[0]!.id);
-  expect(pending.getState()).toEqual({ images: [], isSubmitDeferred: false });
+  pending.remove(pending.get().images[0]!.id);
+  expect(pending.get()).toEqual({ images: [], isSubmitDeferred: false });
   void add('b');
   pending.defer('text', []);
   void add('c');
-  expect(pending.getState().isSubmitDeferred).toBe(false);
+  expect(pending.get().isSubmitDeferred).toBe(false);
 });
 
 test('what was added before a reset never arrives', async () => {

@@ -1,4 +1,5 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
+import { Store } from '../../state/store.ts';
 import { prepareImageAttachment } from './imageAttachment.ts';
 
 /** A picture that is on its way into a message. */
@@ -30,27 +31,19 @@ type Commit = (image: InlineImage, context: string | null) => void;
  * Prepares pictures and hands them on in the order in which they were added, whichever is ready first. Holds back the
  * message that was sent meanwhile.
  */
-export class PendingImages<Submission> {
+export class PendingImages<Submission> extends Store<PendingImagesState> {
   commit: Commit = () => {};
   /** The host ignores a picture that is attached already. */
   dedupeByData = false;
-  #state: PendingImagesState = { images: [], isSubmitDeferred: false };
   #deferred: DeferredSubmission<Submission> | null = null;
   /** Whatever began under an earlier number is too late. */
   #generation = 0;
   readonly #prepare: typeof prepareImageAttachment;
-  readonly #listeners = new Set<() => void>();
 
   constructor(prepare = prepareImageAttachment) {
+    super({ images: [], isSubmitDeferred: false });
     this.#prepare = prepare;
   }
-
-  readonly getState = (): PendingImagesState => this.#state;
-
-  readonly subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
 
   /** Answers why some could not be added. */
   async add(files: File[], context: string | null): Promise<{ errors: string[] }> {
@@ -60,7 +53,7 @@ export class PendingImages<Submission> {
       const id = `pending-${Date.now()}-${crypto.randomUUID().replaceAll('-', '').slice(0, 12)}`;
       return { id, status: 'processing', name: name ?? '', context };
     });
-    this.#setState({ images: [...this.#state.images, ...slots] });
+    this.set({ images: [...this.get().images, ...slots] });
     const errors: string[] = [];
     await Promise.all(
       slots.map(async ({ id }, index) => {
@@ -68,7 +61,7 @@ export class PendingImages<Submission> {
           const attachment = await this.#prepare(files[index]!);
           if (generation === this.#generation) this.#finish(id, attachment);
         } catch (error) {
-          const isWanted = this.#state.images.some(image => image.id === id);
+          const isWanted = this.get().images.some(image => image.id === id);
           if (generation !== this.#generation || !isWanted) return;
           this.remove(id);
           errors.push((error instanceof Error && error.message) || 'Failed to process image.');
@@ -80,28 +73,28 @@ export class PendingImages<Submission> {
 
   remove(id: string): void {
     if (this.#deferred?.waitsFor.has(id)) this.cancelDeferred();
-    this.#commitReady(this.#state.images.filter(image => image.id !== id));
+    this.#commitReady(this.get().images.filter(image => image.id !== id));
   }
 
   reset(): void {
     this.#generation++;
     this.cancelDeferred();
-    if (this.#state.images.length > 0) this.#setState({ images: [] });
+    if (this.get().images.length > 0) this.set({ images: [] });
   }
 
   /** Keeps what is to be sent until all pictures are ready. False when a message waits already. */
   defer(submission: Submission, attached: InlineImage[]): boolean {
     if (this.#deferred) return false;
-    const waitsFor = new Set(this.#state.images.map(image => image.id));
+    const waitsFor = new Set(this.get().images.map(image => image.id));
     this.#deferred = { submission, attached, waitsFor, committed: [] };
-    this.#setState({ isSubmitDeferred: true });
+    this.set({ isSubmitDeferred: true });
     return true;
   }
 
   /** Ends the waiting once all pictures are ready. Null while they are not, and when the message would not have the
    *  pictures that it had when it was sent. */
   takeDeferred(attached: InlineImage[]): Submission | null {
-    if (!this.#deferred || this.#state.images.length > 0) return null;
+    if (!this.#deferred || this.get().images.length > 0) return null;
     const { submission, attached: before, committed } = this.#deferred;
     this.cancelDeferred();
     const expected = [...before];
@@ -117,12 +110,12 @@ export class PendingImages<Submission> {
   cancelDeferred(): void {
     if (!this.#deferred) return;
     this.#deferred = null;
-    this.#setState({ isSubmitDeferred: false });
+    this.set({ isSubmitDeferred: false });
   }
 
   #finish(id: string, attachment: InlineImage) {
     this.#commitReady(
-      this.#state.images.map(image => (image.id === id ? { ...image, status: 'ready', attachment } : image)),
+      this.get().images.map(image => (image.id === id ? { ...image, status: 'ready', attachment } : image)),
     );
   }
 
@@ -130,21 +123,13 @@ export class PendingImages<Submission> {
   #commitReady(images: PendingImage[]) {
     const unready = images.findIndex(image => image.status === 'processing');
     const ready = unready === -1 ? images : images.slice(0, unready);
-    this.#state = { ...this.#state, images: images.slice(ready.length) };
-    for (const { id, attachment, context } of ready) {
-      if (this.#deferred?.waitsFor.has(id)) this.#deferred.committed.push(attachment!);
-      this.commit(attachment!, context);
-    }
-    // Last, so that whoever sees that none is pending finds them all attached.
-    this.#notify();
-  }
-
-  #setState(changes: Partial<PendingImagesState>) {
-    this.#state = { ...this.#state, ...changes };
-    this.#notify();
-  }
-
-  #notify() {
-    for (const listener of this.#listeners) listener();
+    // Whoever is told that none is pending finds them all attached.
+    this.together(() => {
+      this.set({ images: images.slice(ready.length) });
+      for (const { id, attachment, context } of ready) {
+        if (this.#deferred?.waitsFor.has(id)) this.#deferred.committed.push(attachment!);
+        this.commit(attachment!, context);
+      }
+    });
   }
 }

@@ -11,10 +11,7 @@ export function usePendingImages<Submission>(
   { dedupeByData = false } = {},
 ) {
   const [pending] = useState(() => new PendingImages<Submission>());
-  const { images: pendingImages, isSubmitDeferred } = useSyncExternalStore(
-    pending.subscribe,
-    pending.getState,
-  );
+  const { images: pendingImages, isSubmitDeferred } = useSyncExternalStore(pending.subscribe, pending.get);
 
   useLayoutEffect(() => {
     pending.commit = onReady;

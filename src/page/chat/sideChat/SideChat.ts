@@ -12,6 +12,7 @@ import type {
 } from '../../../protocol/sideChats.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
+import { Store } from '../../state/store.ts';
 import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
 import { mentionLabel } from '../composer/mentionCandidates.ts';
 import type {
@@ -79,14 +80,12 @@ export function sideKeyOf(parentId: string, child: string): string {
  * A side chat as the page has it. It follows the side chat while it is shown; what the user has written stays while it
  * isn't.
  */
-export class SideChat {
+export class SideChat extends Store<SideChatState> {
   readonly key: string;
   /** What the composer holds. It tells of every key press, and nobody else has to know. */
   draft: { text: string; references: MessageReference[] };
   readonly #ids: [parentId: string, child: string];
   readonly #services: SideChatServices;
-  readonly #listeners = new Set<() => void>();
-  #state: SideChatState;
   #host: SideChatHost | null = null;
   #loading: Promise<void> | null = null;
   /** Something has happened since the last load was asked for. */
@@ -99,11 +98,7 @@ export class SideChat {
   #unsent: SideQuestion | null = null;
 
   constructor(parentId: string, child: string, services: SideChatServices) {
-    this.key = sideKeyOf(parentId, child);
-    this.#ids = [parentId, child];
-    this.#services = services;
-    this.draft = { text: services.sessionStorage.getItem(`${this.key}:draft`) ?? '', references: [] };
-    this.#state = {
+    super({
       loaded: false,
       view: NO_VIEW,
       committedRows: [],
@@ -117,26 +112,21 @@ export class SideChat {
       restoreRequest: null,
       editingRowId: null,
       planDecisions: new Map(),
-    };
+    });
+    this.key = sideKeyOf(parentId, child);
+    this.#ids = [parentId, child];
+    this.#services = services;
+    this.draft = { text: services.sessionStorage.getItem(`${this.key}:draft`) ?? '', references: [] };
   }
-
-  /** The same object until something changes. */
-  readonly get = (): SideChatState => this.#state;
-
-  readonly subscribe = (listener: () => void): Off => {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  };
 
   /** Called before it is shown: mode and model for as long as the user hasn't chosen others here. */
   begin(mode: ChatMode, model: ModelValue) {
     const { localStorage, sessionStorage } = this.#services;
     const storedMode = localStorage.getItem(`${this.key}:mode`);
-    this.#state = {
-      ...this.#state,
+    this.set({
       mode: MODES.includes(storedMode) ? (storedMode as ChatMode) : mode,
       model: sessionStorage.getItem(`${this.key}:model`) || model,
-    };
+    });
   }
 
   /** Follows the side chat until the returned function is called. */
@@ -146,7 +136,7 @@ export class SideChat {
     return () => {
       this.#host = null;
       // By the time it is shown again, anything may have happened.
-      this.#set({ loaded: false });
+      this.set({ loaded: false });
     };
   }
 
@@ -161,11 +151,11 @@ export class SideChat {
   /** False when the page lacks something that came before. */
   #apply(update: SideTurnLiveUpdate, host: SideChatHost): boolean {
     const { count, from, text, state, events, eventsFrom } = update;
-    const { view, turn } = this.#state;
+    const { view, turn } = this.get();
     const known = turn.eventCount - eventsFrom;
     if (known < 0) return false;
     const newEvents = events.slice(known);
-    if (newEvents.length > 0) this.#set({ turn: continueTurn(turn, newEvents, host.workspaceName) });
+    if (newEvents.length > 0) this.set({ turn: continueTurn(turn, newEvents, host.workspaceName) });
     if (newEvents.some(({ type }) => type === 'file_edit')) host.onWorkspaceEdit();
 
     const reply = view.messages.at(-1);
@@ -175,7 +165,7 @@ export class SideChat {
     const messages =
       replyText === reply.text ? view.messages : view.messages.with(-1, { ...reply, text: replyText });
     const { meter, error } = state;
-    this.#set({ view: { ...view, messages, meter, error } });
+    this.set({ view: { ...view, messages, meter, error } });
     return true;
   }
 
@@ -206,10 +196,10 @@ export class SideChat {
     } catch (error) {
       if (!this.#host) return;
       // A running turn is always there to be loaded.
-      if (!isOutdated()) this.#set({ view: { ...this.#state.view, running: false } });
+      if (!isOutdated()) this.set({ view: { ...this.get().view, running: false } });
       this.#fail(error);
     }
-    this.#set({ loaded: true });
+    this.set({ loaded: true });
   }
 
   #take({ events = [], ...view }: SideTurnView, { workspaceName }: SideChatHost) {
@@ -224,13 +214,13 @@ export class SideChat {
   }
 
   #showView(view: SideChatState['view'], turn: RunningTurn) {
-    const { committedRows, view: before } = this.#state;
+    const { committedRows, view: before } = this.get();
     const transcript = shareUnchanged(before.transcript, view.transcript);
     const name = this.#host?.workspaceName ?? '';
     const rows = sideChatRows(transcript, view.messages, this.key, name, view.running).map(row =>
       row.type === 'ask' ? this.#withAttachments(row, view.messages) : row,
     );
-    this.#set({
+    this.set({
       view: { ...view, transcript },
       committedRows: shareUnchanged(committedRows, rows),
       turn,
@@ -252,30 +242,30 @@ export class SideChat {
     { references }: { references: MessageReference[] },
     imageProblem = '',
   ): boolean => {
-    const { mentions: tabs, images, mode } = this.#state;
+    const { mentions: tabs, images, mode } = this.get();
     if (this.#isBusy || (!text.trim() && images.length === 0)) return false;
     const problem = imageProblem || (text.trim() ? '' : 'Write something to go with the picture.');
     if (problem) {
-      this.#set({ error: problem });
+      this.set({ error: problem });
       return false;
     }
     const question = { text, tabs, images, references };
-    this.#set({ mentions: [], images: [] });
+    this.set({ mentions: [], images: [] });
     void this.#ask(question, mode, null, () => this.#giveBack(question));
     return true;
   };
 
   /** False when nothing can be sent now. */
   readonly saveEdit = (rowId: string, edit: EditedMessage): boolean => {
-    const row = this.#state.committedRows.find(({ id }) => id === rowId);
+    const row = this.get().committedRows.find(({ id }) => id === rowId);
     const index = row?.type === 'ask' ? row.sideIndex : undefined;
     const text = edit.text.trim();
-    const original = index === undefined ? undefined : this.#state.view.messages[index];
+    const original = index === undefined ? undefined : this.get().view.messages[index];
     if (!text || index === undefined || original?.role !== 'user' || this.#isBusy) return false;
     const { images, tabs, references } = edit;
     const question = { text, tabs, images, references };
-    this.#set({ editingRowId: null, planDecisions: this.#planDecisionsBefore(rowId) });
-    void this.#ask(question, this.#state.mode, { index, original: original.text }, () => {
+    this.set({ editingRowId: null, planDecisions: this.#planDecisionsBefore(rowId) });
+    void this.#ask(question, this.get().mode, { index, original: original.text }, () => {
       // The old question may be back in its place; the next load tells.
       this.#unsent = question;
     });
@@ -283,7 +273,7 @@ export class SideChat {
   };
 
   readonly retry = () => {
-    const { view, committedRows, mode, model } = this.#state;
+    const { view, committedRows, mode, model } = this.get();
     const { retryQuestion: text, messages } = view;
     if (text === undefined || this.#isBusy) return;
     const index = messages.findLastIndex(({ role }) => role === 'user');
@@ -298,36 +288,36 @@ export class SideChat {
   };
 
   readonly stop = async () => {
-    this.#set({ stopping: true });
+    this.set({ stopping: true });
     await this.#services.desktop.stopSideChat(...this.#ids).catch(error => this.#fail(error));
     // The turn has ended, or it couldn't be stopped.
     await this.#load();
-    this.#set({ stopping: false });
+    this.set({ stopping: false });
   };
 
   readonly decidePlan = (planId: string, decision: PlanDecision) => {
     if (this.#isBusy) return;
-    const { planDecisions } = this.#state;
-    this.#set({ planDecisions: new Map([...planDecisions, [planId, decision]]) });
+    const { planDecisions } = this.get();
+    this.set({ planDecisions: new Map([...planDecisions, [planId, decision]]) });
     if (decision !== 'implement') return;
     this.setMode('agent');
     // What the user is writing is another message.
     const question = { ...NOTHING, text: PLAN_APPROVED_MESSAGE };
     void this.#ask(question, 'agent', null, () => {
       // If the message has arrived all the same, the transcript shows the plan as approved.
-      const decisions = new Map(this.#state.planDecisions);
+      const decisions = new Map(this.get().planDecisions);
       decisions.delete(planId);
-      this.#set({ planDecisions: decisions });
+      this.set({ planDecisions: decisions });
     });
   };
 
   get #isBusy() {
-    return this.#state.view.running || !this.#state.loaded;
+    return this.get().view.running || !this.get().loaded;
   }
 
   async #ask(question: SideQuestion, mode: ChatMode, edit: SideChatEdit | null, onFailed: () => void) {
     const { text, ...attachments } = question;
-    const { view, model } = this.#state;
+    const { view, model } = this.get();
     this.#beginTurn(question, edit?.index ?? view.messages.length);
     try {
       await this.#services.desktop.sendSideChat(...this.#ids, text, model, mode, false, edit, attachments);
@@ -341,7 +331,7 @@ export class SideChat {
 
   /** Shows the question at this place among the messages, before anything is known of its turn. */
   #beginTurn(question: SideQuestion, index: number) {
-    const { view } = this.#state;
+    const { view } = this.get();
     const messages = view.messages.slice(0, index);
     const turnNumber = messages.filter(({ role }) => role === 'user').length;
     const questions = [...view.transcript.keys()].filter(
@@ -349,7 +339,7 @@ export class SideChat {
     );
     this.#questionCount++;
     this.#asked = question;
-    this.#set({ error: '' });
+    this.set({ error: '' });
     this.#showView(
       {
         messages: [...messages, { role: 'user', text: question.text }],
@@ -362,12 +352,12 @@ export class SideChat {
   }
 
   #fail(error: unknown) {
-    this.#set({ error: invokeErrorMessage(error, String(error)) });
+    this.set({ error: invokeErrorMessage(error, String(error)) });
   }
 
   /** Those about plans that stay when the question is sent anew. Later ones may get the ids of those that go. */
   #planDecisionsBefore(rowId: string) {
-    const { committedRows, planDecisions } = this.#state;
+    const { committedRows, planDecisions } = this.get();
     const kept = committedRows.slice(
       0,
       committedRows.findIndex(({ id }) => id === rowId),
@@ -384,44 +374,44 @@ export class SideChat {
 
   readonly setMode = (mode: ChatMode) => {
     this.#services.localStorage.setItem(`${this.key}:mode`, mode);
-    this.#set({ mode });
+    this.set({ mode });
   };
 
   readonly setModel = (model: ModelValue) => {
     this.#services.sessionStorage.setItem(`${this.key}:model`, model);
-    this.#set({ model });
+    this.set({ model });
   };
 
   /** Answers the name that the mention is shown by. */
   readonly addMention = (path: string): string => {
     const fullPath = path.replaceAll('\\', '/');
     const fileName = mentionLabel(fullPath);
-    const { mentions } = this.#state;
+    const { mentions } = this.get();
     if (!mentions.some(mention => mention.fullPath === fullPath)) {
-      this.#set({ mentions: [...mentions, { fileName, fullPath }] });
+      this.set({ mentions: [...mentions, { fileName, fullPath }] });
     }
     return fileName;
   };
 
   /** The path tells files of one name apart. */
   readonly removeMention = (_fileName: string, _sideKey: string | null, fullPath: string) => {
-    this.#set({ mentions: this.#state.mentions.filter(mention => mention.fullPath !== fullPath) });
+    this.set({ mentions: this.get().mentions.filter(mention => mention.fullPath !== fullPath) });
   };
 
   readonly addImage = (image: InlineImage) => {
-    this.#set({ images: withImages(this.#state.images, [image]) });
+    this.set({ images: withImages(this.get().images, [image]) });
   };
 
   readonly removeImage = (index: number) => {
-    this.#set({ images: this.#state.images.filter((_image, position) => position !== index) });
+    this.set({ images: this.get().images.filter((_image, position) => position !== index) });
   };
 
   readonly onRestoreHandled = (requestId: string) => {
-    if (this.#state.restoreRequest?.id === requestId) this.#set({ restoreRequest: null });
+    if (this.get().restoreRequest?.id === requestId) this.set({ restoreRequest: null });
   };
 
-  readonly startEdit = (editingRowId: string) => this.#set({ editingRowId });
-  readonly cancelEdit = () => this.#set({ editingRowId: null });
+  readonly startEdit = (editingRowId: string) => this.set({ editingRowId });
+  readonly cancelEdit = () => this.set({ editingRowId: null });
 
   #giveBack(question: SideQuestion) {
     if (this.draft.text.trim() || this.draft.references.length > 0) {
@@ -429,12 +419,12 @@ export class SideChat {
       return;
     }
     this.#unsent = null;
-    this.#fillComposer({ ...question, images: withImages(question.images, this.#state.images) });
+    this.#fillComposer({ ...question, images: withImages(question.images, this.get().images) });
   }
 
   #fillComposer({ text, tabs, references, images }: SideQuestion) {
     this.#keepDraft(text, references);
-    this.#set({
+    this.set({
       mentions: tabs,
       images,
       restoreRequest: { id: crypto.randomUUID(), sessionId: this.key, text, tabs, references },
@@ -446,11 +436,6 @@ export class SideChat {
     const { sessionStorage } = this.#services;
     if (text) sessionStorage.setItem(`${this.key}:draft`, text);
     else sessionStorage.removeItem(`${this.key}:draft`);
-  }
-
-  #set(change: Partial<SideChatState>) {
-    this.#state = { ...this.#state, ...change };
-    for (const listener of this.#listeners) listener();
   }
 }
 

@@ -15,10 +15,11 @@ interface CodexUsageState {
   isRowExpanded: boolean;
 }
 
-export const codexUsage = new Store<CodexUsageState>(
-  { readings: new Map(), underWay: new Set(), isRowExpanded: false },
-  { nextFrame: requestAnimationFrame },
-);
+export const codexUsage = new Store<CodexUsageState>({
+  readings: new Map(),
+  underWay: new Set(),
+  isRowExpanded: false,
+});
 
 export const useCodexUsageState = <Value>(select: (state: CodexUsageState) => Value) =>
   useStore(codexUsage, select);

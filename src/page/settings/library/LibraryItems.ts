@@ -53,19 +53,16 @@ export class LibraryItems extends Store<LibraryItemsState> {
   readonly #unsavedById = new Map<string, EditedItem>();
 
   constructor(request: SettingsScreen['request'], scope: ScopeFilter) {
-    super(
-      {
-        scope,
-        isLoading: true,
-        itemsByKind: ofEachKind([]),
-        errorByKind: ofEachKind(null),
-        newItemByKind: ofEachKind(null),
-        savingByKind: ofEachKind(false),
-        edited: null,
-        switchedById: {},
-      },
-      { nextFrame: draw => requestAnimationFrame(draw) },
-    );
+    super({
+      scope,
+      isLoading: true,
+      itemsByKind: ofEachKind([]),
+      errorByKind: ofEachKind(null),
+      newItemByKind: ofEachKind(null),
+      savingByKind: ofEachKind(false),
+      edited: null,
+      switchedById: {},
+    });
     this.#request = request;
     this.#firstScope = scope;
   }

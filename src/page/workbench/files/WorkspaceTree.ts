@@ -1,6 +1,7 @@
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { Store } from '../../state/store.ts';
 
 export interface TreeRow {
   entry: WorkspaceEntry;
@@ -18,32 +19,24 @@ export interface TreeState {
 }
 
 /** The folders and files of a workspace. Lists a folder only once it is opened, and keeps what it has listed. */
-export class WorkspaceTree {
+export class WorkspaceTree extends Store<TreeState> {
   readonly workspaceRoot: string;
   readonly #list: OrvanteelDesktop['listWorkspace'];
-  readonly #listeners = new Set<() => void>();
   readonly #entriesByFolder = new Map<string, WorkspaceEntry[]>();
   readonly #openFolders = new Set<string>();
   /** Folders that are being listed; true when they have to be listed once more. */
   readonly #listing = new Map<string, boolean>();
   #rowByPath: ReadonlyMap<string, TreeRow> = new Map();
-  #state: TreeState = { rows: [], isLoading: true, error: '' };
 
   constructor(workspaceRoot: string, list: OrvanteelDesktop['listWorkspace']) {
+    super({ rows: [], isLoading: true, error: '' });
     this.workspaceRoot = workspaceRoot;
     this.#list = list;
   }
 
-  readonly get = () => this.#state;
-
-  readonly subscribe = (listener: () => void) => {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
-  };
-
   /** Lists again whatever can be seen. */
   refresh() {
-    const open = this.#state.rows.filter(({ isOpen }) => isOpen);
+    const open = this.get().rows.filter(({ isOpen }) => isOpen);
     for (const path of ['', ...open.map(({ entry }) => entry.relativePath)]) void this.#listFolder(path);
   }
 
@@ -73,9 +66,9 @@ export class WorkspaceTree {
         this.#takeEntries(folder, entries);
       } catch (error) {
         // What was listed before stays. Only without it there is something to explain.
-        if (this.#state.isLoading) {
+        if (this.get().isLoading) {
           const text = invokeErrorMessage(error, 'The files could not be listed.');
-          this.#setState({ ...this.#state, isLoading: false, error: text });
+          this.set({ isLoading: false, error: text });
         }
       }
     } while (this.#listing.get(folder));
@@ -92,8 +85,10 @@ export class WorkspaceTree {
     const isSame = next.length === before?.length && next.every((entry, index) => entry === before[index]);
     if (isSame) return;
     this.#entriesByFolder.set(folder, next);
-    if (!folder) this.#state = { ...this.#state, isLoading: false, error: '' };
-    this.#draw();
+    this.together(() => {
+      if (!folder) this.set({ isLoading: false, error: '' });
+      this.#draw();
+    });
   }
 
   #draw() {
@@ -116,13 +111,8 @@ export class WorkspaceTree {
     };
     add('', 0);
     this.#rowByPath = rowByPath;
-    this.#setState({ ...this.#state, rows: [...rowByPath.values()] });
+    this.set({ rows: [...rowByPath.values()] });
     // Also those that were open when their parent was closed; much may have happened to them since.
     for (const folder of opened) void this.#listFolder(folder);
-  }
-
-  #setState(state: TreeState) {
-    this.#state = state;
-    for (const listener of this.#listeners) listener();
   }
 }

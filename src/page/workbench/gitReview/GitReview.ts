@@ -7,10 +7,10 @@ import type {
   GitIndexAction,
   GitSyncAction,
 } from '../../../protocol/git.ts';
-import type { Off } from '../../../protocol/off.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
+import { Store } from '../../state/store.ts';
 import { readRecentBranches, rememberRecentBranch } from './branches.ts';
 import { isInScope } from './reviewedFiles.ts';
 
@@ -83,23 +83,9 @@ export function blockReason({
  * The uncommitted work in a workspace, and what the user does with it. Readings and actions run side by side: a snapshot
  * counts only if nothing has changed the repository since it was asked for.
  */
-export class GitReview {
+export class GitReview extends Store<GitReviewState> {
   readonly #workspaceRoot: string;
   readonly #services: GitReviewServices;
-  readonly #listeners = new Set<() => void>();
-  #state: GitReviewState = {
-    snapshot: null,
-    scope: 'uncommitted',
-    selectedPath: null,
-    fileDiff: null,
-    recentBranches: [],
-    busy: new Set(),
-    error: '',
-    commitMessage: '',
-    commitError: '',
-    commitNotice: '',
-    discarding: null,
-  };
   #host: GitReviewHost;
   #isLoading = false;
   #isLoadWanted = false;
@@ -116,18 +102,23 @@ export class GitReview {
   #noticeTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(workspaceRoot: string, host: GitReviewHost, services: GitReviewServices) {
+    super({
+      snapshot: null,
+      scope: 'uncommitted',
+      selectedPath: null,
+      fileDiff: null,
+      recentBranches: [],
+      busy: new Set(),
+      error: '',
+      commitMessage: '',
+      commitError: '',
+      commitNotice: '',
+      discarding: null,
+    });
     this.#workspaceRoot = workspaceRoot;
     this.#host = host;
     this.#services = services;
   }
-
-  /** The same object until something changes. */
-  readonly get = (): GitReviewState => this.#state;
-
-  readonly subscribe = (listener: () => void): Off => {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
-  };
 
   setHost(host: GitReviewHost) {
     this.#host = host;
@@ -135,7 +126,7 @@ export class GitReview {
 
   /** Something would be lost if it were forgotten now. */
   get isNeeded(): boolean {
-    const { busy, commitMessage, error, commitError } = this.#state;
+    const { busy, commitMessage, error, commitError } = this.get();
     const isActing = [...busy].some(activity => activity !== 'loading');
     return isActing || commitMessage !== '' || commitError !== '' || (error !== '' && !this.#isReadingError);
   }
@@ -145,7 +136,7 @@ export class GitReview {
   /** One at a time. Whoever asks meanwhile, or changes the repository, gets another one afterwards. */
   async load({ isForced = false } = {}) {
     if (isForced) this.#clearError();
-    if (isForced || !this.#state.snapshot) this.#setBusy('loading', true);
+    if (isForced || !this.get().snapshot) this.#setBusy('loading', true);
     this.#isLoadWanted = true;
     if (this.#isLoading) return;
     this.#isLoading = true;
@@ -173,10 +164,10 @@ export class GitReview {
   }
 
   #apply(snapshot: GitChangesSnapshot) {
-    const before = this.#state.snapshot;
+    const before = this.get().snapshot;
     const root = this.#repositoryRootOf(snapshot);
     const isOther = !before || root !== this.#repositoryRootOf(before);
-    this.#set({
+    this.set({
       snapshot,
       ...(isOther && { recentBranches: readRecentBranches(this.#services.localStorage, root) }),
     });
@@ -189,25 +180,25 @@ export class GitReview {
   }
 
   #keepSelection() {
-    const { snapshot, scope, selectedPath } = this.#state;
+    const { snapshot, scope, selectedPath } = this.get();
     if (selectedPath === null && this.#isClosedByHand) return;
     const listed = snapshot?.entries.filter(entry => isInScope(entry, scope)) ?? [];
     if (listed.some(({ relativePath }) => relativePath === selectedPath)) return;
-    this.#set({ selectedPath: listed[0]?.relativePath ?? null });
+    this.set({ selectedPath: listed[0]?.relativePath ?? null });
   }
 
   async #loadDiff() {
-    const { snapshot, scope, selectedPath } = this.#state;
+    const { snapshot, scope, selectedPath } = this.get();
     if (!snapshot?.isRepository || selectedPath === null) {
       this.#diffRequests.cancel();
       this.#diffKey = '';
-      this.#set({ fileDiff: null });
+      this.set({ fileDiff: null });
       return;
     }
     const isLatest = this.#diffRequests.begin();
     // While the agent works, files change all the time. What somebody is reading stays until there is something newer.
     const key = `${scope}:${selectedPath}`;
-    if (key !== this.#diffKey) this.#set({ fileDiff: null });
+    if (key !== this.#diffKey) this.set({ fileDiff: null });
     this.#diffKey = key;
     if (this.#isReadingError) this.#clearError();
     try {
@@ -216,10 +207,10 @@ export class GitReview {
         relativePath: selectedPath,
         scope,
       });
-      if (isLatest()) this.#set({ fileDiff: shareUnchanged(this.#state.fileDiff, diff) });
+      if (isLatest()) this.set({ fileDiff: shareUnchanged(this.get().fileDiff, diff) });
     } catch (error) {
       if (!isLatest()) return;
-      this.#set({ fileDiff: null });
+      this.set({ fileDiff: null });
       this.#failReading(error, 'Failed to read the file diff.');
     }
   }
@@ -227,9 +218,9 @@ export class GitReview {
   // ------------------------------------------------------------ looking around
 
   readonly setScope = (scope: GitDiffScope) => {
-    if (scope === this.#state.scope) return;
+    if (scope === this.get().scope) return;
     this.#isClosedByHand = false;
-    this.#set({ scope, selectedPath: null });
+    this.set({ scope, selectedPath: null });
     this.#keepSelection();
     this.#clearError();
     void this.#loadDiff();
@@ -238,8 +229,8 @@ export class GitReview {
   /** Null closes the file that is shown. */
   readonly select = (selectedPath: string | null) => {
     this.#isClosedByHand = selectedPath === null;
-    if (selectedPath === this.#state.selectedPath) return;
-    this.#set({ selectedPath });
+    if (selectedPath === this.get().selectedPath) return;
+    this.set({ selectedPath });
     if (selectedPath !== null) this.#clearError();
     void this.#loadDiff();
   };
@@ -253,17 +244,17 @@ export class GitReview {
     });
 
   readonly switchBranch = async (branch: string) => {
-    if (branch === this.#state.snapshot?.currentBranch || blockReason(this.#host)) return;
+    if (branch === this.get().snapshot?.currentBranch || blockReason(this.#host)) return;
     await this.#act('switching', `Failed to switch to ${branch}.`, async () => {
       await this.#change(desktop => desktop.switchGitBranch({ workspaceRoot: this.#workspaceRoot, branch }));
       await this.#host.onWorkingTreeChanged();
-      const root = this.#repositoryRootOf(this.#state.snapshot);
-      this.#set({ recentBranches: rememberRecentBranch(this.#services.localStorage, root, branch) });
+      const root = this.#repositoryRootOf(this.get().snapshot);
+      this.set({ recentBranches: rememberRecentBranch(this.#services.localStorage, root, branch) });
     });
   };
 
   readonly updateIndex = (action: GitIndexAction, paths: string[]) => {
-    if (paths.length === 0 || this.#state.busy.has('indexing')) return;
+    if (paths.length === 0 || this.get().busy.has('indexing')) return;
     this.#indexAction = this.#act('indexing', `Failed to ${action} files.`, () =>
       this.#changeFiles(paths, (desktop, relativePaths) =>
         desktop.updateGitIndex({ workspaceRoot: this.#workspaceRoot, action, relativePaths }),
@@ -274,12 +265,12 @@ export class GitReview {
   readonly askToDiscard = (entries: GitChangeEntry[]) => {
     // From now on it is about this discard, and is shown with the question.
     this.#clearError();
-    this.#set({ discarding: entries });
+    this.set({ discarding: entries });
   };
-  readonly cancelDiscard = () => this.#set({ discarding: null });
+  readonly cancelDiscard = () => this.set({ discarding: null });
 
   readonly discard = async () => {
-    const entries = this.#state.discarding;
+    const entries = this.get().discarding;
     if (!entries?.length) return;
     const paths = entries.map(({ relativePath }) => relativePath);
     const failure =
@@ -291,17 +282,17 @@ export class GitReview {
         desktop.discardGitChanges({ workspaceRoot: this.#workspaceRoot, relativePaths }),
       );
       this.#host.onFilesDiscarded([...paths, ...entries.flatMap(({ previousPath }) => previousPath ?? [])]);
-      this.#set({ discarding: null });
+      this.set({ discarding: null });
     });
   };
 
-  readonly setCommitMessage = (commitMessage: string) => this.#set({ commitMessage });
+  readonly setCommitMessage = (commitMessage: string) => this.set({ commitMessage });
 
   readonly commit = async () => {
-    const { commitMessage: message, busy } = this.#state;
+    const { commitMessage: message, busy } = this.get();
     if (!message.trim() || busy.has('committing')) return;
     this.#setBusy('committing', true);
-    this.#set({ commitError: '' });
+    this.set({ commitError: '' });
     this.#showNotice('');
     try {
       const offeredAll = !this.#hasStagedEntry();
@@ -313,13 +304,13 @@ export class GitReview {
         answer => answer.changes,
       );
       if (result.ok) {
-        this.#set({ commitMessage: '' });
+        this.set({ commitMessage: '' });
         this.#showNotice(result.subject ? `${result.hash} · ${result.subject}` : 'Committed.');
       } else {
-        this.#set({ commitError: result.error || 'Failed to commit.' });
+        this.set({ commitError: result.error || 'Failed to commit.' });
       }
     } catch (error) {
-      this.#set({ commitError: invokeErrorMessage(error, 'Failed to commit.') });
+      this.set({ commitError: invokeErrorMessage(error, 'Failed to commit.') });
     } finally {
       this.#setBusy('committing', false);
     }
@@ -340,7 +331,7 @@ export class GitReview {
 
   /** Resolves with whether it went well; false also when the same is going on already. */
   async #act(activity: Activity, failure: string, work: () => Promise<void>): Promise<boolean> {
-    if (this.#state.busy.has(activity)) return false;
+    if (this.get().busy.has(activity)) return false;
     this.#setBusy(activity, true);
     this.#clearError();
     try {
@@ -348,7 +339,7 @@ export class GitReview {
       return true;
     } catch (error) {
       this.#isReadingError = false;
-      this.#set({ error: invokeErrorMessage(error, failure) });
+      this.set({ error: invokeErrorMessage(error, failure) });
       return false;
     } finally {
       this.#setBusy(activity, false);
@@ -383,39 +374,32 @@ export class GitReview {
   }
 
   #hasStagedEntry() {
-    return this.#state.snapshot?.entries.some(({ staged }) => staged) === true;
+    return this.get().snapshot?.entries.some(({ staged }) => staged) === true;
   }
 
   // ------------------------------------------------------------ telling
 
   #failReading(error: unknown, fallback: string) {
     this.#isReadingError = true;
-    this.#set({ error: invokeErrorMessage(error, fallback) });
+    this.set({ error: invokeErrorMessage(error, fallback) });
   }
 
   #clearError() {
     this.#isReadingError = false;
-    this.#set({ error: '' });
+    this.set({ error: '' });
   }
 
   #showNotice(commitNotice: string) {
     clearTimeout(this.#noticeTimer);
-    this.#set({ commitNotice });
-    if (commitNotice) this.#noticeTimer = setTimeout(() => this.#set({ commitNotice: '' }), NOTICE_MS);
+    this.set({ commitNotice });
+    if (commitNotice) this.#noticeTimer = setTimeout(() => this.set({ commitNotice: '' }), NOTICE_MS);
   }
 
   #setBusy(activity: Activity, isBusy: boolean) {
-    if (this.#state.busy.has(activity) === isBusy) return;
-    const busy = new Set(this.#state.busy);
+    if (this.get().busy.has(activity) === isBusy) return;
+    const busy = new Set(this.get().busy);
     if (isBusy) busy.add(activity);
     else busy.delete(activity);
-    this.#set({ busy });
-  }
-
-  #set(change: Partial<GitReviewState>) {
-    const names = Object.keys(change) as (keyof GitReviewState)[];
-    if (names.every(name => this.#state[name] === change[name])) return;
-    this.#state = { ...this.#state, ...change };
-    for (const listener of this.#listeners) listener();
+    this.set({ busy });
   }
 }

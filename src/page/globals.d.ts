@@ -3,6 +3,15 @@ import type { OrvanteelDesktop, OrvanteelHost } from '../protocol/desktopApi.ts'
 declare global {
   const orvanteelDesktop: OrvanteelDesktop;
   const orvanteelHost: OrvanteelHost;
+
+  /** As far as the page uses it. */
+  const trustedTypes: {
+    createPolicy(name: string, rules: Partial<TrustedTypePolicy>): TrustedTypePolicy;
+  };
+  interface TrustedTypePolicy {
+    createHTML(html: string): string;
+    createScriptURL(url: string): string;
+  }
 }
 
 declare module 'react' {

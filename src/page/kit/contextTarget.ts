@@ -1,3 +1,5 @@
+import { isWebAddress } from './openExternal.ts';
+
 /** A selection to come back to: in a text field as offsets, elsewhere as a range of the document. */
 export type SavedSelection =
   { kind: 'offsets'; start: number; end: number } | { kind: 'range'; range: Range };
@@ -27,7 +29,7 @@ export function classifyContextTarget(
     range && centrePane.contains(range.commonAncestorContainer) && range.intersectsNode(node);
   const selectedText = isSelected ? selection!.toString() : '';
   const href = node.closest('a[href]')?.getAttribute('href')?.trim() ?? '';
-  if (/^https?:\/\//i.test(href)) return { kind: 'link', href, selectedText };
+  if (isWebAddress(href)) return { kind: 'link', href, selectedText };
   return selectedText ? { kind: 'selection', selectedText } : null;
 }
 

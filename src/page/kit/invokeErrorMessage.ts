@@ -1,7 +1,7 @@
 import { plainErrorText } from './plainErrorText.ts';
 
 /** What the main process said, without the channel that it came through; the fallback when that is nothing. */
-export function invokeErrorMessage(error: unknown, fallback: string): string {
+export function invokeErrorMessage(error: unknown, fallback = 'Request failed.'): string {
   if (!(error instanceof Error)) return fallback;
   const said = error.message.replace(/^Error invoking remote method '[^']*': /, '').trim();
   const plain = plainErrorText(said);

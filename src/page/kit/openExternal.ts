@@ -1,3 +1,5 @@
+export const isWebAddress = (address: string) => /^https?:\/\//i.test(address);
+
 /** Opens a web address in the user's own browser. */
 export async function openExternal(address: string) {
   try {

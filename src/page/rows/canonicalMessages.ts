@@ -1,7 +1,6 @@
 import {
   findCanonicalHistoryMessageIndex,
   findLastSummaryMessageIndex,
-  isSummaryMessage,
   type CanonicalMessage,
 } from '../../protocol/messages.ts';
 
@@ -12,12 +11,6 @@ export function upsertCanonicalMessage(
 ): CanonicalMessage[] {
   const index = findCanonicalHistoryMessageIndex(messages, message);
   return index === -1 ? [...messages, message] : messages.with(index, message);
-}
-
-export function hasSummaryMessage(
-  conversation: { messages: CanonicalMessage[] } | null | undefined,
-): boolean {
-  return conversation?.messages.some(isSummaryMessage) ?? false;
 }
 
 /** Only these can be edited or forked from: the others are no longer there but for their summary. */

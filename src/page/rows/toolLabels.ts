@@ -19,7 +19,6 @@ const otherCardTools = new Set([
 ]);
 const toolsShownByRequest = new Set(['web_search', 'read_file', 'grep', 'glob_file_search', 'list_dir']);
 
-/** Looks around without changing anything; such steps gather into groups. */
 export const isFileEditTool = (tool: string) => fileEditTools.has(tool);
 export const isMcpTool = (tool: string) => mcpTools.has(tool);
 /** Has rows of its own instead of activity items. */

@@ -184,7 +184,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       this.set({ error: null });
     } catch (error) {
       if (id !== this.#latestRead) return;
-      this.set({ error: { text: messageOf(error), canRetry: true } });
+      this.set({ error: { text: invokeErrorMessage(error), canRetry: true } });
     }
     this.set({ loading: false });
   };
@@ -295,7 +295,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       if (this.#savesUnderWay === 1)
         this.#sent = settingsForSave(this.get().draft, stored, new Map()) ?? new Map();
     } catch (error) {
-      if (!isOvertaken()) this.set({ error: { text: messageOf(error), canRetry: false } });
+      if (!isOvertaken()) this.set({ error: { text: invokeErrorMessage(error), canRetry: false } });
     } finally {
       this.#savesUnderWay--;
     }
@@ -370,7 +370,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   async #changeGateway(gatewayId: string, action: GatewayActivity['action'], change: () => Promise<string>) {
     const isLatest = this.#gatewayChange.begin();
     this.set({ gatewayActivity: { gatewayId, action, signIn: null }, gatewayFeedback: '' });
-    const gatewayFeedback = await change().catch(messageOf);
+    const gatewayFeedback = await change().catch(invokeErrorMessage);
     if (isLatest()) this.set({ gatewayFeedback, gatewayActivity: null });
   }
 
@@ -384,12 +384,10 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     try {
       await request;
     } catch (error) {
-      this.set({ gatewayFeedback: messageOf(error) });
+      this.set({ gatewayFeedback: invokeErrorMessage(error) });
     }
   }
 }
-
-const messageOf = (error: unknown) => invokeErrorMessage(error, 'Request failed.');
 
 export function useSettings<Value>(
   screen: SettingsScreen,

@@ -49,11 +49,6 @@ export function formatModelValue(
   return query.size > 0 ? `${base}?${query}` : base;
 }
 
-/** The same text for values that mean the same. */
-export function canonicalModelValue(value: ModelValue): ModelValue {
-  return formatModelValue(getBaseModelValue(value), parseModelOptions(value));
-}
-
 /** Whether the service chooses the model for each message. */
 export function isAutoModel(value: ModelValue): boolean {
   return /^(?:.*:)?auto$/s.test(value.trim().toLowerCase());
@@ -92,6 +87,13 @@ export function findModelEntry(enabled: ModelList, catalog: ModelList, value: Mo
     if (entry) return entry;
   }
   return null;
+}
+
+/** Why the model can't take this many pictures, or an empty text. A maximum below 0 is none. */
+export function imageLimitMessage(count: number, imageSupport: boolean, maxImages: number): string {
+  if (count === 0) return '';
+  if (!imageSupport || maxImages === 0) return 'Selected model does not support images.';
+  return maxImages > 0 && count > maxImages ? `Selected model allows up to ${maxImages} images.` : '';
 }
 
 /** `profiles` are those of the service's bootstrap document, as received. */

@@ -12,6 +12,7 @@ import type { TranscriptQuote } from '../kit/transcriptQuote.ts';
 import type { PageState } from './pageState.ts';
 import type { ComposerDraft } from './composerDraft.ts';
 import type { Runs } from './runs.ts';
+import { imageLimitMessage } from './modelValues.ts';
 import { maxImages, takesImages } from './selectors.ts';
 
 /** What the user has picked in a page of the built-in browser. */
@@ -99,7 +100,7 @@ export class References {
   #attachBrowserScreenshot(image: InlineImage, sessionId: string): boolean {
     const state = this.#app.get();
     const { composerImages } = state;
-    if (!takesImages(state) || composerImages.length >= maxImages(state)) return false;
+    if (imageLimitMessage(composerImages.length + 1, takesImages(state), maxImages(state))) return false;
     if (!composerImages.some(({ data }) => data === image.data)) {
       this.#app.composer.setImages(sessionId, [...composerImages, image]);
     }

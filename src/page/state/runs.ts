@@ -4,7 +4,7 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
-import { findModelEntry } from './modelValues.ts';
+import { findModelEntry, imageLimitMessage } from './modelValues.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { findUniqueAskRow, tagTurnAskRow } from '../rows/askRows.ts';
 import { messageTurnId } from '../rows/historyRows.ts';
@@ -486,7 +486,7 @@ export class Runs {
   // ------------------------------------------------------------ what all starts share
 
   #canSend(id: string, images: InlineImage[], model: ModelValue) {
-    const message = images.length > 0 ? this.#imageLimitError(images, model) : '';
+    const message = this.#imageProblem(images, model);
     if (message) {
       this.setError(id, { message, retryable: false });
       return false;
@@ -496,12 +496,10 @@ export class Runs {
     return false;
   }
 
-  #imageLimitError(images: InlineImage[], model: ModelValue) {
+  #imageProblem(images: InlineImage[], model: ModelValue) {
     const state = this.#app.get();
     const entry = findModelEntry(enabledModels(state), modelCatalog(state), model);
-    const limit = entry?.maxImages ?? 0;
-    if (!entry?.supportsImages || limit === 0) return 'Selected model does not support images.';
-    return images.length > limit ? `Selected model allows up to ${limit} images.` : '';
+    return imageLimitMessage(images.length, entry?.supportsImages === true, entry?.maxImages ?? 0);
   }
 
   #enqueue(conversation: Conversation, message: RestorablePayload) {

@@ -121,7 +121,6 @@ function shellSizes(layout: PaneLayout): CSSProperties {
     '--bottom-panel-h': `${layout.bottomHeight}px`,
     '--overview-w': '280px',
     '--overview-inset': '12px',
-    '--overview-margin': '32px',
   };
 }
 

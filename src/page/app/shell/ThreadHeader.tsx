@@ -45,7 +45,6 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
       <IconButton
         name={`${showOrHide(bottomVisible)} terminal panel`}
         tooltip={`${showOrHide(bottomVisible)} terminal panel (${CONTROL_SHORTCUT_PREFIX}\`)`}
-        className={bottomVisible ? 'active' : undefined}
         data-pane-toggle="bottom"
         aria-pressed={bottomVisible}
         disabled={!hasConversation}

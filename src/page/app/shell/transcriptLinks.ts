@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
-import { openExternal } from '../../kit/openExternal.ts';
+import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import { fileList, workspaceRoot } from '../../state/selectors.ts';
 import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
@@ -15,9 +15,9 @@ export function handleTranscriptClick(app: AppStore, event: MouseEvent) {
     if (code && !code.closest('pre')) void openNamedFile(app, code.textContent);
     return;
   }
-  const isWebAddress = /^https?:\/\//i.test(href);
-  const file = isWebAddress ? undefined : parseResponseFileLink(href);
-  if (!isWebAddress && !file) return;
+  const isWeb = isWebAddress(href);
+  const file = isWeb ? undefined : parseResponseFileLink(href);
+  if (!isWeb && !file) return;
   event.preventDefault();
   event.stopPropagation();
   if (file) app.workbench.openFileInWorkbench(file.path, file);

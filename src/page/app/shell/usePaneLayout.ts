@@ -83,17 +83,16 @@ export function usePaneLayout({ sessionId }: { sessionId: string | null | undefi
     };
   }, [latest]);
 
-  const setBottomVisibleForSession = useCallback((id: string, change: Change<boolean>) => {
-    if (!id) return;
-    setBottomVisibleById(visibleById => {
-      const current = visibleById.get(id) ?? false;
-      const next = typeof change === 'function' ? change(current) : change;
-      return next === current ? visibleById : new Map(visibleById).set(id, next);
-    });
-  }, []);
   const setBottomVisible = useCallback(
-    (change: Change<boolean>) => setBottomVisibleForSession(sessionId ?? '', change),
-    [sessionId, setBottomVisibleForSession],
+    (change: Change<boolean>) => {
+      if (!sessionId) return;
+      setBottomVisibleById(visibleById => {
+        const current = visibleById.get(sessionId) ?? false;
+        const next = typeof change === 'function' ? change(current) : change;
+        return next === current ? visibleById : new Map(visibleById).set(sessionId, next);
+      });
+    },
+    [sessionId],
   );
 
   return {
@@ -101,8 +100,6 @@ export function usePaneLayout({ sessionId }: { sessionId: string | null | undefi
     rightWidth: fitted.right,
     overlayWidth: overlay ? overlayPaneWidth(overlay, sizes, viewport.width) : 0,
     fileTreeWidth: fitted.fileTree,
-    sidebarWanted: state.sidebarWanted,
-    rightWanted: state.rightWanted,
     sidebarDocked: docked.sidebar,
     rightDocked: docked.right,
     overlay,
@@ -116,7 +113,6 @@ export function usePaneLayout({ sessionId }: { sessionId: string | null | undefi
     toggleSidebar,
     setRightWanted,
     setBottomVisible,
-    setBottomVisibleForSession,
     ...resizing,
   };
 }

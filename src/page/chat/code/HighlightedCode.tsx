@@ -1,12 +1,6 @@
 import { useMemo } from 'react';
 
-interface Policy {
-  createHTML(html: string): string;
-}
-
-declare const trustedTypes: { createPolicy(name: string, rules: Policy): Policy };
-
-let policy: Policy | undefined;
+let policy: TrustedTypePolicy | undefined;
 
 /** Code in its colours. Takes only what `highlightCached` or `escapeHtml` has made. */
 export function HighlightedCode({ html, className }: { html: string; className?: string }) {

@@ -14,13 +14,7 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-interface Policy {
-  createScriptURL(url: string): string;
-}
-
-declare const trustedTypes: { createPolicy(name: string, rules: Policy): Policy };
-
-let policy: Policy | undefined;
+let policy: TrustedTypePolicy | undefined;
 let worker: Worker | undefined;
 let lastId = 0;
 const waitingById = new Map<number, Waiting>();

@@ -1,5 +1,10 @@
 import { describe, expect, test } from 'vitest';
-import { canonicalModelValue, isAutoModel, prettyModelName } from '../../state/modelValues.ts';
+import {
+  formatModelValue,
+  isAutoModel,
+  parseModelOptions,
+  prettyModelName,
+} from '../../state/modelValues.ts';
 import type { ModelProfile } from '../../rows/types.ts';
 import {
   describeActiveModel,
@@ -37,7 +42,7 @@ describe('model values', () => {
   });
 
   test('reads the options by their older names too', () => {
-    expect(canonicalModelValue('x?reasoning=true&reasoningEffort=low&ctx=128k')).toBe(
+    expect(formatModelValue('x', parseModelOptions('x?reasoning=true&reasoningEffort=low&ctx=128k'))).toBe(
       'x?thinking=on&effort=low&context=128k',
     );
   });

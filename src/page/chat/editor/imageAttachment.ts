@@ -1,4 +1,5 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
+import { imageLimitMessage } from '../../state/modelValues.ts';
 
 const MAX_SIDE = 2000;
 const MAX_FILE_BYTES = 3_932_160;
@@ -45,13 +46,6 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
   } finally {
     URL.revokeObjectURL(address);
   }
-}
-
-/** Why the model can't take this many pictures, or an empty text. A maximum below 0 is none. */
-export function imageLimitMessage(count: number, imageSupport: boolean, maxImages: number): string {
-  if (count === 0) return '';
-  if (!imageSupport || maxImages === 0) return 'Selected model does not support images.';
-  return maxImages > 0 && count > maxImages ? `Selected model allows up to ${maxImages} images.` : '';
 }
 
 /** Which of the files can still be added to a message, or why none can. */

@@ -1,9 +1,11 @@
+import { isWebAddress } from '../../kit/openExternal.ts';
+
 const filesOfList = new WeakMap<readonly string[], Set<string>>();
 
 /** Whether inline code could be the path of a file. */
 export function looksLikePath(text: string): boolean {
   const trimmed = text.trim();
-  if (!trimmed || /[\r\n]/.test(trimmed) || /^https?:\/\//.test(trimmed)) return false;
+  if (!trimmed || /[\r\n]/.test(trimmed) || isWebAddress(trimmed)) return false;
   return trimmed.startsWith('.') || trimmed.includes('/') || /\.[a-z\d]+$/i.test(trimmed);
 }
 

@@ -8,7 +8,7 @@ import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
-import { imageLimitMessage } from '../editor/imageAttachment.ts';
+import { imageLimitMessage } from '../../state/modelValues.ts';
 import { findModelEntry } from '../../state/modelValues.ts';
 import { applyPlanDecision } from '../../rows/liveTranscript.ts';
 import { ChatPane, type ShownError } from '../transcript/ChatPane.tsx';

@@ -26,7 +26,7 @@ export function useExternalSkills(screen: SettingsScreen) {
     setFound(({ skills }) => ({ skills, error: '' }));
     const next = await screen.request('settings:discoverExternalSkills', {}).then(
       ({ items }) => ({ skills: items ?? [], error: '' }),
-      error => ({ skills: [], error: invokeErrorMessage(error, 'Request failed.') }),
+      error => ({ skills: [], error: invokeErrorMessage(error) }),
     );
     if (!isLatest()) return;
     setFound(next);

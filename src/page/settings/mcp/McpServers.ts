@@ -34,7 +34,7 @@ export class McpServers {
     try {
       await this.#ask('settings:mcpStatus', {});
     } catch (error) {
-      this.#screen.set({ error: { text: messageOf(error), canRetry: false } });
+      this.#screen.set({ error: { text: invokeErrorMessage(error), canRetry: false } });
     }
   };
 
@@ -66,5 +66,3 @@ export class McpServers {
     this.#screen.set({ mcpStatus: status, mcpServers, mcpProblem: '' });
   }
 }
-
-const messageOf = (error: unknown) => invokeErrorMessage(error, 'Request failed.');

@@ -43,7 +43,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
     try {
       await act();
     } catch (error) {
-      setProblem(messageOf(error));
+      setProblem(invokeErrorMessage(error));
     }
     setActivities(all => all.filter(each => each !== activity));
   };
@@ -59,13 +59,13 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
       await mcp.save(name, server);
       return true;
     } catch (error) {
-      setProblem(messageOf(error));
+      setProblem(invokeErrorMessage(error));
       return false;
     } finally {
       setSaving(false);
     }
   };
-  const cancelSignIn = () => mcp.cancelSignIn().catch(error => setProblem(messageOf(error)));
+  const cancelSignIn = () => mcp.cancelSignIn().catch(error => setProblem(invokeErrorMessage(error)));
   const entries = Object.entries(servers);
 
   return (
@@ -227,5 +227,3 @@ function failureText(lastError: string) {
   if (program) return `Could not find the program ${program}. Install it, or check the command.`;
   return plainErrorText(lastError);
 }
-
-const messageOf = (error: unknown) => invokeErrorMessage(error, 'Request failed.');

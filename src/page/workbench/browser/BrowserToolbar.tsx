@@ -17,7 +17,7 @@ import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
-import { isWebAddress } from './address.ts';
+import { isWebAddress } from '../../kit/openExternal.ts';
 import type { BrowserPage, BrowserPageState } from './BrowserPage.ts';
 import './BrowserToolbar.css';
 

@@ -1,3 +1,4 @@
+import { isWebAddress } from '../../kit/openExternal.ts';
 import { BLANK_PAGE } from '../../state/browserTabs.ts';
 
 const LOCAL_ADDRESS = /^(localhost|127\.0\.0\.1|0\.0\.0\.0)(:\d+)?([/?#].*)?$/i;
@@ -9,12 +10,10 @@ export function normalizeAddressInput(typed: string): string {
   const text = typed.trim();
   if (!text) return '';
   if (text.toLowerCase() === BLANK_PAGE) return BLANK_PAGE;
-  if (/^https?:\/\//i.test(text)) return text;
+  if (isWebAddress(text)) return text;
   const isPlain = LOCAL_ADDRESS.test(text) || ADDRESS_WITH_PORT.test(text);
   return `${isPlain ? 'http' : 'https'}://${text}`;
 }
-
-export const isWebAddress = (url: string) => /^https?:\/\//i.test(url);
 
 /** Empty when it has none. */
 export const originOf = (url: string) => (isWebAddress(url) && URL.canParse(url) ? new URL(url).origin : '');

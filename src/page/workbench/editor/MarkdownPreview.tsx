@@ -4,7 +4,7 @@ import { Image } from 'lucide-react';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { openExternal } from '../../kit/openExternal.ts';
+import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
 import './MarkdownPreview.css';
 
 interface MarkdownPreviewProps {
@@ -50,17 +50,17 @@ function Code(props: ComponentProps<'pre'>) {
 
 /** Only addresses of the web, and places in the document. Any other would lead the application itself away. */
 function DocumentLink({ href = '', children, ...props }: ComponentProps<'a'>) {
-  const isWebAddress = /^https?:\/\//i.test(href);
-  if (!isWebAddress && !href.startsWith('#')) return <span title={href}>{children}</span>;
+  const isWeb = isWebAddress(href);
+  if (!isWeb && !href.startsWith('#')) return <span title={href}>{children}</span>;
   const follow = (event: MouseEvent<HTMLElement>) => {
     // The right button opens the menu.
     if (event.button === 2) return;
     event.preventDefault();
-    if (isWebAddress) void openExternal(href);
+    if (isWeb) void openExternal(href);
     else placeInDocument(event.currentTarget.closest('.prose')!, href)?.scrollIntoView({ block: 'start' });
   };
   return (
-    <a {...props} href={href} title={isWebAddress ? href : undefined} onClick={follow} onAuxClick={follow}>
+    <a {...props} href={href} title={isWeb ? href : undefined} onClick={follow} onAuxClick={follow}>
       {children}
     </a>
   );

@@ -1,4 +1,5 @@
 import type { QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
+import { isWebAddress } from '../../kit/openExternal.ts';
 
 /** What the typed text can mean. */
 export type FoundRow =
@@ -10,14 +11,13 @@ const HOST = /^([a-z\d-]+\.)+[a-z]{2,}(:\d+)?(\/\S*)?$/i;
 /** The web address that the text stands for; null when it is none. */
 export function launcherUrlFromQuery(text: string): string | null {
   if (!text || /\s/.test(text)) return null;
-  if (/^https?:\/\//i.test(text)) return text;
+  if (isWebAddress(text)) return text;
   if (LOCAL.test(text)) return `http://${text}`;
   return HOST.test(text) ? `https://${text}` : null;
 }
 
 /** Nobody types this to find a file. */
-const isClearlyUrl = (text: string) =>
-  /^https?:\/\//i.test(text) || /^(localhost|127\.0\.0\.1)([:/]|$)/i.test(text);
+const isClearlyUrl = (text: string) => isWebAddress(text) || /^(localhost|127\.0\.0\.1)([:/]|$)/i.test(text);
 
 /** The rows for a text, and the selected one; -1 while the search may still bring a better one. `files` is undefined as
  *  long as it hasn't answered. */

@@ -4,6 +4,8 @@ import { Terminal, type ILinkHandler } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
 import { hasGoneOn, hasLost } from '../../kit/lastInput.ts';
+import { isWebAddress } from '../../kit/openExternal.ts';
+import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { copyText } from '../../kit/useCopy.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
 
@@ -13,8 +15,6 @@ const FEWEST_COLUMNS = 10;
 const FEWEST_ROWS = 3;
 /** What Ctrl+V sends to a shell. */
 const CONTROL_V = '\x16';
-
-const isMac = navigator.userAgent.includes('Macintosh');
 
 /** The terminal emulator of one terminal: shows what that has printed so far and prints, and sends what is typed. */
 export class TerminalSurface {
@@ -201,7 +201,7 @@ export class TerminalSurface {
   /** False for keys that the terminal is to leave alone. */
   #onKey(event: KeyboardEvent): boolean {
     if (event.type !== 'keydown') return true;
-    if (matchPaneShortcut(event, isMac, true)) return false;
+    if (matchPaneShortcut(event, isMacPlatform, true)) return false;
     const { ctrlKey, shiftKey, altKey, metaKey } = event;
     const key = event.key.toLowerCase();
     const isWindows = orvanteelDesktop.platform === 'win32';
@@ -217,7 +217,7 @@ export class TerminalSurface {
       void copyText(this.selection);
       return false;
     }
-    if (key === 'v' && !isMac) {
+    if (key === 'v' && !isMacPlatform) {
       event.preventDefault();
       void this.paste();
       return false;
@@ -232,8 +232,8 @@ export class TerminalSurface {
 }
 
 function openLink(event: MouseEvent, text: string) {
-  const isMeant = event.button === 0 && (isMac ? event.metaKey : event.ctrlKey);
-  if (!isMeant || !/^https?:\/\//i.test(text)) return;
+  const isMeant = event.button === 0 && (isMacPlatform ? event.metaKey : event.ctrlKey);
+  if (!isMeant || !isWebAddress(text)) return;
   event.preventDefault();
   const failure = 'Could not open the link.';
   orvanteelDesktop.openExternal(text).then(

@@ -1,5 +1,9 @@
 import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
+import { useOwnTemporaryFolder } from './testing/temporaryFolder.ts';
+
+// Before Vitest itself, and the processes of the tests, put anything there.
+useOwnTemporaryFolder();
 
 export default defineConfig({
   test: {

@@ -19,6 +19,9 @@ const vite = await createServer({
   optimizeDeps: { noDiscovery: true },
 });
 try {
+  const { useOwnTemporaryFolder } = await vite.ssrLoadModule('/testing/temporaryFolder.ts');
+  // Cases leave there what others still need.
+  useOwnTemporaryFolder();
   const { runBench } = await vite.ssrLoadModule('/testing/bench.ts');
   for (const file of (await readdir(join(root, 'testing/bench'))).sort()) {
     if (file.endsWith('.ts')) await vite.ssrLoadModule(`/testing/bench/${file}`);

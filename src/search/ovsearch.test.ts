@@ -35,9 +35,6 @@ const program = join(
   `ovsearch-${process.pid}.cjs`,
 );
 
-/** The other folder for temporary files may be in memory only, and there is never an index there. */
-const DISK = process.platform === 'linux' ? '/var/tmp' : tmpdir();
-
 beforeAll(async () => {
   await build({
     entryPoints: [join(import.meta.dirname, 'main.ts')],
@@ -361,7 +358,7 @@ async function mapped(path: string): Promise<((text: string) => Promise<void>) |
 }
 
 async function workspace([command, ...script]: string[] = [process.execPath, program]) {
-  const base = realpathSync(mkdtempSync(join(DISK, 'ovsearch-')));
+  const base = realpathSync(mkdtempSync(join(tmpdir(), 'ovsearch-')));
   const home = join(base, 'home');
   const root = join(base, 'project');
   mkdirSync(home);

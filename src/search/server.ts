@@ -1,6 +1,7 @@
 import { rmSync, statSync, watch } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
+import { isProcessAlive } from '../core/processTree.ts';
 import { createFolder } from '../core/storage/atomicWrites.ts';
 import { hashText } from '../core/storage/identity.ts';
 import { notReady, type Answer, type Request } from './answer.ts';
@@ -136,7 +137,7 @@ class SearchServer {
 
   #endWhenUseless() {
     if (this.#openRequests > 0) return;
-    for (const caller of this.#callers) if (!isRunning(caller)) this.#callers.delete(caller);
+    for (const caller of this.#callers) if (!isProcessAlive(caller)) this.#callers.delete(caller);
     const isIdle = performance.now() - this.#lastRequestAt > IDLE_LIMIT_MS && !this.#index?.isUpdating;
     if (isIdle || this.#callers.size === 0 || statusOf(this.#root) === null) {
       void this.#end('Nobody searches any more.');
@@ -168,14 +169,6 @@ class SearchServer {
 
   #exitWhenDone() {
     if (this.#isDone && this.#openRequests === 0) process.exit();
-  }
-}
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ProjectSessionFileStore } from '../../src/core/storage/projectSessionFileStore.ts';
@@ -6,7 +6,6 @@ import type { CanonicalMessage } from '../../src/protocol/messages.ts';
 import { compare } from '../bench.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'conversations-'));
-process.once('beforeExit', () => void rm(folder, { recursive: true, force: true }));
 const conversationByLength = new Map<number, Promise<Conversation>>();
 
 compare({

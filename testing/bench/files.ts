@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { compare, limit } from '../bench.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { createScratchHome } from '../driver/scratchHome.ts';
 import { longestTask, tasksDuring } from './longestTask.ts';
 
 const ENTRIES = 20_000;
@@ -107,7 +107,6 @@ async function withManyFiles(measure: (app: RunningApp, address: string) => Prom
 
 async function createManyFiles() {
   const folder = await createScratchHome();
-  process.once('beforeExit', () => void deleteFolder(folder));
   for (let file = 0; file < ENTRIES; file++) await writeFile(join(folder, `file${file}.ts`), '');
   return folder;
 }

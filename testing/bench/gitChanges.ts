@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { appendFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getGitChanges } from '../../src/core/workspace/gitChanges.ts';
@@ -50,7 +50,6 @@ function createdRepository() {
 
 async function createRepository() {
   const root = await mkdtemp(join(tmpdir(), 'repository-'));
-  process.once('beforeExit', () => void rm(root, { recursive: true, force: true }));
   const paths: string[] = [];
   for (let folder = 0; folder < FOLDER_COUNT; folder++) {
     const path = join(root, `part${folder % 20}`, `folder${folder}`);

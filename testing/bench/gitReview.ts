@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { execFileSync } from 'node:child_process';
 import { limit } from '../bench.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { createScratchHome } from '../driver/scratchHome.ts';
 import { longestTask, tasksDuring } from './longestTask.ts';
 
 const FILES = 500;
@@ -76,7 +76,6 @@ async function withReview(measure: (app: RunningApp, address: string) => Promise
 
 async function createRepository() {
   const root = await createScratchHome();
-  process.once('beforeExit', () => void deleteFolder(root));
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root });
   const writeFiles = async (value: string) => {
     for (let file = 0; file < FILES; file++) {

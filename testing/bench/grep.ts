@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inspectRipgrepBinary } from '../../src/core/programs.ts';
 import { rememberDesktopDirty } from '../../src/core/tools/dirtyPaths.ts';
@@ -80,9 +81,7 @@ export function createdProject(fileCount = LARGE): Promise<string> {
 }
 
 async function createProject(fileCount: number) {
-  // The folder for temporary files may be in memory only, and there is never an index there.
-  base ??= mkdtemp('/var/tmp/grep-').then(async folder => {
-    process.once('beforeExit', () => void rm(folder, { recursive: true, force: true }));
+  base ??= mkdtemp(join(tmpdir(), 'grep-')).then(async folder => {
     await mkdir(join(folder, 'home'));
     return folder;
   });

@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { inspectRipgrepBinary } from '../../src/core/programs.ts';
@@ -50,10 +51,8 @@ function indexedProject() {
 }
 
 async function createIndexedProject() {
-  // The other folder for temporary files may be in memory only, and there is never an index there.
-  const base = await mkdtemp('/var/tmp/indexed-');
-  // The search program ends by itself when its data are gone.
-  process.once('beforeExit', () => void rm(base, { recursive: true, force: true }));
+  // The search program ends by itself when this is gone.
+  const base = await mkdtemp(join(tmpdir(), 'indexed-'));
   home = join(base, 'home');
   const root = join(base, 'project');
   await mkdir(home);

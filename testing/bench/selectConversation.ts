@@ -1,6 +1,6 @@
 import { limit } from '../bench.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { createScratchHome } from '../driver/scratchHome.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { startStandInService } from '../service/standInService.ts';
 
@@ -54,7 +54,6 @@ async function start() {
 /** Leaves the application on an empty conversation. */
 async function createConversation() {
   const home = await createScratchHome();
-  process.once('beforeExit', () => void deleteFolder(home));
   const service = await startStandInService();
   const app = await launchApp({ home, backendUrl: service.url });
   try {

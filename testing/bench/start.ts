@@ -7,15 +7,12 @@ import { Connection } from '../../src/platform/connection.ts';
 import { findChromium } from '../../src/platform/findChromium.ts';
 import { compare } from '../bench.ts';
 import { launchApp } from '../driver.ts';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { createScratchHome } from '../driver/scratchHome.ts';
 import { installPackage } from '../installedPackage.ts';
 
 const ourHome = await createScratchHome();
 const bareHome = await createScratchHome();
 let installed: Awaited<ReturnType<typeof installPackage>> | undefined;
-process.once('beforeExit', () => {
-  void Promise.all([deleteFolder(ourHome), deleteFolder(bareHome), installed?.deleteAll()]);
-});
 
 compare({
   name: 'start to a usable window',

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { WorkspaceFileSearch } from '../../src/core/workspace/workspaceFileSearch.ts';
@@ -45,9 +45,6 @@ async function createProject() {
     );
   }
   const search = new WorkspaceFileSearch(workerScript);
-  process.once('beforeExit', () => {
-    search.dispose();
-    void rm(root, { recursive: true, force: true });
-  });
+  process.once('beforeExit', () => search.dispose());
   return { root, paths: await search.listPaths(root), search };
 }

@@ -1,10 +1,10 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { useOwnTemporaryFolder } from '../temporaryFolder.ts';
 
 /** A home folder of its own for one application, so that nothing of the real user is read or changed. */
 export async function createScratchHome() {
-  return mkdtemp(join(tmpdir(), 'orvanteel-'));
+  return mkdtemp(join(useOwnTemporaryFolder(), 'home-'));
 }
 
 /** A program that has just ended may still be writing its last file there. */

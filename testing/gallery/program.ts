@@ -1,9 +1,9 @@
 // The page's controls in a window of their own, for looking at them and for tests.
 //   npm run build && node dist/testing/gallery.js
-import { mkdtempSync, readFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { createPlatform } from '../../src/platform/index.ts';
+import { useOwnTemporaryFolder } from '../temporaryFolder.ts';
 import { answerForBrowser, lookAfterPages } from './browserAnswers.ts';
 import { answerForFiles } from './fileAnswers.ts';
 import { answerForPlugins } from './pluginAnswers.ts';
@@ -13,7 +13,7 @@ import { answerForWorkspaces } from './workspaceAnswers.ts';
 const platform = createPlatform();
 const { app, channels, openWindow } = platform;
 app.setName('Gallery');
-app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR ?? mkdtempSync(join(tmpdir(), 'gallery-'));
+app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR ?? useOwnTemporaryFolder();
 app.onAllWindowsClosed(() => app.quit());
 
 channels.handle('desktop:edit-command', ({ page }, command: 'cut' | 'copy' | 'paste') => {

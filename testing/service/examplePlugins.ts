@@ -1,9 +1,9 @@
 import { execFile } from 'node:child_process';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { copyCatalogTree } from '../../src/core/plugins/catalogPackage.ts';
+import { useOwnTemporaryFolder } from '../temporaryFolder.ts';
 import { startGitHub } from './gitHub.ts';
 
 export const SCHEMA_ORIGIN = 'https://schemas.example';
@@ -14,7 +14,7 @@ const PORT = 47_819;
 
 /** Publishes a few plugins, in a default catalogue and in a community marketplace, as GitHub would. */
 export async function startExamplePlugins() {
-  const folder = await mkdtemp(join(tmpdir(), 'orvanteel-examples-'));
+  const folder = await mkdtemp(join(useOwnTemporaryFolder(), 'examples-'));
   const deleteFolder = () => rm(folder, { recursive: true, force: true });
   try {
     await writeExampleCatalog(join(folder, CATALOG));

@@ -164,19 +164,25 @@ test('questions and the sidebar are worked by keyboard alone', async () => {
       questions: [
         { id: 'one', prompt: 'Which?', options },
         { id: 'two', prompt: 'And then?', options },
+        { id: 'three', prompt: 'And last?', options },
       ],
     });
-    turn.reply(`${answers.one.selected_labels} and ${answers.two.selected_labels}`);
+    turn.reply(['one', 'two', 'three'].map(id => answers[id].selected_labels).join(' and '));
   });
   await sendMessage(app, 'Ask me');
   await app.click('button', 'Quay');
   expect(await focused()).toBe('Continue');
   await app.press('Enter');
   expect(await focused()).toMatch(/Pier/);
+  await app.click('button', 'Other (please specify)');
+  await app.type('textbox', 'Type your answer…', 'Shore');
+  await app.press('Enter');
+  // That key has chosen nothing there.
+  expect(await focused()).toMatch(/Pier/);
   await app.press('Enter');
   expect(await focused()).toBe('Continue ↩');
   await app.press('Enter');
-  await expect.poll(() => app.text('log', 'Conversation')).toContain('Quay and Pier');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Quay and Shore and Pier');
 
   await app.evaluate("document.querySelector('.account-button').focus()");
   await app.press('Shift+Tab');

@@ -226,7 +226,10 @@ function QuestionOptions(props: QuestionOptionsProps) {
                   value={otherValue}
                   onChange={event => onOtherChange(event.target.value)}
                   onKeyDown={event => {
-                    if (event.key === 'Enter' && !event.nativeEvent.isComposing) onContinue();
+                    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+                    // The next question takes the focus, and the same key would choose its first option.
+                    event.preventDefault();
+                    onContinue();
                   }}
                 />
               </div>

@@ -210,7 +210,8 @@ export class BrowserPage extends Store<BrowserPageState> {
   };
 
   reload({ ignoresCache = false } = {}) {
-    const guest = this.#readyGuest();
+    // One that failed before it had a document is tried again.
+    const guest = this.get().loadError ? this.#guest : this.#readyGuest();
     if (ignoresCache) guest?.reloadIgnoringCache();
     else guest?.reload();
   }

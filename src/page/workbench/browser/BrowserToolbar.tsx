@@ -48,7 +48,7 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
       <IconButton
         name={isLoading ? 'Stop' : 'Reload'}
         // A server that never answers must not be waited for.
-        disabled={!isReady && !isLoading}
+        disabled={!isReady && !isLoading && !state.loadError}
         onClick={page.reloadOrStop}
       >
         <Icon of={isLoading ? X : RotateCw} />

@@ -30,7 +30,7 @@ export async function cleanInstalledUpdate(
 }
 
 /** [1, 2, 3, 4] for "1.2.3-beta.4", and [1, 2, 3, Infinity] for "1.2.3", which comes after all its betas. */
-export function releaseParts(version: string): number[] | undefined {
+function releaseParts(version: string): number[] | undefined {
   const [, x, y, z, beta = Infinity] = /^(\d+)\.(\d+)\.(\d+)(?:-beta\.(\d+))?$/.exec(version) ?? [];
   return x === undefined ? undefined : [x, y, z, beta].map(Number);
 }

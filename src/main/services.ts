@@ -15,9 +15,12 @@ import { BootstrapBuilder } from '../core/service/desktopBootstrap.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
 import { library } from '../core/library/library.ts';
-import { CliMcpManager } from '../core/mcp/cliMcpManager.ts';
 import { serverProcesses } from '../core/mcp/serverProcesses.ts';
-import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../core/mcp/sessionTokens.ts';
+import {
+  desktopMcpAuthChallenges,
+  desktopMcpSessionTokens,
+  forgetSession,
+} from '../core/mcp/sessionTokens.ts';
 import { PluginAwareMcpManager } from '../core/plugins/pluginAwareMcpManager.ts';
 import { plugins } from '../core/plugins/plugins.ts';
 import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
@@ -80,7 +83,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     mcp: {
       createManager: options => new PluginAwareMcpManager(options),
       forgetSession: (...server) =>
-        CliMcpManager.forgetSession(desktopMcpSessionTokens, desktopMcpAuthChallenges, ...server),
+        forgetSession(desktopMcpSessionTokens, desktopMcpAuthChallenges, ...server),
     },
     plugins,
     library,

@@ -24,10 +24,7 @@ export function resolveDesktopContextUsageMetadata({
 }
 
 /** The window that a model value stands for: the one chosen in its options, else the model's usual one. */
-export function getModelContextTokens(
-  modelValue: string,
-  models: ModelDescriptor[] = [],
-): number | undefined {
+function getModelContextTokens(modelValue: string, models: ModelDescriptor[] = []): number | undefined {
   if (!modelValue) return undefined;
   const [base] = modelValue.split('?', 1);
   const lowerBase = base.trim().toLowerCase();
@@ -42,7 +39,7 @@ export function getModelContextTokens(
 }
 
 /** The `context` option of a model value: "200k", "1.5m" or plain tokens. */
-export function parseContextTokenSelection(modelValue: string): number | undefined {
+function parseContextTokenSelection(modelValue: string): number | undefined {
   const start = modelValue.indexOf('?');
   if (start === -1) return undefined;
   const options = new URLSearchParams(modelValue.slice(start + 1));

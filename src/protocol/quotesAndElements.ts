@@ -3,8 +3,8 @@ import { normalizeCommandSlug, occurrenceOf } from './referenceMarkers.ts';
 import { cutText, isObject, onOneLine, trimmedText } from './values.ts';
 
 export const QUOTE_SLUG = 'quote';
-export const MAX_QUOTES_PER_MESSAGE = 4;
-export const MAX_QUOTE_TEXT_LENGTH = 4000;
+const MAX_QUOTES_PER_MESSAGE = 4;
+const MAX_QUOTE_TEXT_LENGTH = 4000;
 export const MAX_BROWSER_ELEMENTS_PER_MESSAGE = 10;
 
 const QUOTE_LABEL_LENGTH = 32;

@@ -60,7 +60,7 @@ export function normalizeStoredWorkbenchState(value: unknown): WorkbenchState | 
   };
 }
 
-export function isStoredWorkbenchTab(value: unknown): value is StoredWorkbenchTab {
+function isStoredWorkbenchTab(value: unknown): value is StoredWorkbenchTab {
   if (!isObject(value) || !isFilled(value.id) || typeof value.title !== 'string') return false;
   const hasWorkspace = typeof value.workspaceRoot === 'string' && typeof value.workspaceName === 'string';
   switch (value.kind) {

@@ -69,7 +69,7 @@ export function readTokenClaims(token: string): TokenClaims | undefined {
   }
 }
 
-export function readEmail(claims: TokenClaims | undefined): string | undefined {
+function readEmail(claims: TokenClaims | undefined): string | undefined {
   return (
     textOf(claims?.email) ??
     textOf(asObject(claims?.profile)?.email) ??
@@ -77,7 +77,7 @@ export function readEmail(claims: TokenClaims | undefined): string | undefined {
   );
 }
 
-export function readAccountId(claims: TokenClaims | undefined): string | undefined {
+function readAccountId(claims: TokenClaims | undefined): string | undefined {
   return readAuthClaim(claims, 'chatgpt_account_id');
 }
 
@@ -85,7 +85,7 @@ export function readPlanType(claims: TokenClaims | undefined): string | undefine
   return readAuthClaim(claims, 'chatgpt_plan_type');
 }
 
-export function createAccountLabel(email?: string, planType?: string): string {
+function createAccountLabel(email?: string, planType?: string): string {
   return [email, formatPlanType(planType)].filter(Boolean).join(' • ') || 'OpenAI Codex';
 }
 

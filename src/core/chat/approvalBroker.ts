@@ -138,7 +138,7 @@ export class ApprovalBroker implements PromptBroker {
  * What one consent for the rest of the conversation covers: a command word for word, an MCP tool with any
  * arguments, all resources of an MCP server. Deleting files is always asked for.
  */
-export function getSessionAllowanceKey(
+function getSessionAllowanceKey(
   sessionId: string,
   { kind, title, body, details }: ApprovalRequest,
 ): string | undefined {

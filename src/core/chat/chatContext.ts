@@ -117,6 +117,6 @@ function withoutLostImages(message: CanonicalMessage): CanonicalMessage {
   };
 }
 
-export function isClientOnlyMessage({ role, localMeta }: CanonicalMessage): boolean {
+function isClientOnlyMessage({ role, localMeta }: CanonicalMessage): boolean {
   return Boolean(localMeta?.excludeFromBackend) || (role === 'tool' && localMeta?.renderStyle === 'terminal');
 }

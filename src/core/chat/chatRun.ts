@@ -658,7 +658,7 @@ export class ChatRun {
 }
 
 /** Never overwrites a title that the user has chosen meanwhile. Never fails. */
-export async function applyGeneratedSessionTitle(
+async function applyGeneratedSessionTitle(
   host: Pick<ChatHost, 'state' | 'remote' | 'push' | 'sessions'>,
   sessionId: string,
   expectedTitle: string,

@@ -1,6 +1,6 @@
 import { getMessageTime, type CanonicalMessage, type MessageLocalMeta } from '../../protocol/messages.ts';
 
-export function withMessageTime(localMeta: MessageLocalMeta | undefined, at: string): MessageLocalMeta {
+function withMessageTime(localMeta: MessageLocalMeta | undefined, at: string): MessageLocalMeta {
   return { ...localMeta, at };
 }
 

@@ -39,7 +39,7 @@ export async function writeReferenceFile(host: ReferenceFileHost, request: unkno
  * Fails for any file that the conversation has not led to, because the page can name every path.
  * `clickedPath` is the link that the user has just clicked, as the reply has it. It must not come from the page.
  */
-export async function authorizeReferenceFile(
+async function authorizeReferenceFile(
   host: Pick<ChatHost, 'sessions' | 'libraries'>,
   request: unknown,
   clickedPath?: string,

@@ -250,13 +250,13 @@ export function truncateMessagesForEditedUserTurn(
   return messages.slice(0, index);
 }
 
-export function normalizeCanonicalHistoryMessage(message: CanonicalMessage): CanonicalMessage {
+function normalizeCanonicalHistoryMessage(message: CanonicalMessage): CanonicalMessage {
   const copy = structuredClone(message);
   return copy.role === 'user' ? { ...copy, input: true } : copy;
 }
 
 /** Moves the waiting edit of this tool call into the message. */
-export function attachFileEditRecord(
+function attachFileEditRecord(
   message: CanonicalMessage,
   records: Map<string, FileEditPreview>,
 ): CanonicalMessage {

@@ -17,7 +17,7 @@ import type { RunHistory } from './runHistory.ts';
 import { appendToolHistoryMessage, buildRecoveredToolResultMessage } from './toolHistory.ts';
 import { withTimeout } from '../withTimeout.ts';
 
-export const DESKTOP_TOOL_TIMEOUT_MS = 105_000;
+const DESKTOP_TOOL_TIMEOUT_MS = 105_000;
 
 /** These wait for the user or for something outside, or must not be given up half-way. */
 const TOOL_TIMEOUT_EXCLUDED_TOOLS = [
@@ -294,16 +294,13 @@ export async function chooseGoogleApproval(
 }
 
 /** What the user has decided once and for all in the settings. */
-export function shouldAutoApproveRequest(
-  { kind }: ApprovalRequest,
-  policy: CliConfig['approvalPolicy'],
-): boolean {
+function shouldAutoApproveRequest({ kind }: ApprovalRequest, policy: CliConfig['approvalPolicy']): boolean {
   if (kind === 'delete_file') return policy.confirmDeletes === false;
   if (kind === 'run_terminal_cmd') return policy.confirmCommands === false;
   return (kind === 'mcp_tool' || kind === 'mcp_resource') && policy.confirmMcp === false;
 }
 
-export function shouldUseDesktopToolTimeout(tool: string): boolean {
+function shouldUseDesktopToolTimeout(tool: string): boolean {
   return !TOOL_TIMEOUT_EXCLUDED_TOOLS.includes(tool);
 }
 
@@ -326,7 +323,7 @@ export async function withToolExecutionTimeout(
   return withTimeout(operation(), DESKTOP_TOOL_TIMEOUT_MS, giveUp, stopSignal);
 }
 
-export function fileEditPreviewLines({ rows }: FileEditPreview): { sign: '+' | '-'; text: string }[] {
+function fileEditPreviewLines({ rows }: FileEditPreview): { sign: '+' | '-'; text: string }[] {
   return rows
     .filter(({ kind }) => kind === 'add' || kind === 'remove')
     .map(({ kind, text }) => ({ sign: kind === 'add' ? '+' : '-', text }));

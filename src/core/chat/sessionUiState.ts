@@ -102,7 +102,7 @@ export function sanitizeWorkbenchState(value: unknown): WorkbenchState | undefin
   };
 }
 
-export function sanitizeWorkbenchTab(value: unknown): StoredWorkbenchTab | undefined {
+function sanitizeWorkbenchTab(value: unknown): StoredWorkbenchTab | undefined {
   if (!isObject(value)) return undefined;
   const path = (name: string) => readWorkbenchString(value[name], MAX_PATH_LENGTH);
   const name = (name: string) => readWorkbenchString(value[name], MAX_NAME_LENGTH);
@@ -145,7 +145,7 @@ export function sanitizeWorkbenchTab(value: unknown): StoredWorkbenchTab | undef
   }
 }
 
-export function readWorkbenchString(value: unknown, maxLength: number): string {
+function readWorkbenchString(value: unknown, maxLength: number): string {
   return typeof value === 'string' ? cutText(value, maxLength) : '';
 }
 

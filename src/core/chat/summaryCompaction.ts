@@ -45,7 +45,7 @@ export function buildCompactedMessages(messages: CanonicalMessage[], summary: st
 }
 
 /** Copies. Reasoning only makes sense to the service behind the exact messages that led to it. */
-export function stripReasoningFromMessages(messages: CanonicalMessage[]): CanonicalMessage[] {
+function stripReasoningFromMessages(messages: CanonicalMessage[]): CanonicalMessage[] {
   return messages.map(message => {
     const copy = structuredClone(message);
     if (copy.reasoningItems?.length) delete copy.reasoningItems;

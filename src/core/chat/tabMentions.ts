@@ -26,7 +26,7 @@ export async function expandTabMentions(
 }
 
 /** How many lines "<start>-<end>" spans; 0 when it says nothing usable. */
-export function parseMentionRange(range: string | undefined): number {
+function parseMentionRange(range: string | undefined): number {
   const [, start, end] = /^\s*(\d+)\s*-\s*(\d+)\s*$/.exec(range ?? '') ?? [];
   return start && Number(end) >= Number(start) ? Number(end) - Number(start) + 1 : 0;
 }

@@ -120,7 +120,7 @@ export async function prepareTurn(
 }
 
 /** Puts the text of a command in the place of a typed "/name"; any other text stays as it is. */
-export async function expandSlashCommand(
+async function expandSlashCommand(
   libraries: Pick<PromptLibraries, 'findScopedCommandBySlug'>,
   text: string,
   workspaceRoot: string,
@@ -143,11 +143,11 @@ export function normalizeOptionalIsoTimestamp(value: unknown): string | undefine
   return Number.isNaN(time) ? undefined : new Date(time).toISOString();
 }
 
-export function normalizeSubmissionTimestamp(value: unknown): string {
+function normalizeSubmissionTimestamp(value: unknown): string {
   return normalizeOptionalIsoTimestamp(value) ?? new Date().toISOString();
 }
 
-export function latestSubmissionTimestamp(stored: string | undefined, value: string): string {
+function latestSubmissionTimestamp(stored: string | undefined, value: string): string {
   return stored && Date.parse(stored) > Date.parse(value) ? stored : value;
 }
 

@@ -20,7 +20,7 @@ export function shouldAppendErrorBoundary(turn: {
   return !turn.rolledBack && !turn.retryable && (turn.committedToolHistory || turn.fileEdit);
 }
 
-export function buildBackendErrorBoundary(message: string): string {
+function buildBackendErrorBoundary(message: string): string {
   return `Stopped with error: ${message.trim() || 'Unknown error'}`;
 }
 

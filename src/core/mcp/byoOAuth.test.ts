@@ -7,7 +7,7 @@ import {
   validRegistrationPolicy,
   type RegistrationPolicy,
 } from './byoOAuth.ts';
-import { byoGrantId, byoGrantPrefix, latestByoCredential } from './grants.ts';
+import { byoGrantId, byoGrantPrefix, latestGrants } from './grants.ts';
 import { McpAuthCancelled } from './oauthCallback.ts';
 
 const fields = { client: 'my-client', secret: 'my "quoted" secret' };
@@ -61,7 +61,7 @@ test('requests side by side share one renewal, and older copies of the grant kee
   await Promise.all([send(provider.resource), fetchWith(credential)(provider.resource)]);
   expect(provider.tokensSeen).toEqual(['access-2', 'access-2']);
   expect(provider.tokenRequests).toHaveLength(2);
-  expect(save).toHaveBeenCalledExactlyOnceWith(latestByoCredential(byoGrantId(credential)!));
+  expect(save).toHaveBeenCalledExactlyOnceWith(latestGrants.byo.get(byoGrantId(credential)!));
 
   await fetchWith(credential)(provider.resource);
   expect(provider.tokensSeen.at(-1)).toBe('access-2');

@@ -66,7 +66,7 @@ export function validUnavailablePolicy(value: unknown): value is { help: string 
   return hasExactKeys(value, ['help']) && isBoundedText(value.help, 700);
 }
 
-export function registrationPinsMatch(policy: unknown, issuer: unknown, tokenEndpoint: unknown): boolean {
+function registrationPinsMatch(policy: unknown, issuer: unknown, tokenEndpoint: unknown): boolean {
   const isSame = (left: unknown, right: unknown) =>
     exactHttpsUrl(left) !== undefined && exactHttpsUrl(left)?.href === exactHttpsUrl(right)?.href;
   return (

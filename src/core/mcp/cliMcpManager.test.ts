@@ -14,6 +14,7 @@ import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cl
 import { getDescriptorRoot } from './descriptorFiles.ts';
 import type { ApprovalForm } from './projectApprovals.ts';
 import type { ServerConfig } from './serverConfig.ts';
+import { forgetSession } from './sessionTokens.ts';
 
 const program = join(import.meta.dirname, '../../../testing/mcp/server.mjs');
 const server = (settings: object = {}, more: object = {}) => ({
@@ -29,7 +30,8 @@ test('connects all servers, describes them and their tools, and passes calls on 
     { name: 'x'.repeat(300), inputSchema: { type: 'object' } },
   ];
   const resources = [{ uri: 'file:///a/b.txt', mimeType: 'text/plain', size: 3 }];
-  const { manager, project, configure, filesOf } = await home();
+  const { open, project, configure, filesOf } = await home();
+  const manager = open(new CliMcpManager({ serverEnabled: { off: false } }));
   await configure({
     b: server({ tools, resources }),
     a: { command: 'no-such-program' },
@@ -37,7 +39,6 @@ test('connects all servers, describes them and their tools, and passes calls on 
     'b!': server(),
     library: server({ tools: null, resources }),
   });
-  manager.setServerEnabled({ off: false });
 
   const context = await manager.prepareForChat(project);
   expect(context?.servers.map(({ name }) => name)).toEqual(['b', 'a', 'b!', 'library']);
@@ -312,14 +313,14 @@ test('a server that wants a sign-in gets one for all managers, and loses it in a
   expect(await one!.callTool(project, 'remote', 'echo', {})).toMatchObject({ content: [] });
 
   const path = JSON.parse([...shared.sessionTokens.keys()][0]!)[1];
-  await CliMcpManager.forgetSession(shared.sessionTokens, shared.authChallenges, path, 'remote', false);
+  await forgetSession(shared.sessionTokens, shared.authChallenges, path, 'remote', false);
   expect(other!.chatAuthTarget('remote')).toBeUndefined();
   expect((await other!.getStatus(project))[0]).toMatchObject({
     needsAuthentication: true,
     signedInForSession: false,
   });
   await expect(one!.callTool(project, 'remote', 'echo', {})).rejects.toThrow('401');
-  await CliMcpManager.forgetSession(shared.sessionTokens, shared.authChallenges, path, 'remote', true);
+  await forgetSession(shared.sessionTokens, shared.authChallenges, path, 'remote', true);
   expect(shared.authChallenges.size).toBe(0);
 });
 

@@ -31,7 +31,7 @@ import {
   type ServerConfig,
   type UrlServerConfig,
 } from './serverConfig.ts';
-import { forgetSession, sharedSignInsOf } from './sessionTokens.ts';
+import { sharedSignInsOf } from './sessionTokens.ts';
 
 export interface McpManagerOptions {
   /** Names that no configured server may take. */
@@ -79,7 +79,7 @@ export class CliMcpManager implements McpManager {
   readonly #sessionTokens: Map<string, string> | undefined;
   readonly #authChallenges: Set<string>;
   readonly #options: McpManagerOptions;
-  #serverEnabled: Record<string, boolean> = {};
+  readonly #serverEnabled: Record<string, boolean>;
   /** What each file held when it could last be read. */
   readonly #lastRead = new Map<string, Record<string, unknown>>();
   #loading: Promise<unknown> = Promise.resolve();
@@ -98,8 +98,6 @@ export class CliMcpManager implements McpManager {
     if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.add(this);
   }
 
-  static readonly forgetSession = forgetSession;
-
   // ------------------------------------------------------------ what a subclass may change
 
   /** Keeps the sign-ins of this server; without a store they last until the application quits. */
@@ -107,10 +105,6 @@ export class CliMcpManager implements McpManager {
     _entry: ConfiguredServer,
   ): Pick<CredentialStore, 'read' | 'write' | 'delete'> | undefined {
     return undefined;
-  }
-
-  setServerEnabled(serverEnabled: Record<string, boolean>): void {
-    this.#serverEnabled = { ...serverEnabled };
   }
 
   async dispose(): Promise<void> {
@@ -465,21 +459,6 @@ export class CliMcpManager implements McpManager {
     ]);
     if (!hasFolder(entry.folderName)) return;
     await writeServerDescriptors(join(await getDescriptorRoot(workspaceRoot), entry.folderName), entry);
-  }
-
-  async refreshServer(workspaceRoot: string, serverName: string): Promise<void> {
-    await this.#loadConfig(workspaceRoot);
-    const entry = this.#servers.get(serverName);
-    if (!entry) throw new Error(`Unknown MCP server: ${serverName}`);
-    const { name, folderName, config, source, sourcePath, sessionToken } = entry;
-    const fresh: McpServerEntry = {
-      ...{ name, folderName, config, source, sourcePath, sessionToken },
-      ...{ status: 'idle', needsAuthentication: false, tools: [], resources: [] },
-    };
-    // At once: a change of the files may replace it again while the old one closes.
-    this.#servers.set(serverName, fresh);
-    await closeEntry(entry);
-    await this.#ensureConnected(workspaceRoot, fresh);
   }
 
   /** Connects every enabled server; those that can't be reached say so in their row. */

@@ -32,7 +32,7 @@ export function createServerTransport(config: ServerConfig): Transport {
   return new StdioTransport({ command, args, env: mergeEnv(process.env, env) });
 }
 
-export function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {
+function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {
   return new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
     fetch: withEnd(fetch),

@@ -91,7 +91,7 @@ export async function writeChanged(path: string, content: string): Promise<void>
   }
 }
 
-export function sanitizeFileName(name: string): string {
+function sanitizeFileName(name: string): string {
   const cleaned = name
     .trim()
     .replace(/[^A-Za-z0-9._-]+/g, '-')

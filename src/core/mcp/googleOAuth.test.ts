@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { OAuthProvider } from '../../../testing/oauthProvider.ts';
-import { forgetGoogleGrant, googleGrantId, grantPrefix, latestGoogleCredential } from './grants.ts';
+import { forgetGoogleGrant, googleGrantId, grantPrefix, latestGrants } from './grants.ts';
 
 const suffix = '.apps.googleusercontent.com';
 const scopes = 'https://www.googleapis.com/auth/';
@@ -50,7 +50,7 @@ test('requests side by side share one renewal, which keeps the id of the grant',
   expect(provider.tokenRequests).toHaveLength(2);
   const [renewed] = save.mock.calls[0]!;
   expect(googleGrantId(renewed)).toBe(googleGrantId(credential));
-  expect(latestGoogleCredential(googleGrantId(credential)!)).toBe(renewed);
+  expect(latestGrants.google.get(googleGrantId(credential)!)).toBe(renewed);
   expect(new Set(provider.tokensSeen)).toEqual(
     new Set([JSON.parse(renewed.slice(grantPrefix.length)).access]),
   );

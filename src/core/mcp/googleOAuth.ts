@@ -83,7 +83,7 @@ export function googleOwnAppOnly(resource: string, profile: GoogleProfile): bool
   return resource === gmailUrl || profile.registration === 'user';
 }
 
-export function isOrvanteelGoogleClient(clientId: unknown): boolean {
+function isOrvanteelGoogleClient(clientId: unknown): boolean {
   return isFilledText(clientId) && clientId === googleDesktopClient.clientId;
 }
 

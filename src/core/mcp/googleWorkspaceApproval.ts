@@ -156,7 +156,7 @@ export class GoogleWorkspaceApprovalClient extends Client {
 }
 
 /** Whether it may quote what the server has read for the user; our own failures to reach it don't. */
-export function errorHoldsContent(error: unknown): boolean {
+function errorHoldsContent(error: unknown): boolean {
   const { code, message } = (error ?? {}) as { code?: unknown; message?: unknown };
   if (typeof code !== 'number' || code === 401 || code === ErrorCode.MethodNotFound) return false;
   // A server may use these codes too.

@@ -56,10 +56,6 @@ export const latestGrants = {
   public: new Map<string, string>(),
 };
 
-export const latestGoogleCredential = (id: string) => latestGrants.google.get(id);
-export const latestByoCredential = (id: string) => latestGrants.byo.get(id);
-export const latestPublicCredential = (id: string) => latestGrants.public.get(id);
-
 const forgottenGoogle = new Set<string>();
 
 /** Nobody who still holds this grant can use or renew it any more. */

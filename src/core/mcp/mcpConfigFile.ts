@@ -18,7 +18,7 @@ export function getMcpConfigPath(config: CliConfig): string {
   return trimmedText(config.mcpConfigPath) || join(getOrvanteelHomeDir(), 'mcp.json');
 }
 
-export function readMcpConfig(path: string): Promise<McpConfigFile> {
+function readMcpConfig(path: string): Promise<McpConfigFile> {
   return inFileOrder(path, () => read(path));
 }
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { freePort, OAuthProvider } from '../../../testing/oauthProvider.ts';
 import {
   dcrGrantPrefix,
-  latestPublicCredential,
+  latestGrants,
   legacyPublicGrantPrefix,
   publicGrantId,
   publicGrantPrefix,
@@ -100,7 +100,7 @@ test('a grant of the oldest form is renewed into one of today', async () => {
     legacyPublicGrantPrefix + JSON.stringify({ id: oldId, clientId, resource, access, expires, refresh });
   const save = vi.fn();
   expect((await fetchWith(old, save)(provider.resource, { method: 'POST' })).ok).toBe(true);
-  const renewed = latestPublicCredential(oldId)!;
+  const renewed = latestGrants.public.get(oldId)!;
   expect(save).toHaveBeenCalledExactlyOnceWith(renewed);
   expect(renewed.startsWith(publicGrantPrefix)).toBe(true);
   expect(renewed).toContain(`"tokenEndpoint":"${provider.origin}/token"`);
@@ -115,7 +115,7 @@ test('a registered grant without an end is renewed once its token is refused', a
   const answers = await Promise.all([send(provider.resource, post), send(provider.resource, post)]);
   expect(answers.map(({ status }) => status)).toEqual([200, 200]);
   expect(provider.tokenRequests).toHaveLength(2);
-  expect(save).toHaveBeenCalledExactlyOnceWith(latestPublicCredential(publicGrantId(credential)!));
+  expect(save).toHaveBeenCalledExactlyOnceWith(latestGrants.public.get(publicGrantId(credential)!));
   expect(credential.startsWith(dcrGrantPrefix)).toBe(true);
 });
 

@@ -66,11 +66,11 @@ export function validPublicOAuthPolicy(value: unknown): value is PublicOAuthPoli
   );
 }
 
-export function publicScopeValue({ scopes, scopeDelimiter = ' ' }: PublicOAuthPolicy): string | undefined {
+function publicScopeValue({ scopes, scopeDelimiter = ' ' }: PublicOAuthPolicy): string | undefined {
   return scopes?.join(scopeDelimiter);
 }
 
-export function publicRedirectUri({ hostedCallback, redirect }: PublicOAuthPolicy): string {
+function publicRedirectUri({ hostedCallback, redirect }: PublicOAuthPolicy): string {
   return hostedCallback ? `${siteUrl()}/mcp/oauth/callback` : loopbackUri(redirect);
 }
 
@@ -182,7 +182,7 @@ export function encodeDcrGrant(fields: McpGrantFields): string {
 
 type RegisteredGrant = McpGrantFields & { id: string };
 
-export function readDcrGrant(credential: string, resource: string): RegisteredGrant {
+function readDcrGrant(credential: string, resource: string): RegisteredGrant {
   const grant = credential.length <= LONGEST_GRANT ? parseGrant(credential, dcrGrantPrefix) : undefined;
   const isText = (value: unknown) => typeof value === 'string' && value !== '';
   const isRight =

@@ -18,14 +18,14 @@ export const syncByoGrants = () => syncByKind('byo');
 export const syncGoogleGrants = () => syncByKind('google');
 
 /** Hands the grant to every server whose credential `matches`, and saves it. */
-export async function publishGrant(next: string, matches: (credential: string) => boolean): Promise<void> {
+async function publishGrant(next: string, matches: (credential: string) => boolean): Promise<void> {
   const keys = [...desktopMcpSessionTokens].filter(([, held]) => matches(held)).map(([key]) => key);
   for (const key of keys) desktopMcpSessionTokens.set(key, next);
   await saveRenewedGrant(keys, next);
 }
 
 /** The keys are session keys. */
-export async function saveRenewedGrant(keys: string[], next: string): Promise<void> {
+async function saveRenewedGrant(keys: string[], next: string): Promise<void> {
   const saved = await Promise.allSettled(keys.map(key => saveForServer(key, next)));
   const failed = saved.find(result => result.status === 'rejected');
   if (!failed) return;

@@ -49,7 +49,7 @@ export async function downloadCommunityPlugin(
 }
 
 /** The markdown with this computer's paths, and with notes on what is done for the user in other tools. */
-export function localMarkdown(markdown: string, entry: CommunityEntry, file: string, folder: string): string {
+function localMarkdown(markdown: string, entry: CommunityEntry, file: string, folder: string): string {
   const item = entry.community.items.find(each => each.file === file);
   const paths = new Map([
     ['PLUGIN_ROOT', folder],

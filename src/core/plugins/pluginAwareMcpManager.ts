@@ -88,7 +88,7 @@ import {
 
 type OpenBrowser = (url: string) => Promise<void>;
 
-export const NEEDS_TOKEN = 'Connect this plugin with its token. Browser sign-in is not used.';
+const NEEDS_TOKEN = 'Connect this plugin with its token. Browser sign-in is not used.';
 const NOT_AS_REVIEWED = 'This plugin destination does not match the reviewed release.';
 const SIGN_IN_FAILED = 'OAuth sign-in did not complete.';
 

@@ -35,7 +35,7 @@ export async function readRegistration(
   return isObject(stored) && stored.v === 1 ? stored.fields : undefined;
 }
 
-export async function registrationFieldsForUrl(url: string): Promise<RegistrationFields> {
+async function registrationFieldsForUrl(url: string): Promise<RegistrationFields> {
   for (const { policy, sourcePath, name } of await registrationServers(url)) {
     const fields = await readRegistration(sourcePath, name, url);
     if (isObject(fields)) return acceptRegistrationFields(policy, fields);

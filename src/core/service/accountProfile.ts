@@ -31,7 +31,7 @@ export function normalizePublicPlans(payload: unknown): PublicPlan[] {
   return plans.map(normalizePlan).filter(plan => plan !== null);
 }
 
-export function normalizePlan(entry: unknown): PublicPlan | null {
+function normalizePlan(entry: unknown): PublicPlan | null {
   const plan = asRecord(entry);
   const id = trimmedText(plan.id);
   const name = trimmedText(plan.name);

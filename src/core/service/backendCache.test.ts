@@ -34,7 +34,6 @@ test('a document is read again after five minutes, and stays when the service gi
 
   vi.advanceTimersByTime(1);
   expect(await read(url, { cacheOnly: true })).toEqual({ models: [1] });
-  expect(await read(url, { allowExpired: true })).toEqual({ models: [1] });
   expect(client.getBootstrap).toHaveBeenCalledTimes(1);
   expect(await read()).toEqual({ models: [1] });
   expect(client.getBootstrap).toHaveBeenCalledTimes(2);

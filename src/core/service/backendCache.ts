@@ -15,8 +15,6 @@ export type BackendCacheKey = 'bootstrap' | 'authProfile' | 'plans';
 export interface CachedReadOptions {
   /** Answer from the file, however old, and never ask the service. */
   cacheOnly?: boolean;
-  /** Accept old data before asking the service. */
-  allowExpired?: boolean;
   /** Old data may stand in when the service gives none; true when left out. */
   allowExpiredOnFailure?: boolean;
 }
@@ -71,11 +69,11 @@ async function getWithCache<T extends object>(
   key: BackendCacheKey,
   backendUrl: string,
   load: () => Promise<T | null>,
-  { cacheOnly = false, allowExpired = false, allowExpiredOnFailure = true }: CachedReadOptions = {},
+  { cacheOnly = false, allowExpiredOnFailure = true }: CachedReadOptions = {},
 ): Promise<T | null> {
   // Noted before any wait: the account that the loader asks for may be gone after it.
   const generation = generationOf(key);
-  const cached = await readCachedValue<T>(key, backendUrl, allowExpired || cacheOnly);
+  const cached = await readCachedValue<T>(key, backendUrl, cacheOnly);
   if (cached || cacheOnly) return cached;
   const request = JSON.stringify([key, normalizeBaseUrl(backendUrl), generation, allowExpiredOnFailure]);
   const pending = pendingReads.get(request) as Promise<T | null> | undefined;

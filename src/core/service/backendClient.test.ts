@@ -64,7 +64,7 @@ test('a refused title says why; what merely informs comes back empty', async () 
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const service = await serviceForTest();
   const client = new BackendClient(service.url, service.accessToken);
-  service.answer('/api/', { status: 403, body: { error: 'Not in your plan' } }, 5);
+  service.answer('/api/', { status: 403, body: { error: 'Not in your plan' } }, 4);
   const context = {
     workspaceRoot: '/w',
     clientSessionId: 'c',
@@ -74,12 +74,11 @@ test('a refused title says why; what merely informs comes back empty', async () 
   await expect(client.generateTitle({ messages: [], context })).rejects.toThrow(
     /^Access denied: Not in your plan$/,
   );
-  expect([
-    await client.getBootstrap(),
-    await client.getPlans(),
-    await client.getModels(),
-    await client.checkHealth(),
-  ]).toEqual([null, null, [], false]);
+  expect([await client.getBootstrap(), await client.getPlans(), await client.checkHealth()]).toEqual([
+    null,
+    null,
+    false,
+  ]);
 
   service.answer('/api/v1/plans', { body: { plans: null } });
   expect(await client.getPlans()).toEqual({ plans: [] });

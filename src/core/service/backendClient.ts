@@ -71,10 +71,9 @@ const patientAgent = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 export class BackendClient {
   readonly backendUrl: string;
   authToken: string | undefined;
-  #recoverAuth: AuthRecovery | undefined;
+  readonly #recoverAuth: AuthRecovery | undefined;
   readonly #toolResultRetryDelaysMs: readonly number[];
   readonly #toolResultRequestTimeoutMs: number;
-  /** In the order in which they began. */
   readonly #activeStreams = new Set<ChatStream>();
   #pendingAuthRecovery: Promise<AuthRecoveryResult> | undefined;
 
@@ -93,18 +92,9 @@ export class BackendClient {
     this.authToken = token;
   }
 
-  setAuthRecovery(recoverAuth: AuthRecovery | undefined) {
-    this.#recoverAuth = recoverAuth;
-  }
-
   /** Stops every stream of this client. */
   abort() {
     for (const stream of this.#activeStreams) stream.abort();
-  }
-
-  /** The service's name for the latest stream that still runs. */
-  getSessionId(): string | undefined {
-    return [...this.#activeStreams].at(-1)?.currentSessionId;
   }
 
   // ------------------------------------------------------------ a turn
@@ -192,16 +182,6 @@ export class BackendClient {
     } catch (error) {
       console.error('Summary request failed:', error);
       throw error;
-    }
-  }
-
-  async getModels(): Promise<any[]> {
-    try {
-      const answer = Object(await this.#get('/api/models'));
-      return Array.isArray(answer.models) ? answer.models : [];
-    } catch (error) {
-      console.error('Error fetching models:', error);
-      return [];
     }
   }
 

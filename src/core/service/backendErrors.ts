@@ -3,7 +3,7 @@ export type BackendAuthFailure =
   'sign_in_required' | 'fixed_token_rejected' | 'refresh_unreachable' | 'access_denied';
 
 /** An answer outside 200-299. */
-export class BackendHttpError extends Error {
+class BackendHttpError extends Error {
   readonly statusCode: number;
   declare readonly authFailure?: BackendAuthFailure;
 
@@ -21,7 +21,7 @@ export const httpError = (status: number, body: string, authFailure?: BackendAut
 export const CONNECTION_INTERRUPTED_MESSAGE = 'Connection interrupted. Please try again in a moment.';
 
 /** A failure without an HTTP status may be tried again when one of these occurs in it. */
-export const RETRYABLE_BACKEND_ERROR_SIGNALS: readonly string[] = [
+const RETRYABLE_BACKEND_ERROR_SIGNALS: readonly string[] = [
   'fetch failed',
   'connection failed',
   'timed out',
@@ -98,7 +98,7 @@ export function isRetryableBackendConnectionError(error: unknown): boolean {
 }
 
 /** Messages and codes of an error and its causes, in lower case. */
-export function collectBackendErrorSignals(error: unknown): string {
+function collectBackendErrorSignals(error: unknown): string {
   if (error == null) return '';
   if (!isObject(error)) return String(error).toLowerCase();
   return [textOf(error.message), String(error.code ?? ''), collectBackendErrorSignals(error.cause)]
@@ -107,7 +107,7 @@ export function collectBackendErrorSignals(error: unknown): string {
     .toLowerCase();
 }
 
-export function hasExactBackendErrorSignal(error: unknown, signal: string): boolean {
+function hasExactBackendErrorSignal(error: unknown, signal: string): boolean {
   if (typeof error === 'string') return error.trim().toLowerCase() === signal;
   if (!isObject(error)) return false;
   return (
@@ -154,7 +154,7 @@ export function formatBackendError(error: unknown): string {
   return answer && saysNothing ? `Request failed (HTTP ${status}).` : text;
 }
 
-export function formatAccessDenied(detail: string): string {
+function formatAccessDenied(detail: string): string {
   const reason = detail.replace(/\s+/g, ' ').trim();
   if (!reason || /^(forbidden|unauthorized|access denied)\.?$/i.test(reason)) {
     return 'Access denied. You are signed in, but this account is not allowed to do that.';
@@ -163,7 +163,7 @@ export function formatAccessDenied(detail: string): string {
 }
 
 /** The `error` of a JSON answer, else the whole text; null when there is none. */
-export function extractBackendErrorMessage(raw: string): string | null {
+function extractBackendErrorMessage(raw: string): string | null {
   const text = raw.trim();
   if (!text) return null;
   try {
@@ -174,7 +174,7 @@ export function extractBackendErrorMessage(raw: string): string | null {
   }
 }
 
-export const looksLikeHtml = (value: string) => /<!doctype\s+html|<(html|head|body)\b/i.test(value);
+const looksLikeHtml = (value: string) => /<!doctype\s+html|<(html|head|body)\b/i.test(value);
 
 const isConnectionFailure = (lowerCased: string) =>
   lowerCased === 'terminated' || CONNECTION_SIGNALS.some(signal => lowerCased.includes(signal));

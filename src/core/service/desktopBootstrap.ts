@@ -67,11 +67,6 @@ export class BootstrapBuilder {
     }
   }
 
-  /** Every project with its conversations. */
-  async getRepositoryGroups(): Promise<RepositoryGroup[]> {
-    return this.#withSessions((await this.#sources.repositories.list()).repositories);
-  }
-
   async #currentAccount() {
     const { backendUrl } = await loadConfig();
     return { backendUrl, accessToken: await this.#sources.accounts.getAccessToken(backendUrl) };

@@ -51,7 +51,7 @@ export async function dispatchToolResult(
 }
 
 /** True once the delay has passed, false as soon as the signal has fired. */
-export async function waitForBackendRetry(delayMs: number, signal?: AbortSignal): Promise<boolean> {
+async function waitForBackendRetry(delayMs: number, signal?: AbortSignal): Promise<boolean> {
   try {
     await setTimeout(delayMs, undefined, { signal });
     return true;

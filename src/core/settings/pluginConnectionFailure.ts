@@ -42,7 +42,7 @@ export function pluginConnectionFailure(error: unknown): string {
 }
 
 /** What the server's answer names as the reason, as far as that is safe to show; empty otherwise. */
-export function rejectedRequestCode(message: string): string {
+function rejectedRequestCode(message: string): string {
   const [, body] = /Error POSTing to endpoint: ([\s\S]{1,4000})$/.exec(message) ?? [];
   if (!body) return '';
   try {

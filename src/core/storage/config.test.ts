@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { DEFAULT_BACKEND_URL, loadConfig, mergeConfig, saveConfig, updateConfig } from './config.ts';
+import { DEFAULT_BACKEND_URL, loadConfig, mergeConfig, updateConfig } from './config.ts';
 
 async function homeWithConfig(text?: string) {
   const home = join(await scratchHome(), '.orvanteel');
@@ -48,7 +48,7 @@ test('a damaged file gives the defaults with a warning and stays until the next 
   const config = await loadConfig();
   expect(warn).toHaveBeenCalledWith('[CLI] Failed to read config, using defaults:', expect.any(SyntaxError));
   expect(await readFile(join(home, 'config.json'), 'utf8')).toBe('{"theme":');
-  await saveConfig(config);
+  await updateConfig(() => config);
   expect(await readFile(join(home, 'config.json'), 'utf8')).toBe(JSON.stringify(config, null, 2));
 });
 
@@ -57,7 +57,7 @@ test('no load and no change meets a save half way', async () => {
   const config = await loadConfig();
   // Large enough that writing it takes a while.
   const padding = 'x'.repeat(5_000_000);
-  const saving = saveConfig({ ...config, padding });
+  const saving = updateConfig(() => ({ ...config, padding }));
   const adding = ['a', 'b'].map(key => updateConfig(current => ({ ...current, [key]: true })));
   const loaded = loadConfig();
   await Promise.all([saving, ...adding]);

@@ -62,23 +62,23 @@ const DEFAULT_CONFIG: Readonly<CliConfig> = {
   autoApprove: false,
 };
 
-export function getConfigPath(): string {
+function getConfigPath(): string {
   return join(getOrvanteelHomeDir(), 'config.json');
 }
 
-export function getCliHomeDir(): string {
+function getCliHomeDir(): string {
   return join(getOrvanteelHomeDir(), 'cli');
 }
 
-export function getSessionsDir(): string {
+function getSessionsDir(): string {
   return join(getOrvanteelHomeDir(), 'sessions');
 }
 
-export function getLogsDir(): string {
+function getLogsDir(): string {
   return join(getCliHomeDir(), 'logs');
 }
 
-export async function ensureCliDirectories(): Promise<void> {
+async function ensureCliDirectories(): Promise<void> {
   for (const folder of [getOrvanteelHomeDir(), getCliHomeDir(), getSessionsDir(), getLogsDir()])
     await mkdir(folder, { recursive: true, mode: 0o700 });
 }
@@ -86,15 +86,6 @@ export async function ensureCliDirectories(): Promise<void> {
 /** Reads the file afresh; a missing or damaged one gives the defaults. To change the configuration, use `updateConfig`. */
 export function loadConfig(): Promise<CliConfig> {
   return inFileOrder(getConfigPath(), () => read('load'));
-}
-
-/** Replaces the whole configuration. Fails when the present file can't be read. */
-export function saveConfig(config: CliConfig): Promise<void> {
-  return inFileOrder(getConfigPath(), async () => {
-    // Keeps a copy of a damaged file.
-    await read('change');
-    await save(config);
-  });
 }
 
 /**

@@ -36,7 +36,7 @@ export class CredentialStoreError extends Error {
 }
 
 /** The keyring itself could not be used. */
-export class OsStoreUnavailableError extends CredentialStoreError {
+class OsStoreUnavailableError extends CredentialStoreError {
   constructor(cause?: unknown) {
     super(
       'unavailable',
@@ -316,7 +316,7 @@ export class CredentialStore {
 }
 
 /** The folder is part of the keyring entry's address, so that separate home folders have separate keys. */
-export function keyAccountFor(directory: string): string {
+function keyAccountFor(directory: string): string {
   return `session-key-v1:${hashText(directory).slice(0, 16)}`;
 }
 

@@ -30,7 +30,7 @@ import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes
 import { toSummary } from './sessionSummaries.ts';
 import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 
-export const DESKTOP_STATE_FILE_NAME = 'desktop.json';
+const DESKTOP_STATE_FILE_NAME = 'desktop.json';
 const SUMMARY_INDEX_FILE_NAME = 'desktop-summaries.json';
 const DESKTOP_BLOB_NAMESPACE = 'desktop';
 const LONGEST_GATHERING_MS = 50;

@@ -5,7 +5,7 @@ import { cutText, onOneLine } from '../../protocol/values.ts';
 // The log of a conversation's messages: one event a line, replayed from the top. It is the only
 // stored copy of the messages, so whatever can be read of a damaged log is kept.
 
-export const SESSION_HISTORY_VERSION = 1;
+const SESSION_HISTORY_VERSION = 1;
 
 const LOSS_TEXT =
   'A part of this conversation is missing, because the file with its history was damaged. What follows is all that is left of it. Ask the user when something that you need to know may have been said in the missing part.';
@@ -84,11 +84,11 @@ const EMPTY_HISTORY: ReplayedHistory = {
   meta: {},
 };
 
-export function isReplaceReason(value: unknown): value is HistoryReplaceReason {
+function isReplaceReason(value: unknown): value is HistoryReplaceReason {
   return (REPLACE_REASONS as readonly unknown[]).includes(value);
 }
 
-export function isTurnStatus(value: unknown): value is HistoryTurnStatus {
+function isTurnStatus(value: unknown): value is HistoryTurnStatus {
   return (TURN_STATUSES as readonly unknown[]).includes(value);
 }
 
@@ -97,7 +97,7 @@ export function createHistoryEvent(sessionId: string, seq: number, body: History
 }
 
 /** Whether a parsed line can follow the event with this sequence number (0: it is the first one). */
-export function isValidHistoryEvent(
+function isValidHistoryEvent(
   value: unknown,
   expectedSessionId: string,
   previousSequence: number,

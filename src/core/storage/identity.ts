@@ -15,7 +15,6 @@ export interface WorkspaceIdentity {
   /** The folder's real path, in Unicode NFC. */
   workspaceRoot: string;
   projectId: string;
-  projectKey: string;
   projectSlug: string;
   /** The folder that holds everything stored for the project. */
   storageRoot: string;
@@ -28,7 +27,6 @@ export async function resolveWorkspaceIdentity(workspaceRoot?: string | null): P
   return {
     workspaceRoot: root,
     projectId: formatUuid(hashText(root).slice(0, 32)),
-    projectKey: root,
     projectSlug,
     storageRoot: join(getWorkspacesStorageRoot(), projectSlug),
   };

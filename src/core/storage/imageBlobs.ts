@@ -11,7 +11,7 @@ import {
 import { isStoredHistoryMessage } from './historyLog.ts';
 
 export const BLOB_REFERENCE_PREFIX = 'sha256:';
-export const BLOB_HASH_PATTERN = /^[0-9a-f]{64}$/;
+const BLOB_HASH_PATTERN = /^[0-9a-f]{64}$/;
 
 /** Results by data text when encoding, by digest when decoding: each picture is stored and read once a call. */
 type EncodingCache = Map<string, Promise<ImageBlobReference | null>>;
@@ -197,7 +197,7 @@ export function isImageBlobReference(value: unknown): value is ImageBlobReferenc
 }
 
 /** A copy of the list in which the pictures of each item that has some are replaced. */
-export async function transformImageContainers<Item>(
+async function transformImageContainers<Item>(
   items: readonly Item[] | unknown,
   transform: ImageTransform,
 ): Promise<Item[]> {
@@ -218,16 +218,12 @@ export async function transformImageContainers<Item>(
 }
 
 /** Every blob reference at any depth, in the order met. */
-export function findImageReferences(value: unknown, found: StoredImage[] = []): StoredImage[] {
+function findImageReferences(value: unknown, found: StoredImage[] = []): StoredImage[] {
   if (isImageBlobReference(value)) found.push(value);
   else if (isObject(value)) {
     for (const child of Object.values(value)) findImageReferences(child, found);
   }
   return found;
-}
-
-export function collectImageReferencesFromValue(value: unknown): string[] {
-  return findImageReferences(value).map(image => image.ref);
 }
 
 export function findSessionImageReferences(record: RecordWithImages): StoredImage[] {

@@ -306,12 +306,6 @@ test('one damaged state file costs only its own conversation, which can still be
   await cp(join(root, 'sessions', 'old'), join(root, 'sessions', 'old copy'), { recursive: true });
   await mkdir(join(root, 'sessions', 'empty'));
 
-  const listed = await store.listSessionMetadata();
-  expect(listed).toEqual([
-    { id: 'new', updatedAt: 2 },
-    { id: 'old', updatedAt: 1, title: 'Old' },
-    { id: 'old', updatedAt: 1, title: 'Old' },
-  ]);
   const stateFiles = await store.listStateFiles();
   const openable = await Promise.all(stateFiles.map(file => store.readListedSession(file.folderName)));
   expect(openable.flatMap(record => record?.id ?? []).sort()).toEqual(['new', 'old']);

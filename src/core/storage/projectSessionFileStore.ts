@@ -33,38 +33,11 @@ const DEFAULT_STATE_FILE_NAME = 'extension.json';
 const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount'];
 /** For changes that may wait, but not for as long as a turn may take. */
 const LONGEST_WAIT_MS = 5000;
-const METADATA_FIELDS = [
-  'id',
-  'title',
-  'updatedAt',
-  'model',
-  'agent',
-  'pinned',
-  'empty',
-  'workspaceRoot',
-  'createdAt',
-  'yolo',
-  'messageCount',
-] as const;
 
 /** A conversation's record as its state file holds it; pictures are blob references. */
 export interface StoredSessionRecord {
   id: string;
   [key: string]: unknown;
-}
-
-export interface SessionMetadata {
-  id: string;
-  title?: string;
-  updatedAt?: number;
-  model?: string;
-  agent?: string;
-  pinned?: boolean;
-  empty?: boolean;
-  workspaceRoot?: string;
-  createdAt?: string;
-  yolo?: boolean;
-  messageCount?: number;
 }
 
 export interface SessionHistory {
@@ -188,18 +161,6 @@ export class ProjectSessionFileStore {
       fileIdentity(this.#stateFilePath(sessionId)),
       fileIdentity(this.#logs.path(sessionId)),
     ]);
-  }
-
-  /** Newest first. */
-  async listSessionMetadata(): Promise<SessionMetadata[]> {
-    await this.initialize();
-    const folderNames = await this.#sessionFolderNames();
-    const records = await Promise.all(folderNames.map(name => this.#readListedRecord(name)));
-    const updatedAt = (record: StoredSessionRecord) => Number(record.updatedAt) || 0;
-    return records
-      .filter(record => record !== null)
-      .sort((left, right) => updatedAt(right) - updatedAt(left))
-      .map(metadataOf);
   }
 
   /** The conversations' folders; the stamp changes whenever the state file does. Writes under way are waited for. */
@@ -767,12 +728,6 @@ function beginsWith(messages: CanonicalMessage[], start: CanonicalMessage[]) {
     messages.length >= start.length &&
     start.every((message, position) => JSON.stringify(message) === JSON.stringify(messages[position]))
   );
-}
-
-function metadataOf(record: StoredSessionRecord): SessionMetadata {
-  const metadata: Record<string, unknown> = {};
-  for (const field of METADATA_FIELDS) if (field in record) metadata[field] = record[field];
-  return metadata as unknown as SessionMetadata;
 }
 
 /** Whether nothing else has changed. */

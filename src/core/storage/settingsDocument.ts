@@ -10,7 +10,7 @@ export const DEFAULT_DISCOVERY: Readonly<ThirdPartyDiscovery> = {
   claudePath: '~/.claude/skills',
 };
 
-export const DEFAULT_SETTINGS: Readonly<SharedSettings> = {
+const DEFAULT_SETTINGS: Readonly<SharedSettings> = {
   version: 1,
   general: {
     textSize: 'medium',

@@ -16,9 +16,9 @@ import {
 } from './settingsDocument.ts';
 
 /** Within the project's folder. */
-export const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');
+const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');
 
-export function getGlobalSettingsPath(): string {
+function getGlobalSettingsPath(): string {
   return join(getOrvanteelHomeDir(), 'settings.json');
 }
 
@@ -122,7 +122,7 @@ export function settingsFromCliConfig(config: CliConfig): SharedSettings {
   return mergeSettings(getDefaultSettings(), derived);
 }
 
-export function syncCliConfigFromSettings(config: CliConfig, settings: SharedSettings): CliConfig {
+function syncCliConfigFromSettings(config: CliConfig, settings: SharedSettings): CliConfig {
   const { defaultModel, terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode } =
     settings.general;
   return structuredClone({

@@ -94,7 +94,7 @@ export async function buildTerminalToolResult(
 }
 
 /** Replaces what the same call has saved before. */
-export async function saveToolOutput(
+async function saveToolOutput(
   workspaceRoot: string,
   sessionId: string,
   toolId: string,
@@ -115,7 +115,7 @@ export async function saveToolOutput(
   return { filePath };
 }
 
-export function shouldPersistToolOutput(output: { length: number }, limit: number): boolean {
+function shouldPersistToolOutput(output: { length: number }, limit: number): boolean {
   return output.length > limit;
 }
 

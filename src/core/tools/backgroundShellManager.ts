@@ -182,7 +182,7 @@ export async function awaitShellTask(
 // ------------------------------------------------------------ tasks
 
 /** Nothing is started when the wish to be notified can't be granted. */
-export async function startBackgroundShellTask(
+async function startBackgroundShellTask(
   command: string,
   cwd: string,
   { blockUntilMs, notify: requested, notifications, stopSignal, ...owner }: StartOptions,

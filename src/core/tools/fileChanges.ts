@@ -58,10 +58,7 @@ export async function writeFileWithHistory(
 }
 
 /** Null when the file lies outside the workspace. */
-export async function deleteFileWithHistory(
-  path: string,
-  workspaceRoot: string,
-): Promise<FileEditRecord | null> {
+async function deleteFileWithHistory(path: string, workspaceRoot: string): Promise<FileEditRecord | null> {
   const before = await readFileIfExists(path);
   await unlink(path);
   return editRecord(workspaceRoot, path, before, null);

@@ -6,7 +6,7 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { readImageFile } from './readImageFile.ts';
 import { resolveToolPath } from './toolPaths.ts';
 
-export const MAX_READ_FILE_CHARS = 60_000;
+const MAX_READ_FILE_CHARS = 60_000;
 const BLOCK_BYTES = 1024 * 1024;
 /** Some files that the system makes up, like /proc/kmsg, would wait for more to come, and quitting for them. */
 const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
@@ -34,7 +34,7 @@ export async function readFileHandler(args: any, workspaceRoot: string): Promise
 }
 
 /** The lines from `offset` on, the first being 1; all of them unless `limit` is above 0. */
-export async function extractTextFromFile(path: string, offset = 1, limit = 0): Promise<string> {
+async function extractTextFromFile(path: string, offset = 1, limit = 0): Promise<string> {
   const found = await stat(path);
   // A device may never end, and a pipe would wait for whoever writes to it.
   if (!found.isFile() && !found.isDirectory()) throw new Error('Not a regular file.');
@@ -61,7 +61,7 @@ export function addLineNumbers(text: string, firstLine = 1): string {
   return lines.map((line, index) => `${String(firstLine + index).padStart(width)} | ${line}`).join('\n');
 }
 
-export function isBinaryBuffer(bytes: Uint8Array): boolean {
+function isBinaryBuffer(bytes: Uint8Array): boolean {
   return bytes.includes(0);
 }
 

@@ -36,7 +36,7 @@ export async function readImageFile(
   return { content: `[Image: ${name} (${width}x${height})]`, images: [{ data, mimeType, name }] };
 }
 
-export async function readImageBuffer(path: string): Promise<Buffer> {
+async function readImageBuffer(path: string): Promise<Buffer> {
   // Opening a pipe would wait for whoever writes to it.
   if (!(await stat(path)).isFile()) throw new Error('Image path is not a file.');
   const file = await open(path, 'r');
@@ -59,7 +59,7 @@ export async function readImageBuffer(path: string): Promise<Buffer> {
 }
 
 /** As it is when a model can take it so; otherwise smaller, upright and encoded anew. */
-export async function normalizeReadImage(bytes: Buffer, name: string): Promise<NormalizedImage> {
+async function normalizeReadImage(bytes: Buffer, name: string): Promise<NormalizedImage> {
   if (bytes.length > MAX_SOURCE_IMAGE_BYTES) throw new Error(TOO_LARGE);
   if (bytes.length === 0) return refuseContents();
   const { default: sharp } = await import('sharp');

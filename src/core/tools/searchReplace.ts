@@ -27,7 +27,7 @@ export async function searchReplaceHandler(
   });
 }
 
-export async function prepareSearchReplace(
+async function prepareSearchReplace(
   args: any,
   workspaceRoot: string,
 ): Promise<{ filePath: string; newContent: string; replacements: number }> {

@@ -12,7 +12,7 @@ export function executeTodoWrite(args: any, sessionId?: string) {
 }
 
 /** What is known by its id changes in its place; what is new goes to the end. */
-export function mergeTodos(existing: Todo[], updates: Todo[]): Todo[] {
+function mergeTodos(existing: Todo[], updates: Todo[]): Todo[] {
   const todoById = new Map(existing.map(todo => [todo.id, { ...todo }]));
   for (const update of updates) todoById.set(update.id, { ...todoById.get(update.id), ...update });
   return [...todoById.values()];

@@ -80,7 +80,7 @@ export async function executeToolRequest(
 }
 
 /** True when the request may run. */
-export async function confirmIfNeeded(
+async function confirmIfNeeded(
   { autoApprove, confirmMcp, onConfirm }: Partial<ToolExecutionOptions>,
   toolId: string,
   request: ApprovalRequest,

@@ -111,7 +111,7 @@ export async function removeUnusedManagedGitWorktree(
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */
-export function decodeGitQuotedPath(quoted: string): string {
+function decodeGitQuotedPath(quoted: string): string {
   const parts = quoted.slice(1, -1).split(/\\([0-7]{1,3}|[abtnvfr\\"])/);
   // Every other part is an escape.
   const bytes = parts.map((part, index) => {

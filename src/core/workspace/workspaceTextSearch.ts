@@ -131,7 +131,7 @@ function collectMatches(
 const searchError = (reason: string) => new Error(`Could not search files: ${reason}`);
 
 /** Makes the result of what ripgrep prints with "--json". */
-export class MatchCollector {
+class MatchCollector {
   truncated = false;
   #matchCount = 0;
   readonly #fileByPath = new Map<string, TextSearchFile>();

@@ -28,7 +28,7 @@ export interface RemotePrompt {
 }
 
 /** The dashboard shows these as prompts, not as steps of the agent. */
-export const CARD_TOOLS: readonly string[] = ['AskQuestions', 'CreatePlan'];
+const CARD_TOOLS: readonly string[] = ['AskQuestions', 'CreatePlan'];
 
 /** The only arguments of tool calls that leave this machine. */
 const SHARED_ARGS = [

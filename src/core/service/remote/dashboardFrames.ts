@@ -25,8 +25,7 @@ export type DashboardFrame =
   | { type: 'message'; payload: DashboardMessage }
   | { type: 'prompt_response'; payload: DashboardPromptResponse }
   | { type: 'config_change'; payload: DashboardConfigChange }
-  | { type: 'cancel' }
-  | { type: 'viewer_state'; viewerCount: number };
+  | { type: 'cancel' };
 
 /** Undefined for whatever this application can't act on. */
 export function parseDashboardFrame(text: string): DashboardFrame | undefined {
@@ -51,8 +50,6 @@ export function parseDashboardFrame(text: string): DashboardFrame | undefined {
     }
     case 'cancel':
       return { type: 'cancel' };
-    case 'viewer_state':
-      return { type: 'viewer_state', viewerCount: Math.max(0, Number(payload.viewerCount) || 0) };
     default:
       return undefined;
   }

@@ -149,7 +149,6 @@ export class DesktopRemote {
     const client = this.#create({
       ...options,
       remoteId: randomUUID(),
-      removeOnUnregister: true,
       onConnectionChange: connected => this.#onConnectionChange(entry, connected),
     });
     await client.register({ ...this.#presence(entry, entry.session), availableModels });

@@ -16,7 +16,6 @@ function clientFor(service: StandInService, options: Partial<RemoteControlOption
     backendUrl: service.url,
     authToken: service.accessToken,
     remoteId: 'my id',
-    removeOnUnregister: true,
     ...options,
   });
   onTestFinished(() => client.dispose());
@@ -29,7 +28,6 @@ const callbacks = () => ({
   onPromptResponse: vi.fn(),
   onConfigChange: vi.fn(),
   onCancel: vi.fn(),
-  onViewerState: vi.fn(),
 });
 
 const requestsTo = (service: StandInService, end: string) =>
@@ -165,7 +163,6 @@ test('frames that make no sense are passed over, and the next one is acted on', 
   expect(received.onMessage.mock.calls).toEqual([[{ id: '1', text: 'Hi' }]]);
   expect(received.onPromptResponse).not.toHaveBeenCalled();
   expect(received.onConfigChange.mock.calls).toEqual([[{ mode: 'plan' }]]);
-  expect(received.onViewerState.mock.calls).toEqual([[0]]);
 });
 
 test.each([

@@ -26,8 +26,6 @@ export interface RemoteControlOptions {
   /** A current access token; asked before every request and connection. */
   getAuthToken?: () => string | undefined | Promise<string | undefined>;
   remoteId: string;
-  /** The service forgets the conversation when remote control ends. */
-  removeOnUnregister: boolean;
   /** True when a connection opens, false when it is lost or could not be made. */
   onConnectionChange?: (connected: boolean) => void;
 }
@@ -48,7 +46,6 @@ export interface RemoteCallbacks {
   onPromptResponse(response: DashboardPromptResponse): void;
   onConfigChange(change: DashboardConfigChange): void;
   onCancel(): void;
-  onViewerState?(viewerCount: number): void;
 }
 
 interface RemoteEvent {
@@ -140,12 +137,10 @@ export class RemoteControlClient {
     // Forgotten first, so that its end is not taken for a lost connection.
     this.#socket = undefined;
     socket?.close();
-    const { remoteId, removeOnUnregister } = this.#options;
     try {
-      await this.#request(
-        `/api/remote/sessions/${encodeURIComponent(remoteId)}/unregister`,
-        removeOnUnregister ? { remove: true } : {},
-      );
+      const remoteId = encodeURIComponent(this.#options.remoteId);
+      // The dashboard has no use for a conversation that it can't reach.
+      await this.#request(`/api/remote/sessions/${remoteId}/unregister`, { remove: true });
     } catch (error) {
       console.warn('[Remote] Failed to unregister remote session:', error);
     }
@@ -264,8 +259,7 @@ export class RemoteControlClient {
       if (frame.type === 'message') callbacks.onMessage(frame.payload);
       else if (frame.type === 'prompt_response') callbacks.onPromptResponse(frame.payload);
       else if (frame.type === 'config_change') callbacks.onConfigChange(frame.payload);
-      else if (frame.type === 'cancel') callbacks.onCancel();
-      else callbacks.onViewerState?.(frame.viewerCount);
+      else callbacks.onCancel();
     } catch (error) {
       // Thrown on inside the socket's listener it would end the application.
       this.#warn(`Failed to act on "${frame.type}" from the dashboard:`, error);

@@ -1,5 +1,3 @@
-import type { FileEditRecord } from '../../../protocol/toolCalls.ts';
-
 /** What the dashboard learns of a finished tool call. */
 export interface RemoteToolSummary {
   action?: string;
@@ -8,20 +6,15 @@ export interface RemoteToolSummary {
 }
 
 /** Tells what a tool has done and how much, without its output: that stays on this machine. */
-export function summarizeRemoteToolResult(
-  tool: string,
-  args: any,
-  result: any,
-  fileEditRecord?: Pick<FileEditRecord, 'filePath'>,
-): RemoteToolSummary {
+export function summarizeRemoteToolResult(tool: string, args: any, result: any): RemoteToolSummary {
   if (result?.error != null) return { error: result.error };
   const output = Object(result?.result);
   const error = textOf(output.error)?.trim();
   if (error) return { error, action: tool };
-  return summarize(tool, Object(args), output, fileEditRecord?.filePath);
+  return summarize(tool, Object(args), output);
 }
 
-function summarize(tool: string, args: any, output: any, editedPath?: string): RemoteToolSummary {
+function summarize(tool: string, args: any, output: any): RemoteToolSummary {
   const action = tool;
   switch (tool) {
     case 'read_file': {
@@ -50,10 +43,10 @@ function summarize(tool: string, args: any, output: any, editedPath?: string): R
         truncated: output.truncated === true,
       };
     case 'write_file':
-      return { filePath: trimmed(args.file_path || args.path || editedPath), action };
+      return { filePath: trimmed(args.file_path || args.path), action };
     case 'search_replace':
       return {
-        filePath: trimmed(args.file_path || editedPath),
+        filePath: trimmed(args.file_path),
         action,
         replacements: Number(output.replacements) || 0,
       };

@@ -30,7 +30,7 @@ async function measureClicks(sessionId: string, url: string) {
     projectRoot: workspaceRoot,
     serverEnabled: {},
     canAskUser: () => false,
-    googleApproval: { version: '1', choose: async () => undefined },
+    approvalForms: { version: '1', choose: async () => undefined },
     orvanteelGoogleApp: true,
   });
   const run = async (tool: string, args: object = {}) => {

@@ -9,7 +9,13 @@ import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts'
 import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
 import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession } from '../src/protocol/conversation.ts';
-import { createEmptyMcpManager, noAgentTools, noRemote, noWorkspaceServices } from './chatNeighbours.ts';
+import {
+  createEmptyMcpManager,
+  noAgentTools,
+  noApprovals,
+  noRemote,
+  noWorkspaceServices,
+} from './chatNeighbours.ts';
 import { scratchHome } from './scratchHome.ts';
 import { serviceForTest } from './service/forTests.ts';
 
@@ -67,7 +73,7 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
       authFor: async () => undefined,
       ensureGatewayAuthForModel: async () => undefined,
     },
-    approvals: null,
+    approvals: noApprovals,
     remote: noRemote,
     tools: noAgentTools,
     libraries: { ...library, listManualSkills: async () => [] },

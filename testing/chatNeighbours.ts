@@ -39,6 +39,17 @@ export const noAgentTools: AgentTools = {
   shellTaskIds: () => new Set(),
 };
 
+/** Refuses at once whatever the user would be asked. */
+export const noApprovals: ChatHost['approvals'] = {
+  requestApproval: async () => false,
+  requestQuestion: async () => ({ answers: {} }),
+  answerQuestion: () => false,
+  open: () => [],
+  resend() {},
+  rejectSession() {},
+  rejectAll() {},
+};
+
 export const noRemote: ChatHost['remote'] = { event() {}, turnStarted() {}, disable: async () => {} };
 
 export const noWorkspaceServices: ChatHost['workspace'] = {

@@ -93,7 +93,7 @@ async function withManager(
     workspaceRoot: home,
     projectRoot: home,
     canAskUser: () => false,
-    googleApproval: { version: '1', choose: async () => undefined },
+    approvalForms: { version: '1', choose: async () => undefined },
     orvanteelGoogleApp: true,
   });
   try {

@@ -119,7 +119,7 @@ async function openRun() {
     workspaceRoot: home,
     projectRoot: home,
     canAskUser: () => false,
-    googleApproval: { version: '1', choose: async () => undefined },
+    approvalForms: { version: '1', choose: async () => undefined },
     orvanteelGoogleApp: true,
   });
   onTestFinished(() => manager.dispose());

@@ -72,7 +72,7 @@ export class ChatEngine {
     state.cancelledRuns.add(sessionId);
     state.browserRunManagers.get(sessionId)?.cancel();
     browser.cancel(sessionId);
-    approvals?.rejectSession(sessionId);
+    approvals.rejectSession(sessionId);
     client?.abort();
     return { ok: true };
   }
@@ -89,7 +89,7 @@ export class ChatEngine {
     for (const sessionId of state.activeRunTasks.keys()) {
       if (!state.activeRuns.has(sessionId)) state.cancelledRuns.add(sessionId);
     }
-    approvals?.rejectAll();
+    approvals.rejectAll();
   }
 
   /** Tells a window that was opened or reloaded meanwhile of the runs that go on, and asks again what they ask. */
@@ -97,10 +97,10 @@ export class ChatEngine {
     const { state, approvals } = this.#host;
     // Only the window has forgotten them; the remote dashboard has not.
     for (const event of state.runEvents.all()) this.#host.push('desktop:chat-event', event);
-    for (const sessionId of state.activeRunTasks.keys()) approvals?.resend(sessionId);
+    for (const sessionId of state.activeRunTasks.keys()) approvals.resend(sessionId);
     // Runs of side chats have no task; the page loads their steps itself.
     for (const runId of state.activeRuns.keys())
-      if (!state.activeRunTasks.has(runId)) approvals?.resend(runId);
+      if (!state.activeRunTasks.has(runId)) approvals.resend(runId);
   }
 
   cancelChatMcpAuth(approvalId: unknown): void {

@@ -37,8 +37,7 @@ export interface ChatHost {
     refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined>;
   };
   readonly gatewayAccounts: GatewayAccounts;
-  /** Null until the first window has been made. */
-  readonly approvals: PromptBroker | null;
+  readonly approvals: PromptBroker;
   readonly remote: RemoteMirror;
   readonly tools: AgentTools;
   readonly libraries: PromptLibraries;

@@ -4,7 +4,6 @@ import type { DesktopSession, TurnFailure } from '../../protocol/conversation.ts
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
-import { cutText } from '../../protocol/values.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '../service/backendErrors.ts';
 import type { ChatContext, ChatRequest } from '../service/chatRequest.ts';
@@ -18,10 +17,10 @@ import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { buildDesktopContextMeterPayload, buildDesktopContextUsagePayload } from './contextUsage.ts';
 import { personalChatGptPlan } from './gatewayAuth.ts';
 import { RunHistory } from './runHistory.ts';
-import { chooseGoogleApproval, RunTools } from './runTools.ts';
+import { chooseInApprovalForm, RunTools } from './runTools.ts';
 import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
-import { buildCompactedMessages } from './summaryCompaction.ts';
-import { sanitizeGeneratedTitle } from './titles.ts';
+import { buildCompactedMessages, tellSummary } from './summaryCompaction.ts';
+import { generateTitle } from './titles.ts';
 import { hasToolResult } from './toolHistory.ts';
 import { prepareTurn, type PreparedTurn } from './turnInput.ts';
 import {
@@ -249,9 +248,9 @@ export class ChatRun {
       workspaceRoot,
       projectRoot,
       canAskUser: () => !notification && !remote && this.#host.isWindowOpen(),
-      googleApproval: {
+      approvalForms: {
         version: this.#host.appVersion,
-        choose: (form, signal) => chooseGoogleApproval(this.#host, { sessionId, publish }, form, signal),
+        choose: (form, signal) => chooseInApprovalForm(this.#host, { sessionId, publish }, form, signal),
       },
       orvanteelGoogleApp: !personalChatGptPlan(this.#turn.gatewayAuth),
     });
@@ -474,25 +473,7 @@ export class ChatRun {
       session = await this.#history.saveFields({ hasSummary: true });
     }
     if (session.contextUsage !== null) session = await this.#history.saveFields({ contextUsage: null });
-    const sessionId = this.#runId;
-    const isLoading = loading === true;
-    this.#publish({
-      type: 'summary',
-      sessionId,
-      message: session.messages.findLast(isSummaryMessage) ?? session.messages.at(-1),
-      session,
-      reason,
-      model,
-      loading: isLoading,
-    });
-    this.#publish({
-      type: 'status',
-      sessionId,
-      id: 'summary',
-      message: 'Chat context summarized.',
-      persist: true,
-      loading: isLoading,
-    });
+    tellSummary(event => this.#publish(event), session, { reason, model, loading: loading === true });
   }
 
   async #onComplete(fullResponse: unknown, usage: unknown, model: string | undefined) {
@@ -620,16 +601,8 @@ export class ChatRun {
     const { id: sessionId, workspaceRoot } = this.#history.session;
     let title = '';
     try {
-      const answer = await this.#client.generateTitle({
-        messages: [{ role: 'user', text: cutText(this.#turn.typedText, 280) }],
-        context: {
-          workspaceRoot,
-          clientSessionId: sessionId,
-          source: 'desktop',
-          usageNote: 'background_title_generation',
-        },
-      });
-      title = sanitizeGeneratedTitle(answer?.title ?? '');
+      const messages = [{ role: 'user', text: this.#turn.typedText }];
+      title = await generateTitle(this.#client, messages, { workspaceRoot, clientSessionId: sessionId });
     } catch (error) {
       console.warn('[Desktop] Background title generation failed:', error);
     }

@@ -13,8 +13,7 @@ export interface RemoteHostSources {
     startDetachedChatRun(input: StartChatInput, retry: boolean, options: { isRemote: true }): unknown;
     cancelDesktopRun(sessionId: string): unknown;
   };
-  /** Null until the first window has been made. */
-  approvals: Pick<ApprovalBroker, 'open' | 'answerApproval' | 'answerQuestion'> | null;
+  approvals: Pick<ApprovalBroker, 'open' | 'answerApproval' | 'answerQuestion'>;
   /** Those of the models that the settings of this workspace enable. */
   getEnabledChatModels(models: ModelDescriptor[], workspaceRoot: string): Promise<ModelDescriptor[]>;
 }
@@ -34,13 +33,13 @@ export function createRemoteHost(getSources: () => RemoteHostSources): RemoteHos
       return activeRunTasks.has(sessionId) || activeRuns.has(sessionId);
     },
     changed: sessionId => getSources().chat.push('desktop:remote-changed', sessionId),
-    prompts: sessionId => getSources().approvals?.open(sessionId) ?? [],
+    prompts: sessionId => getSources().approvals.open(sessionId),
     answer(sessionId, approvalId, answer) {
       const { chat, approvals } = getSources();
       const accepted =
         'approved' in answer
-          ? approvals?.answerApproval(approvalId, answer.approved)
-          : approvals?.answerQuestion(approvalId, answer);
+          ? approvals.answerApproval(approvalId, answer.approved)
+          : approvals.answerQuestion(approvalId, answer);
       if (accepted) emitChat(chat, { type: 'prompt_answered', sessionId, approvalId, answer });
     },
     decidePlan(sessionId, planId, approved) {

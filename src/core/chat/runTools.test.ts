@@ -7,7 +7,7 @@ import { ChatRunState, type ChatHost } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
-import { chooseGoogleApproval, RunTools, withToolExecutionTimeout } from './runTools.ts';
+import { chooseInApprovalForm, RunTools, withToolExecutionTimeout } from './runTools.ts';
 import { plugins } from '../plugins/plugins.ts';
 
 const request: ToolRequest = {
@@ -145,7 +145,7 @@ test('a form of the Google tools is withdrawn when its call is given up', async 
   const call = new AbortController();
   const form = { product: 'Mail', tool: 'Send', question: 'Send it?', message: '', labels: ['Yes', 'No'] };
   const run = { sessionId: 'run', publish: (event: unknown) => void events.push(event) };
-  const chosen = chooseGoogleApproval({ approvals }, run, form, call.signal);
+  const chosen = chooseInApprovalForm({ approvals }, run, form, call.signal);
   call.abort();
   expect(await chosen).toBeUndefined();
   expect(events).toMatchObject([{ type: 'question_closed', sessionId: 'run' }]);

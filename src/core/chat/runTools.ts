@@ -10,7 +10,7 @@ import {
 } from '../../protocol/toolCalls.ts';
 import type { CliConfig } from '../storage/config.ts';
 import type { ChatHost } from './chatHost.ts';
-import type { GoogleApprovalForm, RunMcpManager } from '../mcp/mcpManager.ts';
+import { isMcpAuthCancelled, type ApprovalForm, type RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
@@ -145,7 +145,7 @@ export class RunTools {
       onConfirm: async (approval, toolId) => {
         if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
         const { approvals } = this.#host;
-        if (!approvals || mustStop()) return false;
+        if (mustStop()) return false;
         const callId = request.toolCallId || toolId;
         const decision = approvals.requestApproval({ sessionId, toolId: callId, request: approval });
         // The user may have allowed it earlier.
@@ -158,7 +158,7 @@ export class RunTools {
       },
       onAskQuestion: async (args, toolId) => {
         const { approvals } = this.#host;
-        if (!approvals || mustStop()) return { answers: {} };
+        if (mustStop()) return { answers: {} };
         // Under this id the page finds the question's card again in the history.
         return approvals.requestQuestion({ sessionId, toolId: request.toolCallId || toolId, args });
       },
@@ -187,7 +187,7 @@ export class RunTools {
     const needsItsPage = await plugins.pluginNeedsItsPage(server, url);
     if (needsItsPage) return `${needsItsPage} No tool was run. Do not retry this turn.`;
     const pair = JSON.stringify([server, url]);
-    if (!approvals || this.#promptedMcpServers.has(pair)) {
+    if (this.#promptedMcpServers.has(pair)) {
       return 'No new authentication request. Do not retry this turn.';
     }
     this.#promptedMcpServers.add(pair);
@@ -240,7 +240,7 @@ export class RunTools {
       });
       report('connected');
     } catch (error) {
-      if (!signal.aborted && (error as Error).name !== 'McpAuthCancelled') {
+      if (!signal.aborted && !isMcpAuthCancelled(error)) {
         report('failed');
         throw error;
       }
@@ -253,15 +253,15 @@ export class RunTools {
   }
 }
 
-/** Shows a form of the Google tools; answers the position of the chosen label. */
-export async function chooseGoogleApproval(
+/** Answers the position of the label that the user has chosen. */
+export async function chooseInApprovalForm(
   host: Pick<ChatHost, 'approvals'>,
   { sessionId, publish }: { sessionId: string; publish: (event: ChatEvent) => void },
-  form: GoogleApprovalForm,
+  form: ApprovalForm,
   signal: AbortSignal,
 ): Promise<number | undefined> {
   const { approvals } = host;
-  if (!approvals || signal.aborted) return undefined;
+  if (signal.aborted) return undefined;
   const approvalId = randomUUID();
   const withdraw = () => {
     approvals.answerQuestion(approvalId, { answers: {} });

@@ -1,6 +1,4 @@
 import { normalizeMode, type DesktopSession } from '../../protocol/conversation.ts';
-import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
-import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
@@ -8,7 +6,7 @@ import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from '.
 import type { ChatHost } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { emitChat, persistSession, requireSession } from './sessionWrites.ts';
-import { buildCompactedMessages } from './summaryCompaction.ts';
+import { buildCompactedMessages, isSaidByEitherSide, tellSummary } from './summaryCompaction.ts';
 
 type SummaryHost = Pick<
   ChatHost,
@@ -40,23 +38,7 @@ async function summarize(host: SummaryHost, sessionId: string) {
     });
   });
 
-  emitChat(host, {
-    type: 'summary',
-    sessionId,
-    message: saved.messages.findLast(isSummaryMessage) ?? saved.messages.at(-1),
-    session: saved,
-    reason: 'manual',
-    model,
-    loading: false,
-  });
-  emitChat(host, {
-    type: 'status',
-    sessionId,
-    id: 'summary',
-    message: 'Chat context summarized.',
-    persist: true,
-    loading: false,
-  });
+  tellSummary(event => emitChat(host, event), saved, { reason: 'manual', model, loading: false });
   emitChat(host, { type: 'complete', sessionId, session: saved, model });
   return saved;
 }
@@ -97,6 +79,3 @@ async function requestSummary(host: SummaryHost, sessionId: string) {
   if (!answer?.summary.trim()) throw new Error('Summary returned empty.');
   return { ...answer, codexConnection };
 }
-
-const isSaidByEitherSide = ({ role, text, images }: CanonicalMessage) =>
-  (role === 'user' || role === 'assistant') && Boolean(trimmedText(text) || images?.length);

@@ -1,9 +1,9 @@
 import type { KeptRows, SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import { cutText, isObject, trimmedText } from '../../protocol/values.ts';
 import { isSideChatId, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
+import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
 import type { ChatHost } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
-import { normalizeOptionalIsoTimestamp } from './turnInput.ts';
 
 const MAX_WORKBENCH_TABS = 100;
 const MAX_PATH_LENGTH = 16_384;
@@ -29,7 +29,7 @@ const PATCH_FIELDS: {
   contextUsage: value => (typeof value === 'object' ? value : undefined),
   hasSummary: flagOrNothing,
   editBatches: listOrNothing,
-  lastSubmittedAt: normalizeOptionalIsoTimestamp,
+  lastSubmittedAt: normalizeOptionalTimestamp,
   pinned: flagOrNothing,
   archived: flagOrNothing,
   unread: flagOrNothing,

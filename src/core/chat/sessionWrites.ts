@@ -5,8 +5,6 @@ import type { HistoryReplaceReason } from '../storage/historyLog.ts';
 import type { ChatHost } from './chatHost.ts';
 
 export interface PersistOptions extends RunWriteOptions {
-  /** False keeps the time of the last change, and with it the place in the sidebar. */
-  touch?: boolean;
   /** The page's fields stay as they are stored. */
   preserveRendererState?: boolean;
 }
@@ -55,14 +53,9 @@ export function persistSession(
   host: Pick<ChatHost, 'state' | 'sessions'>,
   session: DesktopSession,
   reason: HistoryReplaceReason = 'sync',
-  { touch = true, ...options }: PersistOptions = {},
+  options?: PersistOptions,
 ): Promise<DesktopSession> {
-  const stamped = stampPersistedSession(host, session);
-  return host.sessions.saveSession(
-    touch ? stamped : { ...stamped, updatedAt: session.updatedAt },
-    reason,
-    options,
-  );
+  return host.sessions.saveSession(stampPersistedSession(host, session), reason, options);
 }
 
 export function stampPersistedSession(

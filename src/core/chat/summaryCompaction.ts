@@ -1,4 +1,6 @@
-import type { CanonicalMessage, ToolCall } from '../../protocol/messages.ts';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import { isSummaryMessage, type CanonicalMessage, type ToolCall } from '../../protocol/messages.ts';
 import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { findOpenExchange, sanitizeProtocolHistory } from '../storage/historyLog.ts';
 
@@ -32,7 +34,7 @@ interface ImportantFile {
 /** A new history: the summary, and behind it the latest messages of the user and the model. */
 export function buildCompactedMessages(messages: CanonicalMessage[], summary: string): CanonicalMessage[] {
   const open = findOpenExchange(messages);
-  const recent = messages.slice(0, open).filter(isWorthKeeping).slice(-SUMMARY_RECENT_MESSAGE_COUNT);
+  const recent = messages.slice(0, open).filter(isSaidByEitherSide).slice(-SUMMARY_RECENT_MESSAGE_COUNT);
   const summaryMessage: CanonicalMessage = {
     role: 'system',
     text: buildSummaryText(summary.trim(), buildPreservedSummaryState(messages)),
@@ -44,6 +46,25 @@ export function buildCompactedMessages(messages: CanonicalMessage[], summary: st
   return [summaryMessage, ...replies, ...structuredClone(messages.slice(open))];
 }
 
+/** The conversation has a summary now. */
+export function tellSummary(
+  publish: (event: ChatEvent) => void,
+  session: DesktopSession,
+  details: Pick<Extract<ChatEvent, { type: 'summary' }>, 'reason' | 'model' | 'loading'>,
+): void {
+  const { id: sessionId, messages } = session;
+  const message = messages.findLast(isSummaryMessage) ?? messages.at(-1);
+  publish({ type: 'summary', sessionId, message, session, ...details });
+  publish({
+    type: 'status',
+    sessionId,
+    id: 'summary',
+    message: 'Chat context summarized.',
+    persist: true,
+    loading: details.loading,
+  });
+}
+
 /** Copies. Reasoning only makes sense to the service behind the exact messages that led to it. */
 function stripReasoningFromMessages(messages: CanonicalMessage[]): CanonicalMessage[] {
   return messages.map(message => {
@@ -53,7 +74,8 @@ function stripReasoningFromMessages(messages: CanonicalMessage[]): CanonicalMess
   });
 }
 
-function isWorthKeeping({ role, text, images }: CanonicalMessage) {
+/** Not what tools say, nor a reply that only calls them. */
+export function isSaidByEitherSide({ role, text, images }: CanonicalMessage) {
   return (role === 'user' || role === 'assistant') && Boolean(trimmedText(text) || images?.length);
 }
 

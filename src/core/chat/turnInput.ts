@@ -10,12 +10,14 @@ import {
   normalizeQuoteReferences,
 } from '../../protocol/quotesAndElements.ts';
 import { referenceStartsAt } from '../../protocol/referenceMarkers.ts';
+import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { isImageBlobReference } from '../storage/imageBlobs.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import type { CliConfig } from '../storage/config.ts';
+import { isImageBlobReference } from '../storage/imageBlobs.ts';
+import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
 import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
@@ -31,7 +33,6 @@ import { truncateTitle } from './titles.ts';
 import { withTimeout } from '../withTimeout.ts';
 
 const BOOTSTRAP_TIMEOUT_MS = 15_000;
-const PLACEHOLDER_TITLES = ['New Session', 'General chat', 'New chat'];
 
 /** Everything about a turn that is settled before anything of it is written. */
 export interface PreparedTurn {
@@ -95,7 +96,7 @@ export async function prepareTurn(
   };
   if (!message) return turn;
 
-  if (session.messages.length === 0 && PLACEHOLDER_TITLES.includes(session.title)) {
+  if (session.messages.length === 0 && isPlaceholderTitle(session.title)) {
     turn.fallbackTitle = truncateTitle(message.text || message.images.at(0)?.name || 'Image request');
   }
   if (Number.isInteger(input.replaceFromMessageIndex)) {
@@ -138,13 +139,8 @@ async function expandSlashCommand(
   }
 }
 
-export function normalizeOptionalIsoTimestamp(value: unknown): string | undefined {
-  const time = typeof value === 'string' ? Date.parse(value) : NaN;
-  return Number.isNaN(time) ? undefined : new Date(time).toISOString();
-}
-
 function normalizeSubmissionTimestamp(value: unknown): string {
-  return normalizeOptionalIsoTimestamp(value) ?? new Date().toISOString();
+  return normalizeOptionalTimestamp(value) ?? new Date().toISOString();
 }
 
 function latestSubmissionTimestamp(stored: string | undefined, value: string): string {

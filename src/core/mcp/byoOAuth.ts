@@ -1,6 +1,6 @@
 import { hasControlCharacter, hasSubstitution } from '../../protocol/enteredText.ts';
 import { isObject } from '../../protocol/values.ts';
-import { grantFetch } from './grantFetch.ts';
+import { grantFetch, LEFT_DESTINATION } from './grantFetch.ts';
 import { RENEWAL_LIMIT_MS, RefreshRefused } from './grantRenewal.ts';
 import { byoGrantPrefix, latestGrants, newGrantId } from './grants.ts';
 import type { McpSignInInput } from './mcpSignIn.ts';
@@ -22,6 +22,8 @@ import { signInFailure, signInInBrowser } from './reviewedSignIn.ts';
 
 // Servers that accept only clients which the user has registered with the provider. The client's secret is never part
 // of a grant: it stays with the fields that the user has entered, which are read again for every request.
+
+export const CLIENT_INCOMPLETE = 'Enter the client ID and client secret together.';
 
 /** What a plugin's reviewed entry says of such a server. */
 export interface RegistrationPolicy {
@@ -82,7 +84,7 @@ export function registrationRedirectUri(policy: RegistrationPolicy): string {
 
 export function acceptRegistrationFields(policy: unknown, value: unknown): RegistrationFields {
   const accepted = validRegistrationPolicy(policy) && isObject(value) && acceptFields(policy, value);
-  if (!accepted) throw new Error('Enter the client ID and client secret together.');
+  if (!accepted) throw new Error(CLIENT_INCOMPLETE);
   return accepted;
 }
 
@@ -133,7 +135,7 @@ export function byoFetch(
       if (!validRegistrationPolicy(policy)) throw new Error(GRANT_MISMATCH);
       const { clientId, clientSecret } = clientOf(policy, await loadFields(resource));
       if (request.headers.get('Authorization')?.includes(clientSecret)) {
-        throw new Error('The connection left the reviewed destination.');
+        throw new Error(LEFT_DESTINATION);
       }
       return {
         latest: latestGrants.byo,
@@ -214,8 +216,19 @@ function readByoGrant(credential: string, resource: string, clientId: string): R
 
 function clientOf(policy: RegistrationPolicy, value: unknown) {
   const fields = acceptRegistrationFields(policy, value);
-  const valueOf = (role: string) => fields[policy.inputs.find(input => input.role === role)!.id]!;
-  return { clientId: valueOf('client_id'), clientSecret: valueOf('client_secret') };
+  return {
+    clientId: fieldInRole(policy, fields, 'client_id'),
+    clientSecret: fieldInRole(policy, fields, 'client_secret'),
+  };
+}
+
+/** The value of the field that plays the role. */
+export function fieldInRole(
+  { inputs }: RegistrationPolicy,
+  fields: RegistrationFields,
+  role: 'client_id' | 'client_secret',
+): string {
+  return fields[inputs.find(input => input.role === role)!.id]!;
 }
 
 function acceptFields(policy: RegistrationPolicy, value: Record<string, unknown>) {

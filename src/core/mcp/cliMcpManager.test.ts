@@ -12,7 +12,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import { isProcessAlive } from '../processTree.ts';
 import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cliMcpManager.ts';
 import { getDescriptorRoot } from './descriptorFiles.ts';
-import type { ApprovalForm } from './projectApprovals.ts';
+import type { ApprovalForm } from './mcpManager.ts';
 import type { ServerConfig } from './serverConfig.ts';
 import { forgetSession } from './sessionTokens.ts';
 

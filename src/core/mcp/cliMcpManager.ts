@@ -16,9 +16,9 @@ import {
 } from './descriptorFiles.ts';
 import { HiddenSecrets } from './hiddenSecrets.ts';
 import { readMcpServerConfigs } from './mcpConfigFile.ts';
-import type { McpManager } from './mcpManager.ts';
+import type { ApprovalForm, McpManager } from './mcpManager.ts';
 import type { McpSignInInput } from './mcpSignIn.ts';
-import { askToApprove, withoutUnapproved, type ApprovalForm } from './projectApprovals.ts';
+import { askToApprove, withoutUnapproved } from './projectApprovals.ts';
 import { savedCredentialName, sessionKey } from './savedCredentialName.ts';
 import {
   isSameConfig,

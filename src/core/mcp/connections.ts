@@ -101,14 +101,21 @@ export async function request(
   { method, params }: McpRequest,
   stopSignal?: AbortSignal,
 ): Promise<Record<string, unknown>> {
-  // The client never stops listening to a signal, and would cancel requests that have long been answered.
+  return withOwnSignal(stopSignal, signal => client.request({ method, params }, ResultSchema, { signal }));
+}
+
+/** The client never stops listening to a signal, and would cancel requests that have long been answered. */
+export async function withOwnSignal<Answer>(
+  signal: AbortSignal | undefined,
+  send: (ownSignal: AbortSignal) => Promise<Answer>,
+): Promise<Answer> {
   const controller = new AbortController();
-  const stop = () => controller.abort(stopSignal?.reason);
-  if (stopSignal?.aborted) stop();
-  stopSignal?.addEventListener('abort', stop);
+  const stop = () => controller.abort(signal?.reason);
+  if (signal?.aborted) stop();
+  signal?.addEventListener('abort', stop);
   try {
-    return await client.request({ method, params }, ResultSchema, { signal: controller.signal });
+    return await send(controller.signal);
   } finally {
-    stopSignal?.removeEventListener('abort', stop);
+    signal?.removeEventListener('abort', stop);
   }
 }

@@ -14,8 +14,8 @@ const FILES_AT_A_TIME = 16;
 /** A tool or resource as the server listed it. */
 export type ListedItem = Record<string, unknown>;
 
-/** Offers the agent to have the user sign in to a server. */
-const signInTool = {
+/** Offers the agent to have the user sign in to a server, and is no tool of the server's. */
+export const signInTool = {
   name: 'orvanteel_authenticate',
   description:
     'Ask the user to authenticate this server before using its tools. No tool operation is authorized by signing in.',

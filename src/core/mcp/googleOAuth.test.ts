@@ -19,6 +19,7 @@ Object.assign(process.env, {
   ORVANTEEL_GOOGLE_GMAIL_URL: gmail.resource,
 });
 const google = await import('./googleOAuth.ts');
+const { gmailUrl } = await import('./googleDesktopConfig.ts');
 
 beforeEach(() => {
   provider.tokens = {};
@@ -86,7 +87,7 @@ test('a grant fits one endpoint and one permission', async () => {
   await google.googleFetch(provider.resource, older)(provider.resource);
   expect(provider.tokensSeen).toEqual(['access']);
   const mismatch = 'Google grant does not match the requested resource.';
-  expect(() => google.googleFetch(google.gmailUrl, older)).toThrow(mismatch);
+  expect(() => google.googleFetch(gmailUrl, older)).toThrow(mismatch);
   expect(() => google.googleFetch(provider.resource, `${grantPrefix}{`)).toThrow(mismatch);
   await expect(google.googleFetch(provider.resource, older)(`${provider.resource}?a`)).rejects.toThrow(
     'Unexpected Google Sheets MCP destination.',

@@ -29,7 +29,6 @@ import { openMcpOAuthCallback, SIGN_IN_LIMIT_MS } from './oauthCallback.ts';
 
 // Sign-ins to Google's own Workspace servers: with the application's Google app, or with one that the user has made.
 
-export { gmailUrl };
 export const gmailScope = `${scopePrefix}gmail.modify`;
 const sheetsReadScope = `${scopePrefix}spreadsheets.readonly`;
 /** What Gmail was connected with before. */

@@ -6,7 +6,7 @@ import {
   GoogleWorkspaceApprovalClient,
   GoogleWorkspaceApprovalTransport,
 } from './googleWorkspaceApproval.ts';
-import type { GoogleApprovalForm } from './mcpManager.ts';
+import type { ApprovalForm } from './mcpManager.ts';
 
 const challenge = (key: string, choice: object = {}) => ({
   resultType: 'input_required',
@@ -138,7 +138,7 @@ async function connect(answers: (object | 'no answer')[]) {
     if (answer === 'no answer' || 'status' in answer) return answer as Answer;
     return { body: { jsonrpc: '2.0', id: body.id, result: answer } };
   });
-  const choose = vi.fn<(form: GoogleApprovalForm) => Promise<number | undefined>>().mockResolvedValue(0);
+  const choose = vi.fn<(form: ApprovalForm) => Promise<number | undefined>>().mockResolvedValue(0);
   const onContent = vi.fn();
   const run = new AbortController();
   const ui = { version: '1.2.3', choose };

@@ -12,7 +12,7 @@ import {
   type Result,
 } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
-import { withoutSchemaChecks } from './connections.ts';
+import { withoutSchemaChecks, withOwnSignal } from './connections.ts';
 import type { RunMcpManagerOptions } from './mcpManager.ts';
 
 // Google's Workspace servers speak a newer MCP without sessions: each request says who asks, and a tool call may come
@@ -45,7 +45,7 @@ export class GoogleWorkspaceApprovalTransport extends StreamableHTTPClientTransp
   }
 }
 
-type ApprovalUi = RunMcpManagerOptions['googleApproval'];
+type ApprovalUi = RunMcpManagerOptions['approvalForms'];
 
 export class GoogleWorkspaceApprovalClient extends Client {
   readonly #ui: ApprovalUi;
@@ -128,20 +128,13 @@ export class GoogleWorkspaceApprovalClient extends Client {
   }
 
   async #send(request: Request, options: RequestOptions & { signal: AbortSignal }): Promise<Result> {
-    const { signal } = options;
-    signal.throwIfAborted();
-    // The base class never stops listening to a signal, and would cancel requests that have long been answered.
-    const controller = new AbortController();
-    const stop = () => controller.abort(signal.reason);
-    signal.addEventListener('abort', stop);
-    try {
-      return await super.request(request, ResultSchema, { ...options, signal: controller.signal });
-    } finally {
-      signal.removeEventListener('abort', stop);
-    }
+    options.signal.throwIfAborted();
+    return withOwnSignal(options.signal, signal =>
+      super.request(request, ResultSchema, { ...options, signal }),
+    );
   }
 
-  async #ask(tool: string, { message, requestedSchema }: ApprovalForm, signal: AbortSignal) {
+  async #ask(tool: string, { message, requestedSchema }: RequestedForm, signal: AbortSignal) {
     const { title, enum: choices, enumNames: labels = choices } = requestedSchema.properties.approval_choice;
     if (labels.length !== choices.length) throw new Error('Invalid Google Workspace approval choices.');
     signal.throwIfAborted();
@@ -190,7 +183,7 @@ const approvalForm = z.object({
     }),
   }),
 });
-type ApprovalForm = z.infer<typeof approvalForm>;
+type RequestedForm = z.infer<typeof approvalForm>;
 
 const approvalChallenge = z.object({
   requestState: z.string().min(1),

@@ -1,5 +1,5 @@
 import { discardBody } from '../service/requests.ts';
-import { isDue, refreshOnce, RefreshRefused } from './grantRenewal.ts';
+import { isDue, refreshOnce, RefreshRefused, RENEWAL_NOT_SAVED } from './grantRenewal.ts';
 import { httpsUrl, isRedirect, METADATA_REJECTED } from './oauthServer.ts';
 
 interface Grant {
@@ -54,8 +54,7 @@ export function grantFetch<AGrant extends Grant>(
         try {
           await onUpdate?.(renewed);
         } catch (error) {
-          const message = 'The refreshed sign-in could not be saved. Reconnect this plugin.';
-          throw new Error(message, { cause: error });
+          throw new Error(RENEWAL_NOT_SAVED, { cause: error });
         }
       });
 

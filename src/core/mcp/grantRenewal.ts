@@ -3,6 +3,8 @@ const RENEWAL_WINDOW_MS = 60_000;
 /** Each request of a renewal. The request that needed the grant may be given up long before. */
 export const RENEWAL_LIMIT_MS = 30_000;
 
+export const RENEWAL_NOT_SAVED = 'The refreshed sign-in could not be saved. Reconnect this plugin.';
+
 const renewals = new Map<string, Promise<void>>();
 
 /** Renews the grant of that id, unless that is under way: the service may accept a refresh token only once.

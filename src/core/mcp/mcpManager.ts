@@ -46,16 +46,17 @@ export interface RunMcpManagerOptions {
   projectRoot: string;
   /** Whether somebody sits before the window who has started this run. */
   canAskUser(): boolean;
-  googleApproval: {
+  /** Google's tools ask with them, and we ourselves before a project's own servers start. */
+  approvalForms: {
     version: string;
     /** The position of the chosen label; undefined cancels the form. */
-    choose(form: GoogleApprovalForm, signal: AbortSignal): Promise<number | undefined>;
+    choose(form: ApprovalForm, signal: AbortSignal): Promise<number | undefined>;
   };
   /** The built-in Google app may be used. */
   orvanteelGoogleApp: boolean;
 }
 
-export interface GoogleApprovalForm {
+export interface ApprovalForm {
   product: string;
   tool: string;
   question: string;

@@ -4,21 +4,13 @@ import { inFileOrder } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
 import { untilAborted } from '../service/requests.ts';
+import type { ApprovalForm } from './mcpManager.ts';
 import {
   normalizeServerConfig,
   sortedConfig,
   type McpConfigSource,
   type ServerConfig,
 } from './serverConfig.ts';
-
-/** What the user is asked before a project's own servers start. */
-export interface ApprovalForm {
-  product: string;
-  tool: string;
-  question: string;
-  message: string;
-  labels: string[];
-}
 
 /** Servers that the user doesn't want started; asked again after the next start of the application. */
 const declined = new Set<string>();

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { getCredentialStore } from '../storage/credentials.ts';
 import { queuedCredential } from './desktopCredentials.ts';
+import { RENEWAL_NOT_SAVED } from './grantRenewal.ts';
 import { byoGrantId, googleGrantId, latestGrants, publicGrantId } from './grants.ts';
 import { mcpCredentialName } from './savedCredentialName.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens, forgetSession } from './sessionTokens.ts';
@@ -28,9 +29,7 @@ async function publishGrant(next: string, matches: (credential: string) => boole
 async function saveRenewedGrant(keys: string[], next: string): Promise<void> {
   const saved = await Promise.allSettled(keys.map(key => saveForServer(key, next)));
   const failed = saved.find(result => result.status === 'rejected');
-  if (!failed) return;
-  const message = 'The refreshed sign-in could not be saved. Reconnect this plugin.';
-  throw new Error(message, { cause: failed.reason });
+  if (failed) throw new Error(RENEWAL_NOT_SAVED, { cause: failed.reason });
 }
 
 /** Servers whose sign-in is being forgotten: nothing may be saved for them any more. */

@@ -6,6 +6,8 @@ import type { StdioTransport } from './connections.ts';
 import type { ListedItem } from './descriptorFiles.ts';
 import { requireOutsideWorkspace, reviewedServerHost, type LaunchRecord } from './reviewedPackage.ts';
 
+export const NEEDS_TOKEN = 'Connect this plugin with its token. Browser sign-in is not used.';
+
 export interface BoundChild extends LaunchRecord {
   id: string;
   /** The variable that gets the secret. */
@@ -90,7 +92,7 @@ export async function stopReviewedChild(id: string): Promise<void> {
 
 function requireRunning(id: string): RunningChild {
   const child = children.get(id);
-  if (!child) throw new Error('Connect this plugin with its token. Browser sign-in is not used.');
+  if (!child) throw new Error(NEEDS_TOKEN);
   return child;
 }
 

@@ -5,6 +5,7 @@ import {
   acceptRegistrationFields,
   authorizeByo,
   byoFetch,
+  fieldInRole,
   type RegistrationFields,
 } from '../mcp/byoOAuth.ts';
 import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from '../mcp/cliMcpManager.ts';
@@ -14,13 +15,13 @@ import {
   acceptGoogleClient,
   authorizeGoogle,
   gmailScope,
-  gmailUrl,
   googleFetch,
   googleOwnAppOnly,
   googleProductLabel,
   type GoogleClient,
   type GoogleProfile,
 } from '../mcp/googleOAuth.ts';
+import { gmailUrl } from '../mcp/googleDesktopConfig.ts';
 import { RefreshRefused } from '../mcp/grantRenewal.ts';
 import {
   byoGrantId,
@@ -44,6 +45,7 @@ import {
   callReviewedChild,
   launchBoundChild,
   listReviewedChildTools,
+  NEEDS_TOKEN,
   reviewedChildRunning,
   stopReviewedChild,
 } from '../mcp/reviewedChildren.ts';
@@ -58,7 +60,6 @@ import { busyPlugins, installedPlugins, pluginServerName } from './installedPlug
 import { pluginChildPhase } from './serverPhases.ts';
 import {
   bearerTarget,
-  fieldInRole,
   googleServer,
   installedOAuthProfile,
   installedSignInHosts,
@@ -88,7 +89,6 @@ import {
 
 type OpenBrowser = (url: string) => Promise<void>;
 
-const NEEDS_TOKEN = 'Connect this plugin with its token. Browser sign-in is not used.';
 const NOT_AS_REVIEWED = 'This plugin destination does not match the reviewed release.';
 const SIGN_IN_FAILED = 'OAuth sign-in did not complete.';
 

@@ -21,7 +21,7 @@ test('a stopped run waits neither for a tool nor for a server that is slow to st
       workspaceRoot: home,
       projectRoot: home,
       canAskUser: () => false,
-      googleApproval: { version: '1', choose: async () => undefined },
+      approvalForms: { version: '1', choose: async () => undefined },
       orvanteelGoogleApp: true,
     });
     onTestFinished(() => manager.dispose());

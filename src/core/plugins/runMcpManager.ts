@@ -7,8 +7,7 @@ import { untilAborted } from '../service/requests.ts';
 import { getDescriptorRoot } from '../mcp/descriptorFiles.ts';
 import { googleOwnClientOf, googleProductLabel, supportsGoogleResource } from '../mcp/googleOAuth.ts';
 import { grantPrefix } from '../mcp/grants.ts';
-import type { RunMcpManager, RunMcpManagerOptions } from '../mcp/mcpManager.ts';
-import type { ApprovalForm } from '../mcp/projectApprovals.ts';
+import type { ApprovalForm, RunMcpManager, RunMcpManagerOptions } from '../mcp/mcpManager.ts';
 import type { McpConfigSource } from '../mcp/serverConfig.ts';
 import {
   LeftOutGoogleServers,
@@ -131,7 +130,7 @@ export class ChatMcpManager extends PluginAwareMcpManager implements RunMcpManag
     const { product, orvanteelApp } = transport;
     const onContent = orvanteelApp ? () => void (this.orvanteelGoogleRead = true) : undefined;
     return new GoogleWorkspaceApprovalClient(
-      this.#options.googleApproval,
+      this.#options.approvalForms,
       this.#stop.signal,
       product,
       onContent,
@@ -139,9 +138,9 @@ export class ChatMcpManager extends PluginAwareMcpManager implements RunMcpManag
   }
 
   protected override async approveProjectServers(form: ApprovalForm): Promise<boolean | undefined> {
-    const { canAskUser, googleApproval } = this.#options;
+    const { canAskUser, approvalForms } = this.#options;
     if (!canAskUser()) return undefined;
-    const chosen = await googleApproval.choose(form, this.#stop.signal);
+    const chosen = await approvalForms.choose(form, this.#stop.signal);
     return this.#stop.signal.aborted ? undefined : form.labels[chosen ?? -1] === 'Start';
   }
 }

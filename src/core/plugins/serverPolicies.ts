@@ -1,5 +1,5 @@
 import { join, sep } from 'node:path';
-import type { RegistrationFields, RegistrationPolicy } from '../mcp/byoOAuth.ts';
+import type { RegistrationPolicy } from '../mcp/byoOAuth.ts';
 import type { ChildEnvPolicy } from '../mcp/childEnvPolicy.ts';
 import { googleOwnAppOnly, supportsGoogleResource, type GoogleProfile } from '../mcp/googleOAuth.ts';
 import type { PublicOAuthPolicy } from '../mcp/publicOAuth.ts';
@@ -150,15 +150,6 @@ export async function reviewedChildPolicy(serverName: string): Promise<ChildServ
 /** What the secrets of its servers on this machine belong to. */
 export function pluginManifestFile(plugin: Pick<PluginEntry, 'id' | 'revision'>): string {
   return join(installFolder(plugin), 'plugin.json');
-}
-
-/** The value of the field that plays the role. */
-export function fieldInRole(
-  { inputs }: RegistrationPolicy,
-  fields: RegistrationFields,
-  role: 'client_id' | 'client_secret',
-): string {
-  return fields[inputs.find(input => input.role === role)!.id]!;
 }
 
 /** Written as we would write it, so that it can be compared as text. */

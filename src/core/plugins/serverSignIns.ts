@@ -1,5 +1,5 @@
 import { isObject } from '../../protocol/values.ts';
-import { acceptRegistrationFields, type RegistrationFields } from '../mcp/byoOAuth.ts';
+import { acceptRegistrationFields, CLIENT_INCOMPLETE, type RegistrationFields } from '../mcp/byoOAuth.ts';
 import { desktopCredentials } from '../mcp/desktopCredentials.ts';
 import { googleOwnClientOf, supportsGoogleResource, type GoogleClient } from '../mcp/googleOAuth.ts';
 import { byoGrantId, forgetGoogleGrant, grantPrefix } from '../mcp/grants.ts';
@@ -40,7 +40,7 @@ async function registrationFieldsForUrl(url: string): Promise<RegistrationFields
     const fields = await readRegistration(sourcePath, name, url);
     if (isObject(fields)) return acceptRegistrationFields(policy, fields);
   }
-  throw new Error('Enter the client ID and client secret together.');
+  throw new Error(CLIENT_INCOMPLETE);
 }
 
 /** A sign-in that is being tried renews with the details that it was made with. */

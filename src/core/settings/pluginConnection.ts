@@ -1,14 +1,16 @@
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
+import { CLIENT_INCOMPLETE } from '../mcp/byoOAuth.ts';
 import { isMcpAuthCancelled } from '../mcp/mcpManager.ts';
+import { NEEDS_TOKEN } from '../mcp/reviewedChildren.ts';
+import { pluginServerName } from '../plugins/installedPlugins.ts';
 import type { PluginConnector, PluginServices } from '../plugins/pluginServices.ts';
 import { untilAborted } from '../service/requests.ts';
 import { getEffectiveSettings } from '../storage/settingsFiles.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
 
 const ACTIONS: readonly PluginConnectionAction[] = ['check', 'signIn', 'signOut', 'cancel', 'connect'];
-const TOKEN_ONLY = 'Connect this plugin with its token. Browser sign-in is not used.';
 
 export interface PluginConnectionRequest {
   id: string;
@@ -49,7 +51,7 @@ export async function changePluginConnection(
     await plugins.cancelPluginAttempts(id, server);
     return 'auth';
   }
-  const name = `plugin-${id}-${server}`;
+  const name = pluginServerName(id, server);
   const createManager = async () => {
     const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;
     return plugins.createConnectionManager(name, { serverEnabled });
@@ -96,7 +98,7 @@ async function connect(
   const childPhase = await plugins.pluginChildPhase(id, server);
   if (childPhase !== 'none') {
     if (childPhase === 'disabled') return 'disabled';
-    if (action === 'signIn') throw new Error(TOKEN_ONLY);
+    if (action === 'signIn') throw new Error(NEEDS_TOKEN);
     if (action === 'check') return childPhase === 'running' ? 'signedIn' : childPhase;
     return (await manager.connectDeclaredChild(workspaceRoot, name, token, signal)) ? 'signedIn' : 'auth';
   }
@@ -110,7 +112,7 @@ async function connect(
       ])
     : [false, 'none', 'none'];
   const lacksOwnApp = registration === 'missing' || googleApp === 'missing';
-  if (action === 'signIn' && takesToken) throw new Error(TOKEN_ONLY);
+  if (action === 'signIn' && takesToken) throw new Error(NEEDS_TOKEN);
   if (action === 'signIn' && lacksOwnApp) return 'register';
 
   if (action === 'connect') {
@@ -118,7 +120,7 @@ async function connect(
     if (takesToken) {
       await manager.connectDeclaredBearer(workspaceRoot, name, url, token, signal);
     } else if (googleApp !== 'none' || registration !== 'none') {
-      if (!isObject(token)) throw new Error('Enter the client ID and client secret together.');
+      if (!isObject(token)) throw new Error(CLIENT_INCOMPLETE);
       const input = [workspaceRoot, name, url, token, signal, openExternal] as const;
       if (googleApp !== 'none') await manager.connectGoogleOwnApp(...input);
       else await manager.connectDeclaredRegistration(...input);

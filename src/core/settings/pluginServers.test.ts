@@ -386,7 +386,7 @@ async function homeWith(policies: Partial<CatalogEntry>, url?: string, given?: s
         projectRoot: workspace,
       },
       canAskUser: () => false,
-      googleApproval: { version: '1', choose: async () => undefined },
+      approvalForms: { version: '1', choose: async () => undefined },
       orvanteelGoogleApp,
     });
     onTestFinished(() => manager.dispose());

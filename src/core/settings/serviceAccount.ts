@@ -8,18 +8,18 @@ import {
   type CachedReadOptions,
 } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
-import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';
+import { dashboardUrlOf } from '../service/baseUrl.ts';
 import { loadConfig } from '../storage/config.ts';
 
 export type SignIn = Pick<
   DesktopAuthManager,
-  'readSession' | 'getAccessToken' | 'loginInteractive' | 'logout'
+  'readSession' | 'getAccessToken' | 'getStoredAccessToken' | 'loginInteractive' | 'logout'
 >;
 
 /** The service as the signed-in user sees it. `cacheOnly` takes the token as it is stored, and asks nobody. */
 export async function openServiceClient(signIn: SignIn, backendUrl: string, cacheOnly = false) {
   const accessToken = cacheOnly
-    ? await readStoredToken(signIn, backendUrl)
+    ? await signIn.getStoredAccessToken(backendUrl)
     : await signIn.getAccessToken(backendUrl);
   return new BackendClient(backendUrl, accessToken);
 }
@@ -49,12 +49,4 @@ export async function findDashboardPage(signIn: SignIn): Promise<string> {
   const dashboardUrl = dashboardUrlOf(bootstrap) ?? dashboardUrlOf({ auth: session ?? undefined });
   if (!dashboardUrl) throw new Error('Dashboard URL is not configured.');
   return new URL('/dashboard', dashboardUrl).href;
-}
-
-async function readStoredToken(signIn: SignIn, backendUrl: string) {
-  const fixedToken = process.env.ORVANTEEL_AUTH_TOKEN?.trim();
-  if (fixedToken) return fixedToken;
-  const session = await signIn.readSession();
-  const isForBackend = session && normalizeBaseUrl(session.backendUrl) === normalizeBaseUrl(backendUrl);
-  return isForBackend ? session.accessToken : undefined;
 }

@@ -49,6 +49,7 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
     authManager: {
       readSession: async () => null,
       getAccessToken: async () => undefined,
+      getStoredAccessToken: async () => undefined,
       loginInteractive: () => Promise.reject(new Error('Not expected.')),
       logout: async () => {},
     },
@@ -174,6 +175,7 @@ test('a refresh that began during a sign-out does not bring the old account back
     authManager: {
       readSession: async () => null,
       getAccessToken: async () => undefined,
+      getStoredAccessToken: async () => undefined,
       loginInteractive: () => Promise.reject(new Error('Not expected.')),
       logout: () => new Promise(resolve => (finish = resolve)),
     },

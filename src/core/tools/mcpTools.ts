@@ -1,10 +1,8 @@
+import { signInTool } from '../mcp/descriptorFiles.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import { buildMcpToolResult } from '../storage/toolOutputs.ts';
 import { sanitizeMcpResult } from './mcpImages.ts';
 import type { ToolCall } from './toolCall.ts';
-
-/** Offered by servers that wait for a sign-in; it is no tool of theirs. */
-const SIGN_IN_TOOL = 'orvanteel_authenticate';
 
 /** The tool "CallMcpTool". */
 export async function callMcpTool({ args, toolId, workspaceRoot, options, confirm }: ToolCall) {
@@ -19,7 +17,7 @@ export async function callMcpTool({ args, toolId, workspaceRoot, options, confir
   };
 
   const outcome = await signIn();
-  const isSignIn = Boolean(onMcpAuthentication && mcpManager) && toolName === SIGN_IN_TOOL;
+  const isSignIn = Boolean(onMcpAuthentication && mcpManager) && toolName === signInTool.name;
   if (isSignIn) {
     return outcome ?? 'No authentication request is pending. Use the current server descriptors.';
   }

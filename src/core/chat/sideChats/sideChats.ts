@@ -9,7 +9,7 @@ import {
   type SideChatUpdate,
   type SideTurnView,
 } from '../../../protocol/sideChats.ts';
-import { cutText, isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
 import { BackendClient } from '../../service/backendClient.ts';
 import { untilAborted } from '../../service/requests.ts';
@@ -17,7 +17,7 @@ import { loadConfig } from '../../storage/config.ts';
 import type { ChatEngine } from '../chatEngine.ts';
 import type { ChatHost, SideChatsOwner } from '../chatHost.ts';
 import { requireSession } from '../sessionWrites.ts';
-import { sanitizeGeneratedTitle, truncateTitle } from '../titles.ts';
+import { generateTitle, truncateTitle } from '../titles.ts';
 import {
   deleteSideHistory,
   listSavedSideChats,
@@ -287,7 +287,7 @@ export class SideChats implements SideChatsOwner {
     state.cancelledRuns.add(run.runId);
     state.browserRunManagers.get(run.runId)?.cancel();
     browser.cancel(run.runId);
-    approvals?.rejectSession(run.runId);
+    approvals.rejectSession(run.runId);
     state.activeRuns.get(run.runId)?.abort();
   }
 
@@ -328,16 +328,7 @@ export class SideChats implements SideChatsOwner {
   async #askForTitle({ runId, view }: SideRun, { workspaceRoot }: DesktopSession) {
     const { backendUrl } = await loadConfig();
     const client = new BackendClient(backendUrl, await this.#host.signIn.getAccessToken(backendUrl));
-    const answer = await client.generateTitle({
-      messages: view.messages.map(({ role, text }) => ({ role, text: cutText(text, 280) })),
-      context: {
-        workspaceRoot,
-        clientSessionId: runId,
-        source: 'desktop',
-        usageNote: 'background_title_generation',
-      },
-    });
-    return sanitizeGeneratedTitle(answer?.title ?? '');
+    return generateTitle(client, view.messages, { workspaceRoot, clientSessionId: runId });
   }
 
   // ------------------------------------------------------------ small helpers

@@ -27,6 +27,8 @@ limit({
     withLargeFile(async app => {
       await app.click('textbox', 'ships.ts');
       await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 2000)));
+      // The browser prepares code when it first runs: the very first letter takes any editor about 20 ms.
+      await app.press('a');
       return longestTask(app, async () => {
         for (const key of 'const more = ships;'.repeat(3)) await app.press(key);
       });

@@ -33,10 +33,9 @@ limit({
           });
           location.hash = address;
           await areThere;
-          // By the second frame they are on the screen.
-          for (let frame = 0; frame < 2; frame++) {
-            await new Promise<unknown>(resolve => requestAnimationFrame(resolve));
-          }
+          // The next frame draws them. The first file's changes and the tree of files follow, and don't hold them up.
+          await new Promise<unknown>(resolve => requestAnimationFrame(resolve));
+          await scheduler.postTask(() => {}, { priority: 'user-blocking' });
         }, address),
       );
       return tasks.reduce((sum, task) => sum + task, 0);

@@ -15,8 +15,6 @@ interface WindowedRowsProps<Row> {
 const OVERSCAN = 400;
 /** No less is kept there: until then, scrolling draws nothing new. */
 const LEAST_OVERSCAN = 150;
-/** Most panels are less high, and need no second drawing. */
-const ASSUMED_HEIGHT = 900;
 
 /** A long list inside something that scrolls: only the rows near the view are in the page. Lists can stand in each
  *  other's rows. */
@@ -27,7 +25,9 @@ export function WindowedRows<Row>(props: WindowedRowsProps<Row>) {
   const [measured] = useState(() => new Map<string | number, { height: number; isKept: boolean }>());
   const [, remeasured] = useReducer((count: number) => count + 1, 0);
   /** From the top of the list on. */
-  const [view, setView] = useState({ top: 0, bottom: ASSUMED_HEIGHT });
+  const [view, setView] = useState({ top: 0, bottom: 0 });
+  /** What is seen comes first, and what lies around it once the page has time, or the user scrolls. */
+  const overscan = useRef(0);
 
   const drawn: ReactNode[] = [];
   const drawnRows: Row[] = [];
@@ -74,10 +74,10 @@ export function WindowedRows<Row>(props: WindowedRowsProps<Row>) {
     const scroller = scrollerOf(list).getBoundingClientRect();
     const seenTop = scroller.top - list.getBoundingClientRect().top;
     const seenBottom = seenTop + scroller.height;
+    const least = Math.min(overscan.current, LEAST_OVERSCAN);
     const isDrawn =
-      view.top <= Math.max(seenTop - LEAST_OVERSCAN, 0) &&
-      view.bottom >= Math.min(seenBottom + LEAST_OVERSCAN, top);
-    if (!isDrawn) setView({ top: seenTop - OVERSCAN, bottom: seenBottom + OVERSCAN });
+      view.top <= Math.max(seenTop - least, 0) && view.bottom >= Math.min(seenBottom + least, top);
+    if (!isDrawn) setView({ top: seenTop - overscan.current, bottom: seenBottom + overscan.current });
   };
   const latestLook = useRef(look);
   useLayoutEffect(() => {
@@ -87,14 +87,19 @@ export function WindowedRows<Row>(props: WindowedRowsProps<Row>) {
   useLayoutEffect(() => {
     const list = listRef.current!;
     const scroller = scrollerOf(list);
-    const onResize = () => latestLook.current();
-    // An empty place must not be seen, so scrolling is answered within the frame.
-    const onScroll = () => flushSync(onResize);
+    // An empty place must not be seen, so both are answered within the frame.
+    const onResize = () => flushSync(() => latestLook.current());
+    const onScroll = () => {
+      overscan.current = OVERSCAN;
+      onResize();
+    };
+    const idle = requestIdleCallback(onScroll, { timeout: 1000 });
     const observer = new ResizeObserver(onResize);
     // What stands above the list moves it as well.
     for (const element of [list, scroller, ...scroller.children]) observer.observe(element);
     scroller.addEventListener('scroll', onScroll, { passive: true });
     return () => {
+      cancelIdleCallback(idle);
       observer.disconnect();
       scroller.removeEventListener('scroll', onScroll);
     };

@@ -75,10 +75,15 @@ interface ChangeTreeFileProps {
 const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) {
   const { row, isSelected, disabled, actions } = props;
   const { depth, name, path, file } = row;
+  // The buttons are seen only there, and drawing them for all rows takes as long as the rows.
+  const [wasReached, setReached] = useState(false);
+  const onReach = () => setReached(true);
   return (
     <div
       className={classNames('change-tree-row', isSelected && 'is-selected')}
       style={{ '--depth': depth + 1 }}
+      onPointerEnter={onReach}
+      onFocus={onReach}
     >
       <button
         type="button"
@@ -92,7 +97,7 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
         <FileMarks file={file} compact />
       </button>
       <div className="change-tree-actions">
-        <FileButtons file={file} disabled={disabled} actions={actions} />
+        {wasReached && <FileButtons file={file} disabled={disabled} actions={actions} />}
       </div>
     </div>
   );

@@ -33,7 +33,7 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
   const { file, isSelected, diff, disabled, actions } = props;
   const { path } = file;
   return (
-    <section className="review-file" aria-label={path} data-path={path}>
+    <section className="review-file" aria-label={path} data-path={path} data-open={isSelected || undefined}>
       <header>
         <button
           type="button"

@@ -6,6 +6,8 @@ import { workbenchId, workspaceRoot } from './selectors.ts';
 import {
   changeTab,
   DISCARDED_WARNING,
+  externalFileTabId,
+  fileTabId,
   followMovedFiles,
   hasUnsavedChanges,
   takeFileRead,
@@ -87,7 +89,7 @@ export class OpenFiles {
       return undefined;
     } catch (failure) {
       const error = invokeErrorMessage(failure, 'Failed to save file.');
-      const contentOnDisk = (await this.read(id, { ...tab, relativePath }))?.content;
+      const contentOnDisk = (await this.#readNow(id, { ...tab, relativePath }))?.content;
       workbench.change(
         current => changeTab(current, 'file', tab.id, { saving: false, error, contentOnDisk }),
         id,
@@ -150,7 +152,15 @@ export class OpenFiles {
   };
 
   /** Undefined when it has gone, or isn't to be read any more. */
-  read(sessionId: string, { externalPath: path, workspaceRoot, relativePath }: FilePlace) {
+  async read(sessionId: string, file: FilePlace) {
+    const { externalPath: path, workspaceRoot, relativePath } = file;
+    // What is being written is what the user wants to see, not what stood there before.
+    await this.#writes.get(path ? externalFileTabId(path) : fileTabId(workspaceRoot, relativePath));
+    return this.#readNow(sessionId, file);
+  }
+
+  /** For a write, which can't wait for itself. */
+  #readNow(sessionId: string, { externalPath: path, workspaceRoot, relativePath }: FilePlace) {
     const { desktop } = this.#app;
     const preview = path
       ? desktop.readReferenceFile({ sessionId, path })

@@ -176,6 +176,37 @@ test('what is typed while a file is being saved stays, and is saved next', async
   expect([await second, hasUnsavedFiles(app.get())]).toEqual([undefined, false]);
 });
 
+test('whoever leaves during a save and comes back finds the saved text, however late the old one is read', async () => {
+  let onDisk = 'old';
+  let finishWrite = () => {};
+  let finishReads = () => {};
+  let reads = Promise.resolve();
+  const { app } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    readWorkspaceFile: async () => {
+      const answer = file('a.ts', onDisk);
+      await reads;
+      return answer;
+    },
+    writeWorkspaceFile: async ({ content }) => {
+      await new Promise<void>(resolve => (finishWrite = resolve));
+      onDisk = content;
+      return file('a.ts', content);
+    },
+  });
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  app.files.edit('file:/project:a.ts', 'new');
+  void app.files.save('file:/project:a.ts');
+  await select(app, 'b');
+  reads = new Promise(resolve => (finishReads = resolve));
+  await select(app, 'a');
+  finishWrite();
+  await settled();
+  finishReads();
+  await settled();
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'new', savedContent: 'new' }]);
+});
+
 test('the window closes once all files are saved; text that is older than its file is never written', async () => {
   let onDisk = '';
   const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {

@@ -1,6 +1,7 @@
 import { useId } from 'react';
 import { Button } from './Button.tsx';
 import { ModalActions, ModalDialog } from './ModalDialog.tsx';
+import { RevealedNames } from './RevealedName.tsx';
 
 interface ConfirmDialogProps {
   title: string;
@@ -40,7 +41,9 @@ export function ConfirmDialog({
         if (!pending) onCancel();
       }}
     >
-      <p id={descriptionId}>{description}</p>
+      <p id={descriptionId}>
+        <RevealedNames text={description} />
+      </p>
       <ModalActions>
         {alternateLabel && (
           <Button

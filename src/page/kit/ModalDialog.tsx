@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { classNames } from './classNames.ts';
+import { RevealedName } from './RevealedName.tsx';
 import './ModalDialog.css';
 
 interface ModalDialogProps extends Omit<ComponentProps<'dialog'>, 'open' | 'onCancel' | 'title'> {
@@ -68,7 +69,9 @@ export function ModalDialog({
       <div className="modal-panel">
         <h2>
           {icon}
-          {title}
+          <span>
+            <RevealedName name={title} />
+          </span>
         </h2>
         {children}
       </div>

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { placeTooltip } from './placement.ts';
+import { RevealedNames } from './RevealedName.tsx';
 import { TitleTooltips, type ShownTooltip } from './titleTooltips.ts';
 import { windowSize } from './useWindowSize.ts';
 import './TooltipLayer.css';
@@ -26,7 +27,7 @@ function Tooltip({ text, anchor }: ShownTooltip) {
   }, [text, anchor]);
   return (
     <div ref={ref} role="tooltip" popover="manual" className="tooltip">
-      {text}
+      <RevealedNames text={text} />
     </div>
   );
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { revealHidden } from './revealHidden.ts';
+import { revealHidden, revealSigns, type TextPart } from './revealHidden.ts';
 
 /** Marks stand in brackets, letters that run from right to left in braces. */
-const shown = (text: string) =>
-  revealHidden(text)
+const shown = (parts: TextPart[]) =>
+  parts
     .map(({ kind, text }) => ({ text, asWritten: text, mark: `[${text}]`, rightToLeft: `{${text}}` })[kind])
     .join('');
 
@@ -17,11 +17,19 @@ test.each([
   ],
   ['rm אבג/דה x', 'rm {אבג}/{דה} x'],
 ])('what a text would hide is seen: %j', (text, expected) => {
-  expect(shown(text)).toBe(expected);
+  expect(shown(revealHidden(text))).toBe(expected);
+});
+
+test.each([
+  ['invoice\u202Egpj.sh', 'invoice[U+202E]gpj.sh'],
+  ['a\nb\u200B\u200B.ts', 'a[U+000A]b[U+200B × 2].ts'],
+  ['Bildschirmfoto um 10.00\u202FPM 👩‍💻 אבג.png', 'Bildschirmfoto um 10.00\u202FPM 👩‍💻 אבג.png'],
+])('a name shows the signs that mislead, and no others: %j', (name, expected) => {
+  expect(shown(revealSigns(name))).toBe(expected);
 });
 
 test('a text of nothing but hidden signs shows them all, in parts that a page can draw', () => {
   const text = 'a\u202E\n\n\n\nb\u200B\u200B'.repeat(9000);
-  expect(shown(text)).toBe('a[U+202E]\n[3 blank lines]\nb[U+200B × 2]'.repeat(9000));
+  expect(shown(revealHidden(text))).toBe('a[U+202E]\n[3 blank lines]\nb[U+200B × 2]'.repeat(9000));
   expect(revealHidden(text).length).toBeLessThan(600);
 });

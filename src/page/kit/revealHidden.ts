@@ -13,6 +13,9 @@ const HIDDEN =
   /(?!(?<=\p{Extended_Pictographic}\uFE0F?)\u200D)(?:[^\P{C}\n\t]|[^\S \n\t]|[\u034F\u115F\u1160\u17B4\u17B5\u180B-\u180F\u2800\u3164\uFFA0])/u;
 /** Letters that would draw what stands around them to their other side. */
 const RIGHT_TO_LEFT = /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+/u;
+/** Hidden signs that no name needs. Others are common: macOS puts a narrow blank into the names of screenshots, and words of
+ *  some languages have a joiner. */
+const MISLEADING = /([\p{Cc}\p{Bidi_Control}\u00AD\u200B\u2028\u2029\u2060-\u2064\uFEFF])\1*/gu;
 /** The browser takes seconds for tens of thousands. */
 const MOST_PARTS = 500;
 const PARTS = new RegExp(`(${BLANK_LINES.source})|(${HIDDEN.source})\\2*|(${RIGHT_TO_LEFT.source})`, 'gu');
@@ -56,4 +59,17 @@ function nameOf(found: string, hidden: string | undefined) {
   const code = hidden.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0');
   const count = found.length / hidden.length;
   return `U+${code}${count > 1 ? ` × ${count}` : ''}`;
+}
+
+/** Takes apart a name so that it can't pass for another one. */
+export function revealSigns(name: string): TextPart[] {
+  const parts: TextPart[] = [];
+  let end = 0;
+  for (const { 0: found, 1: sign, index } of name.matchAll(MISLEADING)) {
+    if (index > end) parts.push({ kind: 'text', text: name.slice(end, index) });
+    parts.push({ kind: 'mark', text: nameOf(found, sign) });
+    end = index + found.length;
+  }
+  if (end < name.length) parts.push({ kind: 'text', text: name.slice(end) });
+  return parts;
 }

@@ -2,6 +2,7 @@ import { Folder, FolderTree, Save, SquareArrowOutUpRight } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
 import { Icon } from '../kit/Icon.tsx';
+import { RevealedName } from '../kit/RevealedName.tsx';
 import { useAppStore } from '../state/useApp.ts';
 import {
   changeTab,
@@ -28,7 +29,9 @@ export function FileToolbar({ tab, isTreeShown }: FileToolbarProps) {
     <div className="file-toolbar">
       {file ? <FileTypeIcon name={file.title} /> : <Icon of={Folder} />}
       <span className="file-toolbar-path" title={path}>
-        <bdi>{path}</bdi>
+        <bdi>
+          <RevealedName name={path} />
+        </bdi>
       </span>
       {file && hasUnsavedChanges(file) && (
         <span className="panel-tab-unsaved" role="img" aria-label="Unsaved changes" />

@@ -2,6 +2,7 @@ import type { KeyboardEvent, MouseEventHandler, ReactNode } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
+import { RevealedName } from '../kit/RevealedName.tsx';
 import './PanelTab.css';
 
 interface PanelTabProps {
@@ -60,7 +61,9 @@ export function PanelTab({
       onContextMenu={onContextMenu}
     >
       {icon}
-      <span className="panel-tab-label">{label}</span>
+      <span className="panel-tab-label">
+        <RevealedName name={label} />
+      </span>
       <span className="panel-tab-end">
         {hasUnsavedChanges && <span className="panel-tab-unsaved" role="img" aria-label="Unsaved changes" />}
         <IconButton

@@ -1,7 +1,8 @@
 import { useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '../../kit/classNames.ts';
+import { HiddenSign } from '../../kit/RevealedName.tsx';
+import { revealHidden } from '../../kit/revealHidden.ts';
 import { LongText } from '../markdown/LongText.tsx';
-import { revealHidden } from './revealHidden.ts';
 import './ConsentText.css';
 
 interface ConsentTextProps {
@@ -53,11 +54,7 @@ export function RevealedText({ text }: { text: string }) {
       case 'rightToLeft':
         return <bdi key={index}>{part.text}</bdi>;
       case 'mark':
-        return (
-          <span key={index} className="revealed-mark">
-            {part.text}
-          </span>
-        );
+        return <HiddenSign key={index} text={part.text} />;
       case 'asWritten':
         return (
           <bdo key={index} dir="ltr">

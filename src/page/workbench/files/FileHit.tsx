@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import './FileHit.css';
 
 interface FileHitProps extends ComponentProps<'div'> {
@@ -14,8 +15,14 @@ export function FileHit({ name, directory, isSelected, ...props }: FileHitProps)
   return (
     <div role="option" aria-selected={isSelected} className="file-hit" {...props}>
       <FileTypeIcon name={name} />
-      <span className="file-hit-name">{name}</span>
-      {directory && <span className="file-hit-directory">{directory}</span>}
+      <span className="file-hit-name">
+        <RevealedName name={name} />
+      </span>
+      {directory && (
+        <span className="file-hit-directory">
+          <RevealedName name={directory} />
+        </span>
+      )}
     </div>
   );
 }

@@ -14,6 +14,7 @@ import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
 import type { TreeRow, WorkspaceTree } from './WorkspaceTree.ts';
 import './FileTree.css';
@@ -141,7 +142,9 @@ const FileTreeRow = memo(function FileTreeRow(props: FileTreeRowProps) {
       onContextMenu={event => actions.onContextMenu(event, entry)}
     >
       {isFolder ? <Icon of={ChevronRight} /> : <FileTypeIcon name={entry.name} />}
-      <span>{entry.name}</span>
+      <span>
+        <RevealedName name={entry.name} />
+      </span>
     </button>
   );
 });

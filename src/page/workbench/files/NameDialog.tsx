@@ -1,6 +1,7 @@
 import { useEffect, useId, useRef, useState } from 'react';
 import { Button } from '../../kit/Button.tsx';
 import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
+import { RevealedNames } from '../../kit/RevealedName.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import './NameDialog.css';
 
@@ -45,7 +46,11 @@ export function NameDialog(props: NameDialogProps) {
         if (!pending) props.onCancel();
       }}
     >
-      {description && <p id={`${id}-description`}>{description}</p>}
+      {description && (
+        <p id={`${id}-description`}>
+          <RevealedNames text={description} />
+        </p>
+      )}
       <form
         ref={dialogRef}
         className="name-dialog"

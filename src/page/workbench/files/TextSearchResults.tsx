@@ -3,6 +3,7 @@ import { ChevronRight } from 'lucide-react';
 import type { TextSearchFile, TextSearchMatch, TextSearchResult } from '../../../protocol/workspaceFiles.ts';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
 import { HighlightedMatchText } from './HighlightedMatchText.tsx';
 
@@ -80,8 +81,12 @@ function FileHeader({ file, isOpen, onToggle }: { file: TextSearchFile; isOpen: 
     >
       <Icon of={ChevronRight} size={14} />
       <FileTypeIcon name={name} />
-      <span>{name}</span>
-      <small>{relativePath.slice(0, Math.max(nameStart - 1, 0))}</small>
+      <span>
+        <RevealedName name={name} />
+      </span>
+      <small>
+        <RevealedName name={relativePath.slice(0, Math.max(nameStart - 1, 0))} />
+      </small>
       <span className="text-match-count">{matches.length}</span>
     </button>
   );

@@ -3,6 +3,7 @@ import { ChevronDown, ChevronRight, Folder, FolderOpen } from 'lucide-react';
 import { classNames } from '../../kit/classNames.ts';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
 import { buildChangeTree, changeTreeRows, type ChangeTreeRow } from './buildChangeTree.ts';
 import { FileButtons, FileMarks, type FileActions } from './ReviewFile.tsx';
@@ -59,7 +60,9 @@ function ChangeTreeFolder({ row, onToggle }: { row: FolderRow; onToggle(path: st
       <button type="button" title={path} aria-expanded={isOpen} onClick={() => onToggle(path)}>
         <Icon of={isOpen ? ChevronDown : ChevronRight} size={14} />
         <Icon of={isOpen ? FolderOpen : Folder} />
-        <span>{name}</span>
+        <span>
+          <RevealedName name={name} />
+        </span>
       </button>
     </div>
   );
@@ -93,7 +96,9 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
         onDoubleClick={() => actions.onOpen(path)}
       >
         <FileTypeIcon name={name} />
-        <span>{name}</span>
+        <span>
+          <RevealedName name={name} />
+        </span>
         <FileMarks file={file} compact />
       </button>
       <div className="change-tree-actions">

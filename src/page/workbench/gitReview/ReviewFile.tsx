@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { DiffStats } from '../../kit/DiffStats.tsx';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { fileNameOf } from './buildChangeTree.ts';
 import { GitDiffBody } from './GitDiffBody.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
@@ -44,7 +45,9 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
         >
           <Icon of={isSelected ? ChevronDown : ChevronRight} size={14} />
           <FileTypeIcon name={fileNameOf(path)} />
-          <strong>{path}</strong>
+          <strong>
+            <RevealedName name={path} />
+          </strong>
         </button>
         <FileMarks file={file} />
         <IconButton name="Open file" onClick={() => actions.onOpen(path)}>

@@ -6,6 +6,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { DiffStats } from '../../kit/DiffStats.tsx';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from '../files/quickOpenRecents.ts';
 import { useSearch } from '../files/useSearch.ts';
@@ -218,8 +219,14 @@ function LauncherSection({
           onClick={run}
         >
           {icon}
-          <span className="launcher-label">{label}</span>
-          {detail && <span className="launcher-detail">{detail}</span>}
+          <span className="launcher-label">
+            <RevealedName name={label} />
+          </span>
+          {detail && (
+            <span className="launcher-detail">
+              {typeof detail === 'string' ? <RevealedName name={detail} /> : detail}
+            </span>
+          )}
         </button>
       ))}
     </section>

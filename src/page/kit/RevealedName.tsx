@@ -1,0 +1,23 @@
+import { Fragment, useMemo } from 'react';
+import { revealSigns } from './revealHidden.ts';
+import './RevealedName.css';
+
+/** A name that somebody else has given, such as a file's: no sign in it makes it look like another one. */
+export function RevealedName({ name }: { name: string }) {
+  const parts = useMemo(() => revealSigns(name), [name]);
+  return parts.map((part, index) =>
+    part.kind === 'mark' ? <HiddenSign key={index} text={part.text} /> : part.text,
+  );
+}
+
+/** Some lines of ours with such names in them. */
+export const RevealedNames = ({ text }: { text: string }) =>
+  text.split('\n').map((line, index) => (
+    <Fragment key={index}>
+      {index > 0 && '\n'}
+      <RevealedName name={line} />
+    </Fragment>
+  ));
+
+/** Stands for what would not be seen. */
+export const HiddenSign = ({ text }: { text: string }) => <span className="revealed-mark">{text}</span>;

@@ -24,6 +24,10 @@ export default defineConfig({
     target: 'chrome130',
     assetsInlineLimit: 0,
     chunkSizeWarningLimit: 5000,
+    // The browser compiles them side by side.
+    rolldownOptions: {
+      output: { codeSplitting: { groups: [{ name: 'packages', test: /node_modules/, tags: ['$initial'] }] } },
+    },
   },
 });
 
@@ -40,6 +44,10 @@ function firstPicture(): Plugin {
           const kind = file.type === 'chunk' ? 'rel="modulepreload"' : 'rel="preload" as="style"';
           return `<link ${kind} crossorigin href="./${file.fileName}" />`;
         });
+        // Else the first texts would be laid out twice, and with another font before.
+        const font = Object.keys(bundle ?? {}).find(name => /inter-latin-wght-normal.*woff2$/.test(name));
+        if (font)
+          links.push(`<link rel="preload" as="font" type="font/woff2" crossorigin href="./${font}" />`);
         return html
           .replace('<title>', `${links.join('\n    ')}\n    <title>`)
           .replace('<script type="module"', '<script type="module" blocking="render"');

@@ -1,6 +1,7 @@
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import './theme.css';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
 import { AppStore } from './state/appStore.ts';
@@ -10,16 +11,27 @@ import { prepareHighlighter } from './chat/code/highlight.ts';
 import { followSideChats } from './chat/sideChat/openSideChats.ts';
 import { rehearseTranscript } from './chat/transcript/rehearse.tsx';
 import { WindowsTitleBar } from './app/titleBar/WindowsTitleBar.tsx';
+import { loadTerminalSurface } from './workbench/terminals/TerminalView.tsx';
 
 const { platform } = orvanteelDesktop;
 Object.assign(document.documentElement.dataset, { host: 'desktop', desktopPlatform: platform });
 
-createRoot(document.getElementById('root')!).render(
-  <AppStoreContext value={new AppStore(orvanteelDesktop, orvanteelHost, browserWindow)}>
-    {platform === 'win32' && <WindowsTitleBar />}
-    <AppShell />
-  </AppStoreContext>,
+const root = createRoot(document.getElementById('root')!);
+// The window shows its first picture when this script ends; drawn later, that one would be empty.
+flushSync(() =>
+  root.render(
+    <AppStoreContext value={new AppStore(orvanteelDesktop, orvanteelHost, browserWindow)}>
+      {platform === 'win32' && <WindowsTitleBar />}
+      <AppShell />
+    </AppStoreContext>,
+  ),
 );
 followSideChats();
-prepareHighlighter('ts');
-rehearseTranscript();
+// What comes next is made ready once the first picture is there.
+requestAnimationFrame(() =>
+  requestIdleCallback(() => {
+    prepareHighlighter('ts');
+    void loadTerminalSurface();
+    rehearseTranscript();
+  }),
+);

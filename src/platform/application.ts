@@ -88,13 +88,15 @@ export class Application implements App {
     await new Promise(resolve => setImmediate(resolve));
     // The process is about to end; whatever waits here must not happen any more.
     if (this.#lock === 'refused' || this.#quitting) return new Promise<void>(() => {});
-    // Begins early, so that it is there when the first window wants it.
-    this.#browser
-      .start(() => this.#claimProfile())
-      .catch(error => {
-        // Whoever quits meanwhile does not want it any more.
-        if (!this.#quitting) this.#cannotStart(error);
-      });
+    // Its process is there before anybody loads more of the application, which would keep us from starting it.
+    await new Promise<void>(resolve => {
+      this.#browser
+        .start(() => this.#claimProfile(), resolve)
+        .catch(error => {
+          // Whoever quits meanwhile does not want it any more.
+          if (!this.#quitting) this.#cannotStart(error);
+        });
+    });
   }
 
   quit() {

@@ -27,7 +27,7 @@ export class Chromium {
   readonly #profileDir: string;
 
   /** Resolves once the browser answers. One that doesn't is killed when `signal` aborts. */
-  static async start(options: ChromiumOptions, signal: AbortSignal): Promise<Chromium> {
+  static async start(options: ChromiumOptions, signal: AbortSignal, spawned: () => void): Promise<Chromium> {
     await mkdir(options.profileDir, { recursive: true });
     const env = await environmentWithoutMenuTools(options.profileDir);
     // The browser of an application that was killed takes a moment to end, and holds the profile until then.
@@ -35,6 +35,7 @@ export class Chromium {
       signal.throwIfAborted();
       await mendProfile(options.profileDir);
       const chromium = new Chromium(options, env);
+      spawned();
       const kill = () => chromium.kill();
       signal.addEventListener('abort', kill);
       try {

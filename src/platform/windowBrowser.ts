@@ -34,8 +34,13 @@ export class WindowBrowser {
     this.server.isMistakenReload = () => this.hosts.some(host => host.isMistakenReload());
   }
 
-  /** `claimProfile` answers a profile folder that no other browser uses. */
-  start(claimProfile: () => Promise<string>, size = { width: 1440, height: 940 }): Promise<Chromium> {
+  /** `claimProfile` answers a profile folder that no other browser uses. `spawned` is called long before the browser
+   *  answers. */
+  start(
+    claimProfile: () => Promise<string>,
+    spawned: () => void,
+    size = { width: 1440, height: 940 },
+  ): Promise<Chromium> {
     return (this.#starting ??= (async () => {
       const executable = findChromium();
       const [profileDir] = await Promise.all([claimProfile(), this.server.listen()]);
@@ -43,6 +48,7 @@ export class WindowBrowser {
       const chromium = await Chromium.start(
         { executable, profileDir, pagePort: this.server.port, headless, size },
         this.#startGivenUp.signal,
+        spawned,
       );
       chromium.connection.onClose(() => {
         if (!this.#closing) this.died.emit();

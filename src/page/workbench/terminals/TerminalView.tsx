@@ -1,10 +1,10 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { copyText } from '../../kit/useCopy.ts';
 import { useAppStore } from '../../state/useApp.ts';
-import { TerminalSurface } from './TerminalSurface.ts';
+import type { TerminalSurface } from './TerminalSurface.ts';
 import './TerminalView.css';
 
 interface TerminalViewProps {
@@ -13,30 +13,41 @@ interface TerminalViewProps {
   active: boolean;
 }
 
+/** Brings much code, of which the window needs nothing to start. */
+export const loadTerminalSurface = () => import('./TerminalSurface.ts');
+
 export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
   const app = useAppStore();
   const hostRef = useRef<HTMLDivElement>(null);
-  const surfaceRef = useRef<TerminalSurface>(null);
+  const [surface, setSurface] = useState<TerminalSurface | null>(null);
   /** With the text that was selected. */
   const menu = useContextMenu<string>();
 
   useEffect(() => {
-    const surface = (surfaceRef.current = new TerminalSurface(id, hostRef.current!));
-    return () => surface.dispose();
+    let opened: TerminalSurface | undefined;
+    let isGone = false;
+    void loadTerminalSurface().then(({ TerminalSurface }) => {
+      if (!isGone) setSurface((opened = new TerminalSurface(id, hostRef.current!)));
+    });
+    return () => {
+      isGone = true;
+      opened?.dispose();
+    };
   }, [id]);
-  useEffect(() => surfaceRef.current?.setActive(active, app.get().panelAskedAt), [app, id, active]);
+  useEffect(() => surface?.setActive(active, app.get().panelAskedAt), [app, surface, active]);
 
   const choose = (action: (surface: TerminalSurface) => void) => () => {
     menu.close();
-    action(surfaceRef.current!);
-    surfaceRef.current!.focus();
+    if (!surface) return;
+    action(surface);
+    surface.focus();
   };
   return (
     <>
       <div
         ref={hostRef}
         className="terminal-panel terminal-view"
-        onContextMenu={event => menu.open(event, surfaceRef.current?.selection ?? '')}
+        onContextMenu={event => menu.open(event, surface?.selection ?? '')}
       />
       {menu.state && (
         <PopupMenu

@@ -73,15 +73,21 @@ test('skills about servers come only with one of these', async () => {
 });
 
 test('when there are too many skills, descriptions give way first, then skills', async () => {
-  await scratchHome();
   const names = Array.from({ length: 150 }, (_, index) => `skill-${String(index).padStart(3, '0')}`);
   const long = `description: ${'<'.repeat(300)}`;
-  await install('many', Object.fromEntries(names.map(name => [name, long])));
-  const skills = await pluginAgentSkills(new Set());
-  const described = skills.filter(({ description }) => description);
-  expect(described.length).toBeGreaterThan(5);
-  expect(skills.slice(0, described.length)).toEqual(described);
-  expect(skills.length).toBeGreaterThan(described.length);
-  expect(skills.length).toBeLessThan(names.length);
-  expect(JSON.stringify(skills).length).toBeLessThan(30_000);
+  const countsWithout: number[] = [];
+  // How much room the last description leaves depends on how long the home folder's path is.
+  for (const first of ['', `description: ${'<'.repeat(100)}`]) {
+    await scratchHome();
+    await install('many', Object.fromEntries(names.map((name, index) => [name, index ? long : first])));
+    const skills = await pluginAgentSkills(new Set());
+    const described = skills.filter(({ description }) => description?.includes('<'));
+    expect(described.length).toBeGreaterThan(5);
+    expect(skills.length).toBeLessThan(names.length);
+    expect(JSON.stringify(skills).length).toBeLessThan(30_000);
+    const after = skills.slice(skills.indexOf(described.at(-1)!) + 1);
+    expect(after.every(({ description }) => !description)).toBe(true);
+    countsWithout.push(after.length);
+  }
+  expect(Math.max(...countsWithout)).toBeGreaterThan(0);
 });

@@ -133,3 +133,13 @@ test('a damaged file is copied before anything is saved over it', async () => {
     expect(await readFile(path, 'utf8')).toContain('"defaultModel": "m"');
   }
 });
+
+test('a permission that another program changes is shown as it holds, and other changes leave it', async () => {
+  await scratchProject();
+  await saveGlobalSettings({ general: { textSize: 'large' } });
+  const approvalPolicy = { confirmDeletes: true, confirmCommands: false, confirmMcp: true };
+  await updateConfig(config => ({ ...config, approvalPolicy }));
+  expect((await getGlobalSettings()).general.terminalPermissionMode).toBe('always');
+  await saveGlobalSettings({ general: { textSize: 'small' } });
+  expect((await loadConfig()).approvalPolicy).toEqual(approvalPolicy);
+});

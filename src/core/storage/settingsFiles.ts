@@ -142,7 +142,12 @@ function syncCliConfigFromSettings(config: CliConfig, settings: SharedSettings):
 async function readGlobal(config: CliConfig, purpose: 'load' | 'change') {
   const warning = '[Desktop Settings] Failed to read global settings:';
   const content = await readUserSettings(getGlobalSettingsPath(), purpose, warning);
-  return mergeSettings(settingsFromCliConfig(config), normalizePartial(content));
+  const configured = settingsFromCliConfig(config);
+  const settings = mergeSettings(configured, normalizePartial(content));
+  // Runs go by the configuration, which the command-line program changes too; the copies here may be older.
+  const { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode } = configured.general;
+  Object.assign(settings.general, { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode });
+  return settings;
 }
 
 async function readProject(path: string, purpose: 'load' | 'change') {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
-import { configurePluginCatalog } from '../core/plugins/catalogState.ts';
+import { configurePluginCatalog } from '../core/plugins/catalog/catalogState.ts';
 import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/config.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';

@@ -20,8 +20,8 @@ import {
   desktopMcpAuthChallenges,
   desktopMcpSessionTokens,
   forgetSession,
-} from '../core/mcp/sessionTokens.ts';
-import { PluginAwareMcpManager } from '../core/plugins/pluginAwareMcpManager.ts';
+} from '../core/mcp/signIn/sessionTokens.ts';
+import { PluginAwareMcpManager } from '../core/plugins/servers/pluginAwareMcpManager.ts';
 import { plugins } from '../core/plugins/plugins.ts';
 import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';

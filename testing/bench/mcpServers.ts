@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
-import { ChatMcpManager } from '../../src/core/plugins/runMcpManager.ts';
+import { ChatMcpManager } from '../../src/core/plugins/servers/runMcpManager.ts';
 import { agentTools } from '../../src/core/tools/agentTools.ts';
 import { compare, limit } from '../bench.ts';
 

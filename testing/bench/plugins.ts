@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { listPlugins } from '../../src/core/plugins/pluginListing.ts';
-import { parseMarketplace } from '../../src/core/plugins/marketplaceLists.ts';
+import { parseMarketplace } from '../../src/core/plugins/marketplaces/marketplaceLists.ts';
 import { compare } from '../bench.ts';
 
 const REPEATS = 200;

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { copyCatalogTree } from '../../src/core/plugins/catalogPackage.ts';
+import { copyCatalogTree } from '../../src/core/plugins/catalog/catalogPackage.ts';
 import { useOwnTemporaryFolder } from '../temporaryFolder.ts';
 import { startGitHub } from './gitHub.ts';
 

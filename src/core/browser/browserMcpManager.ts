@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
 import type { RunMcpManagerOptions } from '../mcp/mcpManager.ts';
-import { ChatMcpManager } from '../plugins/runMcpManager.ts';
+import { ChatMcpManager } from '../plugins/servers/runMcpManager.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import type { BrowserBackend, BrowserToolResult } from './browserBackend.ts';
 import { BROWSER_SERVER, browserDescriptors } from './browserDescriptors.ts';

@@ -14,7 +14,7 @@ import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cl
 import { getDescriptorRoot } from './descriptorFiles.ts';
 import type { ApprovalForm } from './mcpManager.ts';
 import type { ServerConfig } from './serverConfig.ts';
-import { forgetSession } from './sessionTokens.ts';
+import { forgetSession } from './signIn/sessionTokens.ts';
 
 const program = join(import.meta.dirname, '../../../testing/mcp/server.mjs');
 const server = (settings: object = {}, more: object = {}) => ({

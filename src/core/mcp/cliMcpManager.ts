@@ -17,9 +17,9 @@ import {
 import { HiddenSecrets } from './hiddenSecrets.ts';
 import { readMcpServerConfigs } from './mcpConfigFile.ts';
 import type { ApprovalForm, McpManager } from './mcpManager.ts';
-import type { McpSignInInput } from './mcpSignIn.ts';
+import type { McpSignInInput } from './signIn/mcpSignIn.ts';
 import { askToApprove, withoutUnapproved } from './projectApprovals.ts';
-import { savedCredentialName, sessionKey } from './savedCredentialName.ts';
+import { savedCredentialName, sessionKey } from './signIn/savedCredentialName.ts';
 import {
   isSameConfig,
   mergeSources,
@@ -31,7 +31,7 @@ import {
   type ServerConfig,
   type UrlServerConfig,
 } from './serverConfig.ts';
-import { sharedSignInsOf } from './sessionTokens.ts';
+import { sharedSignInsOf } from './signIn/sessionTokens.ts';
 
 export interface McpManagerOptions {
   /** Names that no configured server may take. */
@@ -216,7 +216,7 @@ export class CliMcpManager implements McpManager {
 
   /** Has the user sign in; answers the credential. */
   protected async authorize(_entry: McpServerEntry, input: McpSignInInput): Promise<string> {
-    return (await import('./mcpSignIn.ts')).signInToMcp(input);
+    return (await import('./signIn/mcpSignIn.ts')).signInToMcp(input);
   }
 
   /** True for a server that must not even be asked without a credential. */

@@ -8,7 +8,7 @@ import {
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { CLI_VERSION } from '../storage/config.ts';
-import { LEFT_DESTINATION } from './grantFetch.ts';
+import { LEFT_DESTINATION } from './signIn/grantFetch.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
 import { LONGEST_MESSAGE, StdioTransport } from './stdioTransport.ts';
 

@@ -5,9 +5,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { OAuthProvider } from '../../../testing/oauthProvider.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { CliMcpManager, type McpServerEntry } from './cliMcpManager.ts';
-import { dcrGrantPrefix } from './grants.ts';
-import type { McpSignInInput } from './mcpSignIn.ts';
-import { dcrFetch, encodeDcrGrant } from './publicOAuth.ts';
+import { dcrGrantPrefix } from './signIn/grants.ts';
+import type { McpSignInInput } from './signIn/mcpSignIn.ts';
+import { dcrFetch, encodeDcrGrant } from './signIn/publicOAuth.ts';
 
 /** Keeps what is needed to renew a sign-in. */
 class RenewingManager extends CliMcpManager {

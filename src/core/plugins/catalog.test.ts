@@ -3,9 +3,9 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { declaredSecret, validEntry } from './catalogEntry.ts';
-import { CATALOG_INDEX_FILE, readEntries, verifyCatalog } from './catalogIndex.ts';
-import { assertManifest, copyCatalogTree } from './catalogPackage.ts';
+import { declaredSecret, validEntry } from './catalog/catalogEntry.ts';
+import { CATALOG_INDEX_FILE, readEntries, verifyCatalog } from './catalog/catalogIndex.ts';
+import { assertManifest, copyCatalogTree } from './catalog/catalogPackage.ts';
 
 const url = 'https://mcp.acme.example/mcp';
 const entry = {

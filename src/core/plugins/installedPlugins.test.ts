@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { CatalogEntry } from './catalogEntry.ts';
+import type { CatalogEntry } from './catalog/catalogEntry.ts';
 import {
   installedEntries,
   installedPlugins,
@@ -10,7 +10,7 @@ import {
   installFolder,
   pluginServerSource,
 } from './installedPlugins.ts';
-import { DISABLED_FILE, RECEIPT_FILE } from './packageFiles.ts';
+import { DISABLED_FILE, RECEIPT_FILE } from './download/packageFiles.ts';
 
 const entryOf = (id: string): CatalogEntry => ({
   id,

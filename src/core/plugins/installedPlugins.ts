@@ -5,11 +5,11 @@ import type { McpConfigSource } from '../mcp/serverConfig.ts';
 import { isMissingFileError, readTextIfPresent } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { getOrvanteelHomeDir, hashText } from '../storage/identity.ts';
-import { isEntrySlug, isObjectId, validEntry, type CatalogEntry } from './catalogEntry.ts';
-import { assertManifest } from './catalogPackage.ts';
-import { currentEntries } from './catalogState.ts';
-import { validCommunityEntry, type CommunityEntry } from './communityEntry.ts';
-import { DISABLED_FILE, RECEIPT_FILE } from './packageFiles.ts';
+import { isEntrySlug, isObjectId, validEntry, type CatalogEntry } from './catalog/catalogEntry.ts';
+import { assertManifest } from './catalog/catalogPackage.ts';
+import { currentEntries } from './catalog/catalogState.ts';
+import { validCommunityEntry, type CommunityEntry } from './community/communityEntry.ts';
+import { DISABLED_FILE, RECEIPT_FILE } from './download/packageFiles.ts';
 import { readTogether } from './readTogether.ts';
 
 export type PluginEntry = CatalogEntry | CommunityEntry;

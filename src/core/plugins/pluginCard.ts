@@ -1,5 +1,5 @@
 import type { PluginCard } from '../../protocol/prompts.ts';
-import { pluginCatalog } from './catalogState.ts';
+import { pluginCatalog } from './catalog/catalogState.ts';
 import { installedPlugins, pluginServerName } from './installedPlugins.ts';
 import { listingRow } from './pluginRows.ts';
 

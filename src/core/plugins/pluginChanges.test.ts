@@ -5,11 +5,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { publishRepository } from '../../../testing/publicRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { SCHEMA_ORIGIN, writeExampleCatalog } from '../../../testing/service/examplePlugins.ts';
-import { CATALOG_INDEX_FILE } from './catalogIndex.ts';
-import { communityDataFolder } from './communityDownload.ts';
-import { inspectPlugin } from './communityPlugins.ts';
+import { CATALOG_INDEX_FILE } from './catalog/catalogIndex.ts';
+import { communityDataFolder } from './community/communityDownload.ts';
+import { inspectPlugin } from './community/communityPlugins.ts';
 import { busyPlugins, installedPlugins, installFolder, pluginsFolder } from './installedPlugins.ts';
-import { saveMarketplace } from './marketplaces.ts';
+import { saveMarketplace } from './marketplaces/marketplaces.ts';
 import { changePlugin } from './pluginChanges.ts';
 import { listPlugins } from './pluginListing.ts';
 

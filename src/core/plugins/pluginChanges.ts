@@ -3,13 +3,13 @@ import { dirname, join } from 'node:path';
 import type { PluginChange } from '../../protocol/plugins.ts';
 import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
-import type { CatalogEntry } from './catalogEntry.ts';
-import { assertManifest, copyCatalogTree } from './catalogPackage.ts';
-import { entriesIn, pluginCatalog } from './catalogState.ts';
-import { communityDataFolder, downloadCommunityPlugin } from './communityDownload.ts';
-import { communityFailure } from './communityPlugins.ts';
-import { cancelPluginAttempts } from './connectionAttempts.ts';
-import { downloadPackage } from './gitHubPackage.ts';
+import type { CatalogEntry } from './catalog/catalogEntry.ts';
+import { assertManifest, copyCatalogTree } from './catalog/catalogPackage.ts';
+import { entriesIn, pluginCatalog } from './catalog/catalogState.ts';
+import { communityDataFolder, downloadCommunityPlugin } from './community/communityDownload.ts';
+import { communityFailure } from './community/communityPlugins.ts';
+import { cancelPluginAttempts } from './servers/connectionAttempts.ts';
+import { downloadPackage } from './catalog/gitHubPackage.ts';
 import {
   busyPlugins,
   installedEntries,
@@ -19,10 +19,10 @@ import {
   type PluginEntry,
 } from './installedPlugins.ts';
 import { communityIdPrefix } from './listingTexts.ts';
-import { DISABLED_FILE, RECEIPT_FILE } from './packageFiles.ts';
-import { forgetReviewed, reviewedPlugins } from './reviewedPlugins.ts';
-import { removeSavedToolLists } from './savedToolLists.ts';
-import { clearChildSecret, forgetGoogleSignIn, forgetServerSignIn } from './serverSignIns.ts';
+import { DISABLED_FILE, RECEIPT_FILE } from './download/packageFiles.ts';
+import { forgetReviewed, reviewedPlugins } from './community/reviewedPlugins.ts';
+import { removeSavedToolLists } from './servers/savedToolLists.ts';
+import { clearChildSecret, forgetGoogleSignIn, forgetServerSignIn } from './servers/serverSignIns.ts';
 
 /** Never read as an installed plugin. */
 const STAGING_PREFIX = '.install-';

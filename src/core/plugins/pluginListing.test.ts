@@ -3,14 +3,19 @@ import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { publishRepository } from '../../../testing/publicRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { sheetsUrl } from '../mcp/googleDesktopConfig.ts';
-import type { CatalogEntry } from './catalogEntry.ts';
-import { CATALOG_INDEX_FILE } from './catalogIndex.ts';
-import { addMarketplace, checkForPlugins, dropMarketplace, inspectPlugin } from './communityPlugins.ts';
+import { sheetsUrl } from '../mcp/signIn/googleDesktopConfig.ts';
+import type { CatalogEntry } from './catalog/catalogEntry.ts';
+import { CATALOG_INDEX_FILE } from './catalog/catalogIndex.ts';
+import {
+  addMarketplace,
+  checkForPlugins,
+  dropMarketplace,
+  inspectPlugin,
+} from './community/communityPlugins.ts';
 import { installFolder, listingFingerprint, type PluginEntry } from './installedPlugins.ts';
-import { RECEIPT_FILE } from './packageFiles.ts';
+import { RECEIPT_FILE } from './download/packageFiles.ts';
 import { listPlugins } from './pluginListing.ts';
-import { reviewedPlugins } from './reviewedPlugins.ts';
+import { reviewedPlugins } from './community/reviewedPlugins.ts';
 
 const url = 'https://mcp.acme.example/';
 

@@ -1,8 +1,8 @@
 import type { PluginListSnapshot } from '../../protocol/plugins.ts';
-import type { CatalogEntry } from './catalogEntry.ts';
-import { entriesIn, pluginCatalog } from './catalogState.ts';
+import type { CatalogEntry } from './catalog/catalogEntry.ts';
+import { entriesIn, pluginCatalog } from './catalog/catalogState.ts';
 import { installedPlugins, type InstalledPlugin } from './installedPlugins.ts';
-import { readMarketplaces } from './marketplaces.ts';
+import { readMarketplaces } from './marketplaces/marketplaces.ts';
 import { listingRow, marketplaceRow } from './pluginRows.ts';
 
 /** All plugins that there are: those of the default catalogue, the installed ones, and those of the marketplaces. */

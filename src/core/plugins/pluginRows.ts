@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import type { PluginListingRow } from '../../protocol/plugins.ts';
 import { cutText, parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError, readTextIfPresent } from '../storage/atomicWrites.ts';
-import { catalogDirectory } from './catalogPackage.ts';
-import { connectForms, connectionKinds, presentedPolicies } from './connectForms.ts';
+import { catalogDirectory } from './catalog/catalogPackage.ts';
+import { connectForms, connectionKinds, presentedPolicies } from './servers/connectForms.ts';
 import { imageUrl, maxIconBytes } from './imageUrl.ts';
 import { installFolder, listingFingerprint, type PluginEntry } from './installedPlugins.ts';
 import { listingText } from './listingTexts.ts';
-import type { MarketplaceListing, SavedMarketplace } from './marketplaceLists.ts';
+import type { MarketplaceListing, SavedMarketplace } from './marketplaces/marketplaceLists.ts';
 import { skillsOf } from './pluginSkills.ts';
 
 const MAX_CATALOG_ICON_BYTES = 64 * 1024;

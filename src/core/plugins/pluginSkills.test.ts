@@ -2,9 +2,9 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { CatalogEntry } from './catalogEntry.ts';
+import type { CatalogEntry } from './catalog/catalogEntry.ts';
 import { installFolder } from './installedPlugins.ts';
-import { DISABLED_FILE, RECEIPT_FILE } from './packageFiles.ts';
+import { DISABLED_FILE, RECEIPT_FILE } from './download/packageFiles.ts';
 import { pluginAgentSkills, pluginSkills } from './pluginSkills.ts';
 
 /** `skills` has the front matter of each by its name. */

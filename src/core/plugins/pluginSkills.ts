@@ -12,7 +12,7 @@ import {
   type InstalledPlugin,
   type PluginEntry,
 } from './installedPlugins.ts';
-import { frontMatter } from './pluginFrontMatter.ts';
+import { frontMatter } from './download/pluginFrontMatter.ts';
 
 /** Of a file's text; what describes the skill stands there. */
 const TOP_LENGTH = 8192;

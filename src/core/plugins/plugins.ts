@@ -1,15 +1,15 @@
-import { cancelPluginAttempts, closePluginAttempt, openPluginAttempt } from './connectionAttempts.ts';
+import { cancelPluginAttempts, closePluginAttempt, openPluginAttempt } from './servers/connectionAttempts.ts';
 import { pluginCard } from './pluginCard.ts';
 import type { PluginServices } from './pluginServices.ts';
 import { pluginAgentSkills, pluginSkills } from './pluginSkills.ts';
-import { disconnectPlugin, PluginConnectionManager, pluginServers } from './serverConnections.ts';
+import { disconnectPlugin, PluginConnectionManager, pluginServers } from './servers/serverConnections.ts';
 import {
   pluginBearerBlocksOAuth,
   pluginChildPhase,
   pluginGoogleAppPhase,
   pluginNeedsItsPage,
   pluginRegistrationPhase,
-} from './serverPhases.ts';
+} from './servers/serverPhases.ts';
 
 /** The installed plugins, for chats and settings. */
 export const plugins: PluginServices = {

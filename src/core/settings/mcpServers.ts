@@ -1,8 +1,8 @@
 import { resolve } from 'node:path';
 import type { McpOverview, McpServerConfig } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
-import { desktopCredentials } from '../mcp/desktopCredentials.ts';
-import { savedCredentialName } from '../mcp/savedCredentialName.ts';
+import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
+import { savedCredentialName } from '../mcp/signIn/savedCredentialName.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
 import {
   getMcpConfigPath,

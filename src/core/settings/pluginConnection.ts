@@ -1,7 +1,7 @@
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
-import { CLIENT_INCOMPLETE } from '../mcp/byoOAuth.ts';
+import { CLIENT_INCOMPLETE } from '../mcp/signIn/byoOAuth.ts';
 import { isMcpAuthCancelled } from '../mcp/mcpManager.ts';
 import { NEEDS_TOKEN } from '../mcp/reviewedChildren.ts';
 import { pluginServerName } from '../plugins/installedPlugins.ts';

@@ -5,7 +5,7 @@ import { freePort, OAuthProvider } from '../../../testing/oauthProvider.ts';
 import { installReviewedServer } from '../../../testing/reviewedServer.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
-import type { CatalogEntry } from '../plugins/catalogEntry.ts';
+import type { CatalogEntry } from '../plugins/catalog/catalogEntry.ts';
 import type * as Credentials from '../storage/credentials.ts';
 
 // The addresses of Google are settings of the build, read when it starts.
@@ -30,14 +30,14 @@ vi.mock('../storage/credentials.ts', async importOriginal => ({
   getCredentialStore: () => stored.current,
 }));
 const { CredentialStore } = await import('../storage/credentials.ts');
-const { dcrGrantPrefix } = await import('../mcp/grants.ts');
-const { publishPublicGrant } = await import('../mcp/renewedGrants.ts');
-const { desktopMcpSessionTokens } = await import('../mcp/sessionTokens.ts');
+const { dcrGrantPrefix } = await import('../mcp/signIn/grants.ts');
+const { publishPublicGrant } = await import('../mcp/signIn/renewedGrants.ts');
+const { desktopMcpSessionTokens } = await import('../mcp/signIn/sessionTokens.ts');
 const { communityId } = await import('../plugins/listingTexts.ts');
 const { installFolder } = await import('../plugins/installedPlugins.ts');
 const { changePlugin } = await import('../plugins/pluginChanges.ts');
 const { plugins } = await import('../plugins/plugins.ts');
-const { ChatMcpManager } = await import('../plugins/runMcpManager.ts');
+const { ChatMcpManager } = await import('../plugins/servers/runMcpManager.ts');
 const { changePluginConnection } = await import('./pluginConnection.ts');
 
 const input = { type: 'string', sensitive: true, required: true, title: 'Token', help: 'Help' } as const;

@@ -3,10 +3,10 @@ import {
   checkForPlugins,
   dropMarketplace,
   inspectPlugin,
-} from '../../core/plugins/communityPlugins.ts';
+} from '../../core/plugins/community/communityPlugins.ts';
 import { changePlugin } from '../../core/plugins/pluginChanges.ts';
 import { listPlugins } from '../../core/plugins/pluginListing.ts';
-import { usesOwnGoogleApp } from '../../core/plugins/serverPhases.ts';
+import { usesOwnGoogleApp } from '../../core/plugins/servers/serverPhases.ts';
 import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
 

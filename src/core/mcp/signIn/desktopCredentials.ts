@@ -1,0 +1,29 @@
+import { getCredentialStore, type CredentialStore } from '../../storage/credentials.ts';
+
+/** The end of what is being done with each credential, by its name. */
+const lastWorkByName = new Map<string, Promise<unknown>>();
+
+/** Runs the work once all earlier work on this credential has ended, however it ended. */
+export function queuedCredential<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
+  const result = (lastWorkByName.get(name) ?? Promise.resolve()).then(work);
+  const end = result.then(
+    () => {},
+    () => {},
+  );
+  lastWorkByName.set(name, end);
+  void end.then(() => {
+    if (lastWorkByName.get(name) === end) lastWorkByName.delete(name);
+  });
+  return result;
+}
+
+const credentials: Pick<CredentialStore, 'read' | 'write' | 'delete'> = {
+  read: name => getCredentialStore('desktop').read(name),
+  write: (name, value) => queuedCredential(name, () => getCredentialStore('desktop').write(name, value)),
+  delete: name => queuedCredential(name, () => getCredentialStore('desktop').delete(name)),
+};
+
+/** Where MCP servers' secrets are saved. What is written last stays, even when it was quicker than what came before. */
+export function desktopCredentials() {
+  return credentials;
+}

@@ -1,0 +1,113 @@
+import { resolve } from 'node:path';
+import { getCredentialStore } from '../../storage/credentials.ts';
+import { queuedCredential } from './desktopCredentials.ts';
+import { RENEWAL_NOT_SAVED } from './grantRenewal.ts';
+import { byoGrantId, googleGrantId, latestGrants, publicGrantId } from './grants.ts';
+import { mcpCredentialName } from './savedCredentialName.ts';
+import { desktopMcpAuthChallenges, desktopMcpSessionTokens, forgetSession } from './sessionTokens.ts';
+
+// A renewed grant takes the place of the older one wherever that is held: the older one may not work any more.
+
+export const publishPublicGrant = (next: string) => publishByKind('public', next);
+export const publishByoGrant = (next: string) => publishByKind('byo', next);
+export const publishGoogleGrant = (next: string) => publishByKind('google', next);
+
+// What was renewed before its sign-in was finished, and so was known to nobody yet.
+
+export const syncPublicGrants = () => syncByKind('public');
+export const syncByoGrants = () => syncByKind('byo');
+export const syncGoogleGrants = () => syncByKind('google');
+
+/** Hands the grant to every server whose credential `matches`, and saves it. */
+async function publishGrant(next: string, matches: (credential: string) => boolean): Promise<void> {
+  const keys = [...desktopMcpSessionTokens].filter(([, held]) => matches(held)).map(([key]) => key);
+  for (const key of keys) desktopMcpSessionTokens.set(key, next);
+  await saveRenewedGrant(keys, next);
+}
+
+/** The keys are session keys. */
+async function saveRenewedGrant(keys: string[], next: string): Promise<void> {
+  const saved = await Promise.allSettled(keys.map(key => saveForServer(key, next)));
+  const failed = saved.find(result => result.status === 'rejected');
+  if (failed) throw new Error(RENEWAL_NOT_SAVED, { cause: failed.reason });
+}
+
+/** Servers whose sign-in is being forgotten: nothing may be saved for them any more. */
+const leavingServers = new Set<string>();
+
+/**
+ * Drops the server's sign-in from everything that runs, after `deleteSaved` has deleted what is stored of it. That may
+ * fail: the sign-in is dropped all the same, and the failure is told afterwards.
+ */
+export async function forgetSavedSession(
+  sourcePath: string,
+  serverName: string,
+  isRemoved: boolean,
+  deleteSaved: () => Promise<unknown>,
+): Promise<void> {
+  const leaving = leavingKey(sourcePath, serverName);
+  leavingServers.add(leaving);
+  try {
+    await deleteSaved();
+  } finally {
+    await forgetSession(
+      desktopMcpSessionTokens,
+      desktopMcpAuthChallenges,
+      sourcePath,
+      serverName,
+      isRemoved,
+    ).finally(() => leavingServers.delete(leaving));
+  }
+}
+
+async function saveForServer(key: string, next: string) {
+  const [, sourcePath, serverName] = JSON.parse(key) as string[];
+  const name = mcpCredentialName(key);
+  const store = getCredentialStore('desktop');
+  await queuedCredential(name, async () => {
+    // Decided only now: the user may have signed out while earlier work was waited for.
+    const isWanted =
+      desktopMcpSessionTokens.get(key) === next && !leavingServers.has(leavingKey(sourcePath!, serverName!));
+    if (!isWanted) return;
+    try {
+      await store.write(name, next);
+    } catch (error) {
+      // Without a keyring nothing was saved, and the sign-in lasts until the application quits.
+      const isNoneSaved = (await store.read(name).catch(() => undefined)) === null;
+      if (isNoneSaved) return;
+      // What is saved can't be renewed any more.
+      await store.delete(name).catch(() => {});
+      throw error;
+    }
+  });
+}
+
+function leavingKey(sourcePath: string, serverName: string) {
+  return JSON.stringify([resolve(sourcePath), serverName]);
+}
+
+type GrantKind = keyof typeof latestGrants;
+
+const grantId: Record<GrantKind, (credential: string) => string | undefined> = {
+  google: googleGrantId,
+  byo: byoGrantId,
+  public: publicGrantId,
+};
+
+async function publishByKind(kind: GrantKind, next: string) {
+  const idOf = grantId[kind];
+  const id = idOf(next);
+  const holdsSecret = kind === 'byo' && next.includes('client_secret');
+  if (id && !holdsSecret) await publishGrant(next, held => idOf(held) === id);
+}
+
+async function syncByKind(kind: GrantKind) {
+  for (const held of new Set(desktopMcpSessionTokens.values())) {
+    const latest = latestGrants[kind].get(grantId[kind](held) ?? '');
+    if (!latest || latest === held) continue;
+    await publishByKind(kind, latest).catch(error => {
+      // It works until the application quits, and whoever has just signed in may have had nothing to do with it.
+      console.warn('[Desktop] Could not save a renewed sign-in:', error);
+    });
+  }
+}

@@ -1,0 +1,43 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { scratchHome } from '../../../../testing/scratchHome.ts';
+import { ChatMcpManager } from './runMcpManager.ts';
+
+const program = join(import.meta.dirname, '../../../../testing/mcp/server.mjs');
+
+test('a stopped run waits neither for a tool nor for a server that is slow to start', async () => {
+  const home = await scratchHome();
+  await mkdir(join(home, '.orvanteel'));
+  const configure = (settings: object) => {
+    const mcpServers = { a: { command: process.execPath, args: [program, JSON.stringify(settings)] } };
+    return writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
+  };
+  const openRun = () => {
+    const manager = new ChatMcpManager({
+      workspaceTrusted: true,
+      serverEnabled: {},
+      runId: 'run',
+      workspaceRoot: home,
+      projectRoot: home,
+      canAskUser: () => false,
+      approvalForms: { version: '1', choose: async () => undefined },
+      orvanteelGoogleApp: true,
+    });
+    onTestFinished(() => manager.dispose());
+    return manager;
+  };
+
+  await configure({});
+  const run = openRun();
+  await run.prepareForChat(home);
+  const call = run.callTool(home, 'a', 'wait', {});
+  setTimeout(() => run.cancel(), 100);
+  await expect(call).rejects.toThrow('Browser session ended.');
+
+  await configure({ startMs: 60_000 });
+  const next = openRun();
+  const preparation = next.prepareForChat(home);
+  next.cancel();
+  await expect(preparation).rejects.toThrow('aborted');
+});

@@ -215,7 +215,7 @@ function ItemContent({ icon, label, shortcut, marked }: ItemContent & { marked?:
   );
 }
 
-export function enabledMenuButtons(menu: Element | null): HTMLButtonElement[] {
+function enabledMenuButtons(menu: Element | null): HTMLButtonElement[] {
   return [...(menu?.querySelectorAll<HTMLButtonElement>('button:not(:disabled)') ?? [])];
 }
 

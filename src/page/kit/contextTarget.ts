@@ -1,8 +1,7 @@
 import { isWebAddress } from './openExternal.ts';
 
 /** A selection to come back to: in a text field as offsets, elsewhere as a range of the document. */
-export type SavedSelection =
-  { kind: 'offsets'; start: number; end: number } | { kind: 'range'; range: Range };
+type SavedSelection = { kind: 'offsets'; start: number; end: number } | { kind: 'range'; range: Range };
 
 /** What a right click hit, as far as there is something to do with it. */
 export type ContextTarget =

@@ -13,7 +13,7 @@ export type Edges = Pick<DOMRect, 'top' | 'bottom' | 'left' | 'right'>;
 /** Nothing that floats comes closer to the window's edge. */
 const MARGIN = 8;
 
-export interface MenuPlacement {
+interface MenuPlacement {
   left: number;
   top?: number;
   /** From the window's bottom. */

@@ -6,7 +6,7 @@ const YEAR = 365 * DAY;
 type Unit = 'now' | 'minute' | 'hour' | 'day' | 'year';
 
 /** How long ago it was, in the largest unit that fits; what lies ahead counts as now. */
-export function relativeTimeParts(at: string, now: number): { unit: Unit; count: number } | null {
+function relativeTimeParts(at: string, now: number): { unit: Unit; count: number } | null {
   const passed = now - Date.parse(at);
   if (Number.isNaN(passed)) return null;
   if (passed < MINUTE) return { unit: 'now', count: 0 };

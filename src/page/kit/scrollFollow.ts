@@ -3,7 +3,7 @@ import type { ReadingPosition } from './readingPosition.ts';
 /** So near to the end, the view follows again, and the way down needs no button. */
 const FOLLOW_THRESHOLD_PX = 80;
 /** So far from the end, it offers the button. */
-export const JUMP_BUTTON_THRESHOLD_PX = 200;
+const JUMP_BUTTON_THRESHOLD_PX = 200;
 
 /** At the end, or at the place to return to. */
 const TOLERANCE = 1;

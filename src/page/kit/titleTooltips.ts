@@ -1,7 +1,7 @@
 import { onOneLine } from '../../protocol/values.ts';
 import type { Edges } from './placement.ts';
 
-export const TOOLTIP_DELAY_MS = 500;
+const TOOLTIP_DELAY_MS = 500;
 
 export interface ShownTooltip {
   text: string;

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState, type SyntheticEvent } from 'react';
 import type { Point } from './placement.ts';
 
-export interface ContextMenuState<Target> {
+interface ContextMenuState<Target> {
   position: Point;
   /** What the menu is about: the row, file or tab. */
   target: Target;
@@ -10,7 +10,7 @@ export interface ContextMenuState<Target> {
   toggle: boolean;
 }
 
-export interface ContextMenu<Target> {
+interface ContextMenu<Target> {
   state: ContextMenuState<Target> | null;
   /** "pointer" places the menu where the mouse is, "element" below the button that the handler belongs to. */
   open(event: SyntheticEvent<HTMLElement>, target: Target, mode?: 'pointer' | 'element'): void;

@@ -39,7 +39,7 @@ export interface PluginsPageState {
   addingNumber: number;
 }
 
-export interface MarketplaceRequest {
+interface MarketplaceRequest {
   /** What its field begins with. */
   repo: string;
   note?: string;

@@ -6,7 +6,7 @@ const repoByKnownName: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** What an install text, such as "deploy@acme", leads to. */
-export type InstallTarget =
+type InstallTarget =
   | { kind: 'plugin'; id: string }
   | { kind: 'search'; query: string; error: string }
   /** Its marketplace has to be added first. */

@@ -30,7 +30,7 @@ const PREVIEW_COUNT = 6;
 export const PAGE_SIZE = 100;
 
 /** A plugin can be known without being offered any more. */
-export function listedPlugins(plugins: PluginListingRow[]): PluginListingRow[] {
+function listedPlugins(plugins: PluginListingRow[]): PluginListingRow[] {
   return plugins.filter(({ community }) => !community?.unlisted);
 }
 

@@ -44,7 +44,7 @@ function placeItem(rows: TranscriptRow[], item: ActivityItem) {
   return (mayBeAnnounced && fillPendingExploreItem(rows, item)) || addExploreItem(rows, item);
 }
 
-export function addExploreItem(rows: TranscriptRow[], item: ActivityItem): TranscriptRow[] {
+function addExploreItem(rows: TranscriptRow[], item: ActivityItem): TranscriptRow[] {
   if (item.key) {
     for (const index of exploreRowsAtEnd(rows)) {
       const row = rows[index] as ToolActivityRow;
@@ -91,7 +91,7 @@ export function fillPendingExploreItem(
   );
 }
 
-export function addActivityItem(rows: TranscriptRow[], item: ActivityItem): TranscriptRow[] {
+function addActivityItem(rows: TranscriptRow[], item: ActivityItem): TranscriptRow[] {
   if (item.key && hasFinishedItem(rows, item)) return rows;
   const index = findActivityRow(rows, item);
   if (index !== -1) {
@@ -113,7 +113,7 @@ function hasFinishedItem(rows: TranscriptRow[], item: ActivityItem) {
 }
 
 /** The position of the row that a step which isn't exploration joins, or -1. */
-export function findActivityRow(rows: TranscriptRow[], item: ActivityItem): number {
+function findActivityRow(rows: TranscriptRow[], item: ActivityItem): number {
   const index = lastSolidRowIndex(rows);
   const row = rows[index];
   if (row?.type !== 'tool_activity' || row.group !== item.group) return -1;
@@ -173,7 +173,7 @@ function statusOf(row: ToolActivityRow, items: ActivityItem[]): ToolActivityRow[
 
 const endStatus = (items: ActivityItem[]) => (items.some(({ error }) => error) ? 'failed' : 'completed');
 
-export interface CompletionOptions {
+interface CompletionOptions {
   /** Leaves rows alone in which a step still runs. */
   keepStreamingProgress?: boolean;
   /** Leaves groups of exploration steps open. */
@@ -214,7 +214,7 @@ export function appendReasoningToGroup(
   return [...messages, newActivityRow('explore', appendReasoningItem(items, delta, done))];
 }
 
-export function appendReasoningItem(items: ActivityItem[], delta: string, done: boolean): ActivityItem[] {
+function appendReasoningItem(items: ActivityItem[], delta: string, done: boolean): ActivityItem[] {
   const last = items.at(-1);
   if (last?.kind === 'reasoning') {
     const continued = withFields(last, continueThought({ ...last, text: last.text ?? '' }, delta, done));
@@ -251,7 +251,7 @@ export function continueThought(
 }
 
 /** The exploration steps at the end that stand alone. `messages` are the rows before them. */
-export function collectPendingExplore(
+function collectPendingExplore(
   rows: TranscriptRow[],
   { includeReasoning = true } = {},
 ): { messages: TranscriptRow[]; items: ActivityItem[]; pendingToolCount: number } {
@@ -287,7 +287,7 @@ export function reasoningItemFromRow({
   };
 }
 
-export function mergeActivityItems(items: ActivityItem[], added: ActivityItem[]): ActivityItem[] {
+function mergeActivityItems(items: ActivityItem[], added: ActivityItem[]): ActivityItem[] {
   return added.reduce(mergeActivityItem, items);
 }
 
@@ -298,7 +298,7 @@ function mergeActivityItem(items: ActivityItem[], item: ActivityItem): ActivityI
   return index === -1 ? [...items, item] : items.with(index, withFields(items[index]!, item));
 }
 
-export function finishStreamingItems(items: ActivityItem[]): ActivityItem[] {
+function finishStreamingItems(items: ActivityItem[]): ActivityItem[] {
   return changeItems(items, item => {
     if (!item.streaming) return item;
     return item.kind === 'reasoning' ? { ...item, ...stoppedNow(item) } : { ...item, streaming: false };
@@ -313,13 +313,13 @@ function finishThoughts(items: ActivityItem[]) {
 }
 
 /** The position of the group that the next exploration step joins, or -1. */
-export function openExploreGroupIndex(rows: TranscriptRow[]): number {
+function openExploreGroupIndex(rows: TranscriptRow[]): number {
   const index = lastSolidRowIndex(rows);
   return isOpenExploreGroup(rows[index]) ? index : -1;
 }
 
 /** An exploration step that has not been grouped yet. */
-export function isPendingExploreRow(row: TranscriptRow | undefined): boolean {
+function isPendingExploreRow(row: TranscriptRow | undefined): boolean {
   return (
     row?.type === 'tool_activity' &&
     row.pendingExplore === true &&

@@ -139,7 +139,7 @@ function mergeFileEditProgress(
   });
 }
 
-export interface FileEditResult {
+interface FileEditResult {
   tool?: string;
   kind?: FileEditKind;
   toolId?: string;
@@ -286,7 +286,7 @@ export function fileEditKind(tool: string | undefined): FileEditKind {
 }
 
 /** Empty for the words that stand for a path not yet known. */
-export function normalizeEditPath(path: string | undefined): string {
+function normalizeEditPath(path: string | undefined): string {
   const normalized = (path ?? '').trim().replaceAll('\\', '/').replace(/^\.\//, '');
   return /^(unknown )?file$/i.test(normalized) ? '' : normalized;
 }

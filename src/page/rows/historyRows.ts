@@ -32,7 +32,7 @@ import {
 } from './toolResults.ts';
 
 /** A failed call that has no row of its own; it becomes an activity item. */
-export interface ToolFailureRow {
+interface ToolFailureRow {
   id: string;
   type: 'tool_failure';
   toolCallId?: string;
@@ -43,7 +43,7 @@ export interface ToolFailureRow {
 
 type BuiltRow = TranscriptRow | ToolFailureRow;
 
-export type ToolCallIndex = Map<string, { tool: string; args: ToolArguments; assistantText?: string }>;
+type ToolCallIndex = Map<string, { tool: string; args: ToolArguments; assistantText?: string }>;
 
 /** The transcript of a history, grouped as it was while it happened. */
 export function historyToRows(
@@ -150,7 +150,7 @@ function assistantRows(message: CanonicalMessage, id: string, workspaceName: str
 }
 
 /** The calls of a message that show as activity items; nothing when there are none. */
-export function toolCallActivityRow(
+function toolCallActivityRow(
   rowId: string,
   toolCalls: ToolCall[],
   workspaceName: string,
@@ -231,7 +231,7 @@ const isFileEditPreview = (value: unknown): value is FileEditPreview =>
   isObject(value) && Array.isArray(value.rows);
 
 /** Marks for the model where a turn stopped; the user has seen the error itself. */
-export const isBackendErrorBoundary = ({ localMeta }: CanonicalMessage): boolean =>
+const isBackendErrorBoundary = ({ localMeta }: CanonicalMessage): boolean =>
   localMeta?.desktopInternalBoundary === 'backend_error';
 
 const stoppedWithError = /^Stopped with error: .+$/;
@@ -257,7 +257,7 @@ export function isHiddenAssistantMessage(
 }
 
 /** Puts the activity of a history through the same steps as that of a running turn. */
-export function regroupActivityRows(rows: BuiltRow[], workspaceName: string): TranscriptRow[] {
+function regroupActivityRows(rows: BuiltRow[], workspaceName: string): TranscriptRow[] {
   const regrouped: TranscriptRow[] = [];
   // Nothing reaches back over an ask, and only a failure over any other row. So a long history is not walked
   // through again for each of its rows.

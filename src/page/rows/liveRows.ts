@@ -2,7 +2,7 @@ import type { Timing, TranscriptRow } from './types.ts';
 import { changeRows, removeRows, withFields } from './rowList.ts';
 import { eventTime } from './eventTime.ts';
 
-export function isThinkingRow(row: TranscriptRow | undefined): boolean {
+function isThinkingRow(row: TranscriptRow | undefined): boolean {
   return row?.type === 'status' && (row.id === 'thinking' || /^thinking/i.test(row.text));
 }
 

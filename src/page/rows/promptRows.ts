@@ -49,7 +49,7 @@ function askedFields({ kind, title, body, details }: ApprovalRequest) {
   }
 }
 
-export interface ApprovalDecision {
+interface ApprovalDecision {
   status: 'approved' | 'session_allowed' | 'rejected';
   approvedForSession?: boolean;
   error?: string;

@@ -4,7 +4,7 @@ import type { ReplyRow, TranscriptRow, TurnFooter } from './types.ts';
 import { isHiddenAssistantMessage, messageTurnId } from './historyRows.ts';
 import { historyRowId, userIndexFromRowId } from './rowIds.ts';
 
-export interface TurnReply {
+interface TurnReply {
   turnId: string;
   /** Trimmed. */
   text: string;
@@ -14,7 +14,7 @@ export interface TurnReply {
   settledIndex?: number;
 }
 
-export interface TurnReplies {
+interface TurnReplies {
   /** By the position of the user's message. */
   replies: Map<number, TurnReply>;
   /** The position of the last summary, or -1. */

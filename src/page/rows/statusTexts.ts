@@ -15,7 +15,7 @@ import {
 // The service tells in words what it is about to do, before it asks for the tool. Some of these texts become the
 // row that the tool's call then takes over; the others are shown as they are.
 
-export interface StatusTextOptions {
+interface StatusTextOptions {
   id?: string;
   /** Keeps the text in the transcript as a notice. */
   persist?: boolean;

@@ -64,7 +64,7 @@ export function preserveTranscriptAfterReset(
 }
 
 /** Ids tell the positions of messages, which a summary changes. What has lost its message gets a key instead. */
-export function rekeyRenderedRow(row: TranscriptRow, conversationId: string): TranscriptRow {
+function rekeyRenderedRow(row: TranscriptRow, conversationId: string): TranscriptRow {
   const keyPrefix = `desktop-transcript:${conversationId}:`;
   const { id, key, transcriptId } = row;
   if (id?.startsWith(keyPrefix)) {
@@ -114,7 +114,7 @@ function changedRow<Row extends TranscriptRow>(row: Row, fields: Partial<Row>): 
   return changed;
 }
 
-export interface RebuiltTurn {
+interface RebuiltTurn {
   turnId: string;
   /** The position of the user's message in the history. */
   askIndex: number;
@@ -122,7 +122,7 @@ export interface RebuiltTurn {
 }
 
 /** The turns from a message on, each with its rows. What no known turn began belongs to none. */
-export function turnsFromHistory(
+function turnsFromHistory(
   messages: CanonicalMessage[],
   start: number,
   conversationId: string,
@@ -171,7 +171,7 @@ function rowsOfTurn(
 }
 
 /** Ties the shown turns to their messages again, and adds what they lack of them. */
-export function anchorRecoveredTurns(
+function anchorRecoveredTurns(
   rows: TranscriptRow[],
   turns: RebuiltTurn[],
   conversationId: string,
@@ -228,7 +228,7 @@ function warnAbout(notes: string[]) {
 }
 
 /** What the shown rows of a turn lack at their end. In doubt they stay as they are: a gap is better than a repetition. */
-export function missingTurnRows(
+function missingTurnRows(
   rendered: TranscriptRow[],
   rebuilt: TranscriptRow[],
 ): { rows: TranscriptRow[]; limitation?: string } {

@@ -64,7 +64,7 @@ export function toolItemKey(callId: string | undefined): string | undefined {
   return id ? `tool:${id}` : undefined;
 }
 
-export function toolActivityLabel(
+function toolActivityLabel(
   tool: string,
   args: ToolArguments,
   target: string,
@@ -137,7 +137,7 @@ const plainFormByWord: Record<string, string> = {
 };
 
 /** A failed step must not read as if it had been done. The error is shown apart from the label. */
-export function failedActivityLabel(tool: string, label: string, error: string): string {
+function failedActivityLabel(tool: string, label: string, error: string): string {
   if (tool === 'read_lints') return 'Lint check';
   const ending = [` — Failed: ${error}`, ' — Failed'].find(text => label.endsWith(text)) ?? '';
   const plain = label.slice(0, label.length - ending.length);
@@ -243,7 +243,7 @@ export function splitEditText(text: string): { path: string; detail: string } {
   return { path: trimmed.slice(0, end), detail: trimmed.slice(end + 2).trim() };
 }
 
-export function pathBaseName(path: string): string {
+function pathBaseName(path: string): string {
   return lastSegment(path) || path.trim();
 }
 

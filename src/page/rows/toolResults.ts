@@ -86,7 +86,7 @@ export const DELETION_EXPLANATION = 'File deletion requested by the assistant.';
 export const deletionTarget = (args: ToolArguments) =>
   firstNonBlank(args.target_file, args.file_path, args.path);
 
-export function terminalOutputText({ preview, stdout, stderr, note }: ToolResult): string {
+function terminalOutputText({ preview, stdout, stderr, note }: ToolResult): string {
   const output =
     typeof preview === 'string' && preview ? preview : [stdout, stderr].filter(isFilledText).join('').trim();
   return [output, note].filter(isFilledText).join('\n\n');

@@ -44,7 +44,7 @@ export function mergeLiveRows(
 }
 
 /** The thoughts of a turn that is over. */
-export function finalReasoningItems(liveRows: TranscriptRow[]): ActivityItem[] {
+function finalReasoningItems(liveRows: TranscriptRow[]): ActivityItem[] {
   return liveRows
     .flatMap(row => {
       if (row.type === 'reasoning') return reasoningItemFromRow(row);
@@ -54,7 +54,7 @@ export function finalReasoningItems(liveRows: TranscriptRow[]): ActivityItem[] {
     .map(item => withFields(item, { streaming: false }));
 }
 
-export function placeFinalReasoning(
+function placeFinalReasoning(
   rows: TranscriptRow[],
   askIndex: number,
   items: ActivityItem[],

@@ -73,7 +73,7 @@ export type TurnFooter = {
   at: string;
 };
 
-export type SummaryRow = Row<'summary'> & {
+type SummaryRow = Row<'summary'> & {
   text: string;
   streaming: false;
   messageAt?: string;
@@ -182,7 +182,7 @@ export type TerminalCommandRow = Row<'terminal_command'> & {
   approvedForSession?: boolean;
 };
 
-export type TodoCardRow = Row<'tool_card'> & {
+type TodoCardRow = Row<'tool_card'> & {
   tool: 'todo_write';
   status: 'pending' | 'completed' | 'rejected';
   error?: string;

@@ -27,17 +27,17 @@ import {
 } from './settingsDocument.ts';
 import { normalizeGatewayStatuses, normalizeLists, type SettingsLists } from './settingsLists.ts';
 
-export const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;
+const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;
 export type SettingsTabId = (typeof SETTINGS_TAB_IDS)[number];
 
-export interface GatewayActivity {
+interface GatewayActivity {
   gatewayId: string;
   action: 'connect' | 'disconnect';
   /** Once the browser has been asked to open the sign-in page. */
   signIn: { browserOpened: boolean; browserError: string; cancellable: boolean } | null;
 }
 
-export interface SettingsScreenState extends SettingsLists {
+interface SettingsScreenState extends SettingsLists {
   activeTab: SettingsTabId;
   /** The project whose settings apply; empty without one. */
   workspaceRoot: string;

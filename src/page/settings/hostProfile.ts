@@ -11,7 +11,7 @@ export interface HostProfile {
   };
 }
 
-export const desktopHostProfile: HostProfile = {
+const desktopHostProfile: HostProfile = {
   id: 'desktop',
   themes: { supportsEditor: false, autoSource: 'system' },
 };

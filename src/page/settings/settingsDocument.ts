@@ -95,7 +95,7 @@ function valuesOf({ version, ...groups }: SettingsDocument): Map<string, string>
   return values;
 }
 
-export function cleanModelOverrides(value: unknown): Record<string, { enabled: boolean }> {
+function cleanModelOverrides(value: unknown): Record<string, { enabled: boolean }> {
   const overrides = Object.entries(recordOf(value)).flatMap(([key, override]) => {
     const enabled = recordOf(override).enabled;
     return key.trim() && typeof enabled === 'boolean' ? [[key.trim(), { enabled }] as const] : [];

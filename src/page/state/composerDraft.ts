@@ -11,7 +11,7 @@ import type { UiStateSaver } from './uiStateSaver.ts';
 /** What stands in a composer. */
 type Draft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references' | 'model' | 'mode'>;
 
-export const EMPTY_DRAFT = {
+const EMPTY_DRAFT = {
   composerDraftText: '',
   composerDraftReferences: [],
   images: [],

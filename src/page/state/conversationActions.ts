@@ -258,7 +258,7 @@ function findUntouchedBlank({ sessions }: RepositoryGroup, workspaceRoot: string
 }
 
 /** Windows names one folder in several ways. */
-export function isSameWorkspacePath(left: string, right: string): boolean {
+function isSameWorkspacePath(left: string, right: string): boolean {
   const normalized = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '').normalize('NFC');
   const leftPath = normalized(left);
   const rightPath = normalized(right);

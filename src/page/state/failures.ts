@@ -1,7 +1,7 @@
 import type { RestorablePayload } from './conversationRecord.ts';
 
 /** What the page does after a run has failed. */
-export interface RollbackDecision {
+interface RollbackDecision {
   /** What it gives back: the message, or the transcript from before an earlier message was sent anew. */
   restore: 'none' | 'submission' | 'edit';
   /** What "Retry" would do; null for no such button. */

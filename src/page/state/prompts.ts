@@ -16,7 +16,7 @@ import type { Runs } from './runs.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { isCurrentRunning } from './selectors.ts';
 
-export interface ApprovalAnswer {
+interface ApprovalAnswer {
   /** That of the prompt: a conversation's, or a side chat's run. */
   sessionId: string;
   approvalId: string;

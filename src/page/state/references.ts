@@ -16,7 +16,7 @@ import { imageLimitMessage } from './modelValues.ts';
 import { maxImages, takesImages } from './selectors.ts';
 
 /** What the user has picked in a page of the built-in browser. */
-export interface BrowserElementPick {
+interface BrowserElementPick {
   sessionId: string;
   element: object;
   pageUrl: string;

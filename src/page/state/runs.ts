@@ -46,14 +46,14 @@ import {
 import { recoverRows, shownRows } from './shownRows.ts';
 import { timeOf } from './submissions.ts';
 
-export interface SendOptions {
+interface SendOptions {
   references?: MessageReference[];
   /** The conversation that the composer belongs to. */
   sessionId?: string | null;
 }
 
 /** An earlier message with the user's changes. */
-export interface MessageEdit {
+interface MessageEdit {
   text: string;
   images?: InlineImage[];
   tabs?: TabMention[];

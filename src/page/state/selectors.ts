@@ -163,7 +163,7 @@ export const modelCatalog = (state: AppShellState) =>
 
 const allModelProfiles = (state: AppShellState) => state.appState?.backend.bootstrap?.modelProfiles;
 
-export const defaultModel = derive(
+const defaultModel = derive(
   [state => state.preferredModel, enabledModels, state => state.appState?.config.defaultModel],
   (preferred, models, configured) => resolveDesktopNewSessionModel(preferred, models, configured, ''),
 );

@@ -10,7 +10,7 @@ import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { isCurrentRunning, runningConversations } from './selectors.ts';
 import { settledRows } from './shownRows.ts';
 
-export interface UiStateSave {
+interface UiStateSave {
   sessionId: string;
   patch: SessionUiStatePatch;
 }

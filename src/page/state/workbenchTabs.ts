@@ -56,8 +56,8 @@ export interface BrowserTab extends TabOf<'browser'> {
 }
 
 export type TerminalTab = TabOf<'terminal'> & { terminal: TerminalRecord };
-export type OutputTab = TabOf<'output'> & { taskId: string; command: string };
-export type SideChatTab = TabOf<'side-chat'>;
+type OutputTab = TabOf<'output'> & { taskId: string; command: string };
+type SideChatTab = TabOf<'side-chat'>;
 
 export type WorkbenchTab = WorkspaceTab | FileTab | BrowserTab | TerminalTab | OutputTab | SideChatTab;
 

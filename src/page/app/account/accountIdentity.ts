@@ -3,7 +3,7 @@ import { trimmedText } from '../../../protocol/values.ts';
 
 // Who is signed in, from whatever the service tells of them.
 
-export interface AccountIdentity {
+interface AccountIdentity {
   displayName: string;
   initials: string;
   avatarUrl?: string;

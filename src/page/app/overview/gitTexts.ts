@@ -19,7 +19,7 @@ const folderName = (path: string) => lastPathSegment(path) || path;
 
 /** Names for the worktrees beside the main one, by path: those of their folders, or of the folders above where these
  *  don't tell them apart. */
-export function worktreeDisplayNames(linked: GitWorktree[], mainFolder: string): Map<string, string> {
+function worktreeDisplayNames(linked: GitWorktree[], mainFolder: string): Map<string, string> {
   const names = linked.map(({ path }) => folderName(path));
   return new Map(
     linked.map(({ path }, index) => {

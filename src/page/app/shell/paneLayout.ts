@@ -15,7 +15,7 @@ export interface PaneDocking {
   right: boolean;
 }
 
-export interface PaneLayoutContext {
+interface PaneLayoutContext {
   viewportWidth: number;
   /** As the user has set it, whatever the window has room for. */
   sidebarWidth: number;
@@ -150,7 +150,7 @@ export function readPaneSizes(storage: Pick<Storage, 'getItem'>): PaneSizes {
   };
 }
 
-export function readStoredNumber(storage: Pick<Storage, 'getItem'>, key: string, fallback: number): number {
+function readStoredNumber(storage: Pick<Storage, 'getItem'>, key: string, fallback: number): number {
   const text = storage.getItem(key);
   const value = text ? Number(text) : NaN;
   return Number.isFinite(value) ? value : fallback;
@@ -174,7 +174,7 @@ export function fitPaneSizes(sizes: PaneSizes, { viewport, docked }: Surrounding
   };
 }
 
-export function maxBottomPanelHeight(windowHeight: number): number {
+function maxBottomPanelHeight(windowHeight: number): number {
   return clamp(windowHeight - 220, BOTTOM.min, BOTTOM.max);
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 
 /** Longer than the transition that hides the overview. */
-export const OVERVIEW_UNMOUNT_DELAY_MS = 260;
+const OVERVIEW_UNMOUNT_DELAY_MS = 260;
 
 /** Keeps something in the page until its way out has been seen, and draws it closed before it opens, unless it shall be
  *  there at once. */

@@ -4,7 +4,7 @@ export type ActivityEntry =
   | { type: 'label'; label: string; error?: string }
   | ({ type: 'reasoning'; key: string; text: string; streaming: boolean } & Timing);
 
-export interface Activity {
+interface Activity {
   entries: ActivityEntry[];
   counts: Record<Counted, number>;
 }
@@ -63,7 +63,7 @@ export function activitySummaryTitle(
 }
 
 /** The last part of what a step was about. */
-export function activityTargetName(target: string, kind: string): string {
+function activityTargetName(target: string, kind: string): string {
   if (!target) return '';
   const path = target.replaceAll('\\', '/');
   const name = path.split('/').findLast(Boolean) ?? path;

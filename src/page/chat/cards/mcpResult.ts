@@ -2,7 +2,7 @@ import { isObject, objectsIn } from '../../../protocol/values.ts';
 
 const PREVIEW_LENGTH = 6000;
 
-export interface ResultImage {
+interface ResultImage {
   /** May be empty. */
   path: string;
   /** Where the picture itself is. */

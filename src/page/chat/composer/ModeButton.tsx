@@ -5,7 +5,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { PickerButton } from '../../kit/PickerButton.tsx';
 import { MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 
-export const AGENT_MODES: { mode: ChatMode; label: string; icon: typeof Bot }[] = [
+const AGENT_MODES: { mode: ChatMode; label: string; icon: typeof Bot }[] = [
   { mode: 'agent', label: 'Agent', icon: Bot },
   { mode: 'plan', label: 'Plan', icon: ListTodo },
   { mode: 'ask', label: 'Ask', icon: MessageCircleQuestionMark },

@@ -13,7 +13,7 @@ import './UserMessageBubble.css';
 
 const COPIED_SHOWN_MS = 1500;
 
-export interface UserMessageBubbleProps {
+interface UserMessageBubbleProps {
   /** Without one the message can only be read. */
   messageId?: string;
   text: string;

@@ -56,10 +56,7 @@ export function profileBaseModel({ value, defaultModel, models }: ModelProfile):
   return getBaseModelValue(value || defaultModel || models[0]?.value);
 }
 
-export function selectedProfileModel(
-  profile: ModelProfile,
-  models: readonly ModelEntry[],
-): ModelEntry | undefined {
+function selectedProfileModel(profile: ModelProfile, models: readonly ModelEntry[]): ModelEntry | undefined {
   const base = profileBaseModel(profile);
   const isSelected = (model: ModelEntry) => model.value === base;
   return profile.models.find(isSelected) ?? models.find(isSelected) ?? profile.models[0];
@@ -94,7 +91,7 @@ function defaultChoice({ values }: ModelProfileOption) {
 }
 
 /** What is worth telling of a value's options beside the model's name. */
-export function modelOptionSummary(profile: ModelProfile, value: ModelValue): string {
+function modelOptionSummary(profile: ModelProfile, value: ModelValue): string {
   const chosen = parseModelOptions(value);
   const labels = profile.options.map(({ key, values }) => {
     if (key === 'thinking') return '';

@@ -19,7 +19,7 @@ export interface WrittenMessage {
   sessionId: string | null;
 }
 
-export interface MessageEditorOptions {
+interface MessageEditorOptions {
   /** The conversation that the message is for. */
   sessionId: string | null;
   fileList: readonly string[];

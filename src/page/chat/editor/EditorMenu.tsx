@@ -87,7 +87,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
   );
 }
 
-export interface EditorMenuKeys {
+interface EditorMenuKeys {
   count: number;
   activeIndex: number;
   onMove(index: number): void;

@@ -44,7 +44,7 @@ export function ImageRow({ images, pendingImages, onRemove, onRemovePending, onP
   );
 }
 
-export function PendingImageThumb({ image, onRemove }: { image: PendingImage; onRemove(): void }) {
+function PendingImageThumb({ image, onRemove }: { image: PendingImage; onRemove(): void }) {
   const { attachment, name } = image;
   return (
     <div className="image-thumb" title={name || 'image'} aria-busy={!attachment}>

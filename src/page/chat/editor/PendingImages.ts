@@ -20,7 +20,7 @@ interface DeferredSubmission<Submission> {
   committed: InlineImage[];
 }
 
-export interface PendingImagesState {
+interface PendingImagesState {
   images: PendingImage[];
   isSubmitDeferred: boolean;
 }

@@ -6,7 +6,7 @@ import type { SlashItem } from './slashItems.ts';
 
 const ICONS = { action: Zap, command: SquareSlash, skill: Box };
 
-export function SlashItemIcon({ type }: { type: SlashItem['type'] }) {
+function SlashItemIcon({ type }: { type: SlashItem['type'] }) {
   return <Icon of={ICONS[type]} />;
 }
 

@@ -6,8 +6,8 @@ interface Span {
   end: number;
 }
 
-export type TextSegment = { type: 'text'; value: string };
-export type ReferenceSegment = { type: 'reference'; reference: MessageReference };
+type TextSegment = { type: 'text'; value: string };
+type ReferenceSegment = { type: 'reference'; reference: MessageReference };
 export type MentionSegment = {
   type: 'mention';
   /** With its "@". */
@@ -95,7 +95,7 @@ export function findSlugPositions(text: string, slug: string): number[] {
 }
 
 /** The slashes with a slug that are typed as a word of their own. */
-export function scanSlashTokens(text: string): (Span & { slug: string })[] {
+function scanSlashTokens(text: string): (Span & { slug: string })[] {
   return [...text.matchAll(/(?<!\S)\/([a-z0-9][a-z0-9-]*)(?=$|[\s.,!?;:)\]])/g)].map(match => ({
     slug: match[1]!,
     start: match.index,
@@ -107,7 +107,7 @@ export function scanSlashTokens(text: string): (Span & { slug: string })[] {
  * Where the text names the mentioned files. Names may hold blanks, and one may begin like another, so the longest that
  * fits counts. Files of the same name take their places in turn.
  */
-export function locateMentions(
+function locateMentions(
   text: string,
   mentions: TabMention[],
   { taken = [], byPath = false }: { taken?: Span[]; byPath?: boolean } = {},
@@ -145,7 +145,7 @@ export function locateMentions(
 }
 
 /** What follows the "@" of a mentioned file or folder. */
-export function mentionName({ fileName, fullPath }: TabMention): string {
+function mentionName({ fileName, fullPath }: TabMention): string {
   return fileName.trim() ? fileName : (/[^/\\]+[/\\]?$/.exec(fullPath.trim())?.[0] ?? '');
 }
 

@@ -18,7 +18,7 @@ export function normalizeReferences(references: unknown): MessageReference[] {
   return references.map(normalizeReference).filter(reference => reference !== null);
 }
 
-export function normalizeReference(value: unknown): MessageReference | null {
+function normalizeReference(value: unknown): MessageReference | null {
   if (!isObject(value)) return null;
   const id = trimmedText(value.id);
   const common = (slugWithoutOwn: string) => {

@@ -152,7 +152,7 @@ export function findInlineSlashTrigger(before: string, typed: string): SlashTrig
 }
 
 /** Whether what follows the text still belongs to code that began in it. */
-export function isInsideCode(text: string): boolean {
+function isInsideCode(text: string): boolean {
   if ((text.match(/```/g) ?? []).length % 2 === 1) return true;
   const lastLine = text.slice(text.lastIndexOf('\n') + 1).replaceAll('```', '');
   return (lastLine.match(/`/g) ?? []).length % 2 === 1;

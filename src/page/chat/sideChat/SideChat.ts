@@ -47,12 +47,12 @@ export interface SideChatState {
 }
 
 /** Whoever shows a side chat. */
-export interface SideChatHost {
+interface SideChatHost {
   workspaceName: string;
   onWorkspaceEdit(): void;
 }
 
-export interface SideChatServices {
+interface SideChatServices {
   desktop: Pick<OrvanteelDesktop, 'loadSideChat' | 'sendSideChat' | 'stopSideChat'>;
   localStorage: KeyValueStorage;
   sessionStorage: KeyValueStorage;

@@ -27,7 +27,7 @@ import { TurnPrompts } from './runningTurn.ts';
 import { sideKeyOf, type SideChat, type SideChatState } from './SideChat.ts';
 import './SideChatView.css';
 
-export interface SideChatViewProps {
+interface SideChatViewProps {
   /** The conversation that the side chat belongs to. */
   sessionId: string;
   /** The side chat's own id. */

@@ -65,7 +65,7 @@ export interface SharedRowProps {
   onDismissAuthCard?: (id: string) => void;
 }
 
-export interface MessageRowProps extends SharedRowProps {
+interface MessageRowProps extends SharedRowProps {
   message: TranscriptRow;
   /** Which of the user's messages it is; -1 for other rows. */
   askIndex?: number;

@@ -8,7 +8,7 @@ import { rangeInView, ROW_GAP, viewportOf, type Viewport } from './rowHeights.ts
 const MOST_DRAWN_WHOLE = 100;
 
 /** What to draw in this order: entries, and the heights of spaces that stand for the others. */
-export type Drawn = (Entry | number)[];
+type Drawn = (Entry | number)[];
 
 /** Keeps the size up to date with that of the element. */
 export type Measure = (element: HTMLElement, size: EntrySize) => Off;

@@ -7,7 +7,7 @@ import { skillEnabledFromFrontmatter, skillNameFromFrontmatter } from './skillFr
 
 export type ScopeFilter = LibraryScope | 'all';
 
-export interface NewItem {
+interface NewItem {
   scope: LibraryScope;
   name: string;
   content: string;
@@ -19,7 +19,7 @@ export interface EditedItem {
   content: string;
 }
 
-export interface LibraryItemsState {
+interface LibraryItemsState {
   scope: ScopeFilter;
   isLoading: boolean;
   itemsByKind: Record<LibraryKind, readonly ScopedItem[]>;
@@ -32,7 +32,7 @@ export interface LibraryItemsState {
   switchedById: Readonly<Record<string, boolean>>;
 }
 
-export interface ItemsError {
+interface ItemsError {
   text: string;
   /** The item that it is about, unless it is about all of them or a new one. */
   itemId?: string;

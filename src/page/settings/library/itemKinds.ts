@@ -72,7 +72,7 @@ This command will be available in chat with /{command-name}`,
   },
 };
 
-export function commandSlugOf(text: string): string {
+function commandSlugOf(text: string): string {
   return normalizeCommandSlug(text) || 'command';
 }
 

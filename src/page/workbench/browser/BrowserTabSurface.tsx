@@ -5,7 +5,7 @@ import type { BrowserTab } from '../../state/workbenchTabs.ts';
 import { BrowserErrorBoundary } from './BrowserErrorBoundary.tsx';
 import { BrowserPanel } from './BrowserPanel.tsx';
 
-export interface BrowserTabSurfaceProps {
+interface BrowserTabSurfaceProps {
   tab: BrowserTab;
   /** Empty without a conversation. */
   sessionId: string;

@@ -65,7 +65,7 @@ export function InspectionCard(props: InspectionCardProps) {
 }
 
 /** Below the element, above it where there is no room, and always inside. */
-export function inspectionCardPosition(element: PickedElement['rect'], viewport: Size) {
+function inspectionCardPosition(element: PickedElement['rect'], viewport: Size) {
   const width = Math.min(420, Math.max(280, viewport.width - 2 * MARGIN));
   const within = (value: number, length: number, room: number) =>
     Math.max(MARGIN, Math.min(value, room - length - MARGIN));

@@ -6,7 +6,7 @@ import type { Size } from '../../kit/placement.ts';
 import { OWN_SIZE, SIZE_LIMITS, typedSize, VIEWPORT_PRESETS } from './viewport.ts';
 import './ResponsiveControls.css';
 
-export interface Responsive {
+interface Responsive {
   presetId: string;
   size: Size;
   /** Scaled down to what the panel has room for. */

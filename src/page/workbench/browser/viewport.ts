@@ -1,6 +1,6 @@
 import type { Size } from '../../kit/placement.ts';
 
-export interface ViewportPreset extends Size {
+interface ViewportPreset extends Size {
   id: string;
   label: string;
 }

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from 'react';
 import { useLatest } from '../../kit/useLatest.ts';
 import { FileEditor, type EditedFile, type EditorHost, type EditorLocation } from './FileEditor.ts';
 
-export interface CodeEditorProps extends EditedFile, EditorHost {
+interface CodeEditorProps extends EditedFile, EditorHost {
   /** Undo, selection and place belong to it, and last as long as this object. */
   editorKey: object;
   location?: EditorLocation;

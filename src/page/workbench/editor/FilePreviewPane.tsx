@@ -16,7 +16,7 @@ const MarkdownPreview = lazy(async () => ({
   default: (await import('./MarkdownPreview.tsx')).MarkdownPreview,
 }));
 
-export interface FilePreviewPaneProps {
+interface FilePreviewPaneProps {
   preview: FilePreview;
   /** What stands in the tab, with what was typed. */
   content?: string;

@@ -43,13 +43,13 @@ export function ImagePreview({ image, name }: ImagePreviewProps) {
   );
 }
 
-export function imageTypeLabel(mime: string): string {
+function imageTypeLabel(mime: string): string {
   if (mime === 'image/svg+xml') return 'SVG';
   if (mime === 'image/x-icon') return 'ICO';
   return (mime.split('/')[1] || 'image').toUpperCase();
 }
 
-export function formatFileSize(bytes: number): string {
+function formatFileSize(bytes: number): string {
   if (bytes < 1024) return `${bytes} B`;
   if (bytes < 1024 ** 2) return `${Math.round(bytes / 1024)} KB`;
   return `${(bytes / 1024 ** 2).toFixed(1)} MB`;

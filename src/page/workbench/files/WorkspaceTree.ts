@@ -9,7 +9,7 @@ export interface TreeRow {
   isOpen: boolean;
 }
 
-export interface TreeState {
+interface TreeState {
   /** What can be seen, from top to bottom. */
   rows: readonly TreeRow[];
   /** Nothing is known yet. */

@@ -14,7 +14,7 @@ import { Store } from '../../state/store.ts';
 import { readRecentBranches, rememberRecentBranch } from './branches.ts';
 import { isInScope } from './reviewedFiles.ts';
 
-export type Activity =
+type Activity =
   'loading' | 'initializing' | 'switching' | 'indexing' | 'discarding' | 'committing' | 'syncing';
 
 export interface GitReviewState {

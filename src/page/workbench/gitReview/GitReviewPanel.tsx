@@ -29,7 +29,7 @@ const FILES_VISIBLE_KEY = 'orvanteel.changesFilesVisible';
 const HEADER_HEIGHT = 37;
 const NO_FILES: ReviewedFile[] = [];
 
-export interface GitReviewPanelProps extends GitReviewHost {
+interface GitReviewPanelProps extends GitReviewHost {
   /** Absolute; empty when there is no workspace. */
   workspaceRoot: string;
   workspaceName: string;

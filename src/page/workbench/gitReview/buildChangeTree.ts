@@ -1,6 +1,6 @@
 import type { ReviewedFile } from './reviewedFiles.ts';
 
-export interface ChangeTreeNode {
+interface ChangeTreeNode {
   /** Empty for the root, as is its path. */
   name: string;
   path: string;

@@ -1,13 +1,13 @@
 import type { GitDiffRow } from './unifiedDiff.ts';
 
 /** Part of a line, in UTF-16 units. */
-export interface TextRange {
+interface TextRange {
   start: number;
   end: number;
 }
 
 /** The changed parts of both sides. */
-export type WordChanges = [removed: TextRange[], added: TextRange[]];
+type WordChanges = [removed: TextRange[], added: TextRange[]];
 
 /** The comparison takes time and room by the square. */
 const MOST_TOKENS = 240;

@@ -1,6 +1,6 @@
 const TASK_OUTPUT_MAX_CHARS = 400_000;
 
-export interface ShownOutput {
+interface ShownOutput {
   text: string;
   /** Something that came before is not shown. */
   trimmed: boolean;

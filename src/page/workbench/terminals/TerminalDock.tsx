@@ -117,10 +117,7 @@ function emptyText(sessionId: string, error: string) {
 }
 
 /** A shell's bare name says less than where it runs. */
-export function terminalDockTabTitle(
-  { title }: Pick<TerminalRecord, 'title'>,
-  workspaceName: string,
-): string {
+function terminalDockTabTitle({ title }: Pick<TerminalRecord, 'title'>, workspaceName: string): string {
   const own = title.trim();
   const saysLittle = !own || own === 'Terminal' || SHELL_NAMES.test(own);
   return (saysLittle && workspaceName) || own || 'Terminal';

@@ -71,7 +71,7 @@ function recordCommands({ debugger: session }: GuestPage) {
 }
 
 async function replay({ debugger: session }: GuestPage, commands: SentCommand[]) {
-  session.attach('1.3');
+  session.attach();
   // These are others each time.
   let context: number | undefined;
   let element: string | undefined;

@@ -42,10 +42,9 @@ const menuWith = (updateLabel: string): TopMenu[] => [
     label: 'View',
     items: [{ role: 'zoomIn' }, { role: 'zoomOut' }, { role: 'resetZoom', label: 'Actual Size' }],
   },
-  { label: 'Window', standard: 'window', items: [] },
+  { label: 'Window', items: [{ role: 'minimize' }, { role: 'maximize' }, { role: 'close' }] },
   {
     label: 'Help',
-    standard: 'help',
     items: [{ ...item(updateLabel), id: 'update' }, { separator: true }, { role: 'about' }],
   },
 ];
@@ -80,7 +79,6 @@ const window = openWindow({
   minHeight: 320,
   title: 'Drawn',
   backgroundColor: '#16191f',
-  titleBar: 'system',
   bridge: `bridgeContext.expose('orvanteelDesktop', { do: (...args) => bridgeContext.invoke('do', ...args) });`,
 });
 await window.load({ file: process.env.ORVANTEEL_TEST_PAGE! });

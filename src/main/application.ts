@@ -6,7 +6,7 @@ import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ov
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
 import { Leaving } from './leaving.ts';
-import { MainWindow, resolveAppIconPath } from './mainWindow.ts';
+import { MainWindow } from './mainWindow.ts';
 import { installApplicationMenu, sendToFocusedWindow } from './menu.ts';
 import { prepareRestart, Quitting } from './quitting.ts';
 import { answerAccountRequests } from './requests/accountRequests.ts';
@@ -32,8 +32,6 @@ export async function startApplication(platform: Platform): Promise<Services> {
   void services.serverProcesses.endLeftovers();
   const updater = new DesktopUpdater(platform, () => prepareRestart(dialogs, services, leaving));
 
-  const icon = resolveAppIconPath(app);
-  if (process.platform === 'darwin' && icon) app.setDockIcon(icon);
   app.onSecondInstance(() => mainWindow.show());
 
   const hasOwnProfile = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1';

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { App, AppPage, AppWindow, Platform, WindowOptions } from '../platform/platform.ts';
+import type { App, AppPage, AppWindow, Platform } from '../platform/platform.ts';
 import { GuestPages } from './guestPages.ts';
 import type { Services } from './services.ts';
 import { isWebAddress } from './webAddress.ts';
@@ -60,11 +60,9 @@ export class MainWindow {
       icon: resolveAppIconPath(app),
       // The page's own, so that nothing flashes before it paints.
       backgroundColor: '#16191f',
-      titleBar: titleBarOf(process.platform),
       bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
     });
     this.#current = window;
-    if (process.platform === 'win32') window.hideMenuBar();
     this.#openLinksOutside(window.page);
     logConsole(window.page);
     new GuestPages(window.page, browser);
@@ -98,7 +96,7 @@ export class MainWindow {
     } finally {
       clearTimeout(slow);
     }
-    if (process.env.ORVANTEEL_DESKTOP_DEV === '1') window.page.openDevTools('right');
+    if (process.env.ORVANTEEL_DESKTOP_DEV === '1') window.page.openDevTools();
   }
 
   /** The page itself never goes anywhere. */
@@ -114,7 +112,7 @@ export class MainWindow {
   }
 }
 
-export function resolveAppIconPath({ appDir, packaged, resourcesDir }: App): string | undefined {
+function resolveAppIconPath({ appDir, packaged, resourcesDir }: App): string | undefined {
   const buildFolders = [appDir, dirname(appDir), process.cwd()].map(folder => join(folder, 'build'));
   const inBuildFolders = (name: string) => buildFolders.map(folder => join(folder, name));
   const candidates =
@@ -126,11 +124,6 @@ export function resolveAppIconPath({ appDir, packaged, resourcesDir }: App): str
         ]
       : inBuildFolders('icon.png');
   return candidates.find(path => existsSync(path));
-}
-
-function titleBarOf(platform: NodeJS.Platform): WindowOptions['titleBar'] {
-  if (platform === 'darwin') return 'insetButtons';
-  return platform === 'win32' ? { color: '#191c22', symbolColor: '#e6e8eb', height: 36 } : 'system';
 }
 
 function logConsole(page: AppPage) {

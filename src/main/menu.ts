@@ -35,8 +35,6 @@ export function installApplicationMenu(
   installWith = updateItem => {
     const update = { id: 'desktop-update', ...updateItem, click: checkForUpdates };
     menu.install(menuTemplate(platform, os, send, update));
-    // There the page draws the titles itself.
-    if (os === 'win32') for (const window of platform.windows()) window.hideMenuBar();
   };
   installWith(updateItems.disabled);
 }
@@ -79,20 +77,7 @@ function menuTemplate(
 
   const application: TopMenu = {
     label: 'Orvanteel',
-    items: [
-      { role: 'about' },
-      update,
-      separator,
-      settings,
-      separator,
-      { role: 'services' },
-      separator,
-      { role: 'hide' },
-      { role: 'hideOthers' },
-      { role: 'unhide' },
-      separator,
-      { role: 'quit' },
-    ],
+    items: [{ role: 'about' }, update, separator, settings, separator, { role: 'quit' }],
   };
   return [
     ...(isMac ? [application] : []),
@@ -135,10 +120,9 @@ function menuTemplate(
         { role: 'resetZoom', label: 'Actual Size' },
       ],
     },
-    { label: 'Window', standard: 'window', items: [] },
+    { label: 'Window', items: [{ role: 'minimize' }, { role: 'maximize' }, { role: 'close' }] },
     {
       label: 'Help',
-      standard: 'help',
       items: [
         ...(os === 'win32' ? [action('About Orvanteel', undefined, 'about')] : []),
         ...(isMac ? [] : [update, separator]),

@@ -51,11 +51,7 @@ export class DesktopUpdater {
     updater.configure({
       folder: `${feedUrl.replace(/\/+$/, '')}/production/updates/${feedFolder}/${process.arch}/`,
       channel,
-      singleRange: true,
       prerelease: channel === 'beta',
-      downgrade: false,
-      autoDownload: true,
-      installOnQuit: true,
     });
     this.#follow();
     this.#setState({ status: 'idle' });
@@ -91,9 +87,7 @@ export class DesktopUpdater {
     if (this.#state.status !== 'ready' || this.#installing) return;
     this.#installing = true;
     try {
-      if (await this.#prepareRestart()) {
-        this.#platform.updater.quitAndInstall({ silent: false, relaunch: true });
-      }
+      if (await this.#prepareRestart()) this.#platform.updater.quitAndInstall();
     } finally {
       this.#installing = false;
     }

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { listenToConsole, type ConsoleMessage } from './consoleMessages.ts';
+import { listenToConsole } from './consoleMessages.ts';
 import { Emitter } from './emitter.ts';
-import type { AppPage, GuestPage } from './platform.ts';
+import type { AppPage, ConsoleMessage, GuestPage } from './platform.ts';
 import { showRemotePictures } from './remotePictures.ts';
 import type { WindowHost } from './windowHost.ts';
 
@@ -64,7 +64,7 @@ export class AppPageView implements AppPage {
       .catch(error => console.error(`Could not ${command}:`, error));
   }
 
-  openDevTools(_dock: 'right') {
+  openDevTools() {
     if (!this.#host.isOpen) return;
     this.#host.connection.browser
       .send('Target.openDevTools', { targetId: this.#host.targetId })

@@ -61,10 +61,6 @@ export class AppWindowView implements AppWindow {
     return { width: Math.round(width * factor), height: Math.round(height * factor) };
   }
 
-  // The system draws the title bar, and the menu is drawn on demand: nothing to recolour or to hide.
-  setTitleBarOverlay() {}
-  hideMenuBar() {}
-
   onCloseRefused(fn: () => void) {
     return this.#host.closeRefused.on(fn);
   }

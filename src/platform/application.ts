@@ -111,10 +111,7 @@ export class Application implements App {
   readonly onBeforeQuit = this.#beforeQuit.on;
   readonly onSecondInstance = this.#secondInstance.on;
   readonly onAllWindowsClosed = this.#allWindowsClosed.on;
-
   readonly onActivate = this.#activated.on;
-  // The dock shows the browser, which keeps its own icon.
-  setDockIcon() {}
 
   async #end() {
     try {

@@ -20,7 +20,7 @@ export class Channels implements MainChannels {
   }
 
   connect(host: WindowHost) {
-    const caller: Caller = { page: host.page, window: host.window, mainFrame: true };
+    const caller: Caller = { page: host.page, window: host.window };
     host.link.handle('invoke', (channel: string, args: unknown[]) =>
       this.#track(this.#invoke(caller, channel, args)),
     );

@@ -16,7 +16,6 @@ export interface ChromiumOptions {
   profileDir: string;
   pagePort: number;
   headless: boolean;
-  size: { width: number; height: number };
 }
 
 /** The browser process that shows the application's windows. */
@@ -150,7 +149,7 @@ export class Chromium {
   }
 }
 
-function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
+function flags({ profileDir, pagePort, headless }: ChromiumOptions) {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileDir}`,
@@ -161,7 +160,7 @@ function flags({ profileDir, pagePort, headless, size }: ChromiumOptions) {
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${pagePort}`,
     // The name of our menu entry, by which a task bar finds the window's.
     '--class=orvanteel',
-    `--window-size=${size.width},${size.height}`,
+    '--window-size=1440,940',
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',

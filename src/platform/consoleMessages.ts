@@ -1,12 +1,5 @@
 import type { Session } from './connection.ts';
-import type { Off } from './platform.ts';
-
-export interface ConsoleMessage {
-  level: 'debug' | 'info' | 'warning' | 'error';
-  message: string;
-  source?: string;
-  line?: number;
-}
+import type { ConsoleMessage, Off } from './platform.ts';
 
 /** What a page writes to its console, its uncaught errors, and what the browser reports about it. The session has
  *  its Runtime domain enabled. */

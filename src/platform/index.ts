@@ -38,7 +38,7 @@ export function createPlatform(): Platform {
   const dialogs: DrawnDialogs = new DrawnDialogs({
     hosts,
     focusedWindow: () => focused,
-    openOwnWindow: () => browser.openOwnWindow(connectDrawn, 520, 240),
+    openOwnWindow: () => browser.openOwnWindow(connectDrawn),
   });
   /** What the drawn parts of every page talk to. */
   const connectDrawn = (host: WindowHost) => {

@@ -22,7 +22,7 @@ function menuOn(platform: NodeJS.Platform, tops: TopMenu[]) {
   menu.install(tops);
   const press = (code: string, o: Partial<KeyInput> = {}) =>
     menu.handleAccelerator(host, {
-      ...{ type: 'keyDown', code, repeat: false, isComposing: false },
+      ...{ code, repeat: false, isComposing: false },
       ...{ ctrlKey: true, metaKey: false, altKey: false, shiftKey: false, ...o },
     });
   return {
@@ -37,20 +37,11 @@ function menuOn(platform: NodeJS.Platform, tops: TopMenu[]) {
 const labels = (drawn: DrawnMenu, top = 0) =>
   drawn.tops[top]!.items.map(item => ('separator' in item ? '-' : `${item.label} ${item.shortcut}`.trim()));
 
-test('a Mac gets its own names and signs, without what the system menu already has', () => {
-  const items: TopMenu['items'] = [
-    { role: 'about' },
-    { separator: true },
-    { role: 'services' },
-    { separator: true },
-    { role: 'hide' },
-    { role: 'redo' },
-    { separator: true },
-    { role: 'unhide' },
-  ];
+test('a Mac gets its own names and signs', () => {
+  const items: TopMenu['items'] = [{ role: 'about' }, { separator: true }, { role: 'redo' }];
   const tops: TopMenu[] = [
     { label: 'App', items },
-    { label: 'Window', standard: 'window', items: [] },
+    { label: 'Window', items: [{ role: 'minimize' }, { role: 'maximize' }, { role: 'close' }] },
   ];
   const { drawn } = menuOn('darwin', tops);
   expect(labels(drawn)).toEqual(['About App', '-', 'Redo ⇧⌘Z']);
@@ -74,11 +65,7 @@ test('a key left over by a guest page acts once, and only on what is enabled', (
   expect([press('KeyN'), press('KeyN', { repeat: true }), press('KeyP')]).toEqual([true, true, true]);
   expect(click).toHaveBeenCalledTimes(1);
   // Copying is the browser's, in the guest itself.
-  expect([press('KeyC'), press('KeyN', { type: 'keyUp' }), press('KeyN', { isComposing: true })]).toEqual([
-    false,
-    false,
-    false,
-  ]);
+  expect([press('KeyC'), press('KeyN', { isComposing: true })]).toEqual([false, false]);
   expect(press('KeyQ')).toBe(true);
   expect(quit).toHaveBeenCalledOnce();
 });

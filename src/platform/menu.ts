@@ -4,16 +4,10 @@ import type { EditingCommand } from './appPage.ts';
 import type { AppWindow, KeyInput, Menu, MenuItem, Role, TopMenu } from './platform.ts';
 import type { WindowHost } from './windowHost.ts';
 
-/** The standard Window menu has two more than callers may name. */
-type OwnRole = Role | 'minimize' | 'maximize';
-type OwnItem = MenuItem | { role: OwnRole; label?: string };
-type Choice = Exclude<OwnItem, { separator: true }>;
-type OwnTop = { label: string; items: OwnItem[] };
+type Choice = Exclude<MenuItem, { separator: true }>;
 
 /** Virtual key codes, on a Mac beside the system's own: without a native code the browser does not act on a key. */
 const ZOOM_KEYS = { in: [187, 24], out: [189, 27], reset: [48, 29] } as const;
-
-const WINDOW_ITEMS: OwnItem[] = [{ role: 'minimize' }, { role: 'maximize' }, { role: 'close' }];
 
 interface StandardItem {
   label: string;
@@ -35,8 +29,8 @@ interface MenuNeeds {
 export class ApplicationMenu implements Menu {
   readonly #needs: MenuNeeds;
   readonly #mac: boolean;
-  readonly #standardItems: Partial<Record<OwnRole, StandardItem>>;
-  #tops: OwnTop[] = [];
+  readonly #standardItems: Record<Role, StandardItem>;
+  #tops: TopMenu[] = [];
   #drawn: DrawnMenu | null = null;
   #about = { name: '', version: '', website: '' };
 
@@ -54,15 +48,15 @@ export class ApplicationMenu implements Menu {
   }
 
   install(menu: TopMenu[]) {
-    this.#tops = menu.map(top => ({
-      label: top.label,
-      items: top.standard === 'window' && !top.items.length ? WINDOW_ITEMS : top.items,
-    }));
+    this.#tops = menu;
     this.#drawn = {
       mac: this.#mac,
       // On Windows the page shows the titles in a bar of its own.
       bar: this.#needs.platform !== 'win32',
-      tops: this.#tops.map((top, index) => ({ label: top.label, items: this.#drawItems(top.items, index) })),
+      tops: menu.map(({ label, items }, index) => ({
+        label,
+        items: items.map(item => ('separator' in item ? item : this.#drawItem(item, index))),
+      })),
     };
     for (const host of this.#needs.hosts()) {
       // A page that is not there yet, or any more, asks for the menu when it starts.
@@ -85,7 +79,7 @@ export class ApplicationMenu implements Menu {
   /** For keys pressed in a guest page, which the window's own page never sees. True when the menu has taken the
    *  key. */
   handleAccelerator(host: WindowHost, pressed: KeyInput & { key?: string }): boolean {
-    if (pressed.type !== 'keyDown' || pressed.isComposing || !this.#drawn) return false;
+    if (pressed.isComposing || !this.#drawn) return false;
     if (
       pressed.code === 'F10' &&
       !pressed.shiftKey &&
@@ -104,35 +98,20 @@ export class ApplicationMenu implements Menu {
     return false;
   }
 
-  #drawItems(items: OwnItem[], topIndex: number): DrawnItem[] {
-    const drawn: DrawnItem[] = [];
-    for (const item of items) {
-      // Left-out items must not leave two lines in a row.
-      if ('separator' in item) {
-        if (drawn.length && !('separator' in drawn.at(-1)!)) drawn.push(item);
-        continue;
-      }
-      const standard = 'role' in item ? this.#standardItems[item.role] : undefined;
-      if ('role' in item && !standard) continue;
-      const texts = standard
-        ? (standard.accelerators ?? [])
-        : 'accelerator' in item
-          ? [item.accelerator!]
-          : [];
-      const accelerators = texts.filter(Boolean).map(text => parseAccelerator(text, this.#mac));
-      const shown = standard?.shownAccelerator
-        ? parseAccelerator(standard.shownAccelerator, this.#mac)
-        : accelerators[0];
-      drawn.push({
-        key: keyOf(item, topIndex),
-        label: item.label ?? standard!.label,
-        shortcut: shown ? acceleratorLabel(shown, this.#mac) : '',
-        enabled: !('enabled' in item) || item.enabled !== false,
-        accelerators,
-      });
-    }
-    if (drawn.length && 'separator' in drawn.at(-1)!) drawn.pop();
-    return drawn;
+  #drawItem(item: Choice, topIndex: number): DrawnItem {
+    const standard = 'role' in item ? this.#standardItems[item.role] : undefined;
+    const own = 'accelerator' in item && item.accelerator ? [item.accelerator] : [];
+    const accelerators = (standard?.accelerators ?? own).map(text => parseAccelerator(text, this.#mac));
+    const shown = standard?.shownAccelerator
+      ? parseAccelerator(standard.shownAccelerator, this.#mac)
+      : accelerators[0];
+    return {
+      key: keyOf(item, topIndex),
+      label: item.label ?? standard!.label,
+      shortcut: shown ? acceleratorLabel(shown, this.#mac) : '',
+      enabled: !('enabled' in item) || item.enabled !== false,
+      accelerators,
+    };
   }
 
   async #choose(host: WindowHost, key: string) {
@@ -143,16 +122,14 @@ export class ApplicationMenu implements Menu {
       Choice | undefined;
     if (!item || ('enabled' in item && item.enabled === false)) return;
     try {
-      if ('role' in item) await this.#standardItems[item.role]?.act(host);
+      if ('role' in item) await this.#standardItems[item.role].act(host);
       else item.click();
     } catch (error) {
       console.error(`The menu item "${item.label ?? key}" failed:`, error);
     }
   }
 
-  /** Services, hiding and showing other applications are missing: on a Mac the browser's own menu has them, and
-   *  elsewhere they don't exist. */
-  #makeStandardItems(): Partial<Record<OwnRole, StandardItem>> {
+  #makeStandardItems(): Record<Role, StandardItem> {
     const { name, quit } = this.#needs;
     const isWindows = this.#needs.platform === 'win32';
     const mac = this.#mac;

@@ -5,124 +5,140 @@ import type { Rect } from '../protocol/rect.ts';
 
 export type { GuestDebugger, GuestPage, KeyInput, Off, Picture, Rect, Size };
 
-// ---------------------------------------------------------------- process
+export interface Platform {
+  app: App;
+  channels: MainChannels;
+  dialogs: Dialogs;
+  menu: Menu;
+  system: SystemShell;
+  updater: UpdateFacility;
+  /** Never rejects: what cannot be read gives an empty picture. */
+  decode(bytes: Uint8Array): Promise<Picture>;
+  openWindow(options: WindowOptions): AppWindow;
+  windows(): AppWindow[];
+  focusedWindow(): AppWindow | null;
+}
+
+/** The process. */
 export interface App {
   setName(name: string): void;
-  readonly packaged: boolean; // installed build, not a checkout
-  readonly version: string; // same text the page carries at build time
-  readonly appDir: string; // holds dist/renderer and build/
-  readonly resourcesDir: string; // ovsearch, reviewed local servers, icon-win.ico
-  /** Settable only before lock(); absolute; Chromium's profile lives under it. */
+  /** False in a checkout. */
+  readonly packaged: boolean;
+  readonly version: string;
+  /** Holds `dist` and `build`. */
+  readonly appDir: string;
+  /** The programs that come with the application. */
+  readonly resourcesDir: string;
+  /** Absolute; the browser's profile lies in it. Can only be set before `lock`. */
   userDataDir: string;
-  /** One holder per userDataDir. False: the caller quits at once; nothing later in
-   *  start-up may open a window or write to disk. A crashed holder's lock is stale.
-   *  Awaited in place, so the order of the start-up steps stays. */
+  /** One process at a time holds the data folder. On false nothing may open a window or write to disk any more. */
   lock(): Promise<boolean>;
-  /** In the holder, once per refused launch; its arguments are not used. */
+  /** Another process was refused the lock: the user has started the application again. */
   onSecondInstance(fn: () => void): Off;
-  /** Resolves after the synchronous start-up code has run; no window before it. */
+  /** No window can open before it resolves. */
   whenReady(): Promise<void>;
   /** The last browser with this profile ended abruptly, so what its pages had stored in its last seconds may be
    *  missing. Known once a page has loaded. */
   readonly isPageStorageOld: boolean;
-  /** A request: emits beforeQuit EVERY time. Not cancelled: windows close, process exits.
-   *  Cancelled: everything keeps running, a later quit() asks again. Menu Quit, the last
-   *  window closing, the updater and SIGINT/SIGTERM all come through here. */
+  /** Closes the windows and ends the process, unless a listener of `onBeforeQuit` cancels it. */
   quit(): void;
-  onBeforeQuit(fn: (e: { cancel(): void }) => void): Off; // synchronous decision
-  /** Not emitted while a quit is closing the windows. Caller quits, except on macOS. */
+  /** Each time that the application is asked to quit: by the menu, its last window, an update or a signal. */
+  onBeforeQuit(fn: (event: { cancel(): void }) => void): Off;
+  /** Not while the application quits. */
   onAllWindowsClosed(fn: () => void): Off;
-  onActivate(fn: () => void): Off; // macOS dock click
-  setDockIcon(path: string): void; // macOS; unreadable image: no-op
-  /** Runs a script instead of the application: environment probe, local MCP servers.
-   *  Plain Node: process.execPath, no variables. */
+  /** On a Mac, the user wants a window. */
+  onActivate(fn: () => void): Off;
+  /** Runs a script instead of the application. */
   readonly scriptMode: { executable: string; env: Record<string, string> };
 }
 
-// ---------------------------------------------------------------- window
 export interface WindowOptions {
   width: number;
   height: number;
   minWidth: number;
-  minHeight: number; // 1440 940 480 720
+  minHeight: number;
   title: string;
+  /** A file. */
   icon?: string;
-  backgroundColor: string; // "#f5f5f4"
-  titleBar: 'system' | 'insetButtons' | { color: string; symbolColor: string; height: number }; // Windows overlay
-  bridge: string; // script source, see BridgeContext
+  /** As "#rrggbb", for as long as the page has not painted. */
+  backgroundColor: string;
+  /** The text of the script that gets a BridgeContext. */
+  bridge: string;
 }
+
 export interface AppWindow {
   readonly destroyed: boolean;
   readonly page: AppPage;
-  /** Resolves when loading has finished; rejects on failure, the window stays open. */
+  /** Resolves when the page has loaded. When that fails, the window stays open. */
   load(target: { url: string } | { file: string }): Promise<void>;
   readonly minimized: boolean;
   restore(): void;
   focus(): void;
-  contentSize(): Size; // window units, for menu clamping
-  setTitleBarOverlay(c: { color: string; symbolColor: string }): void; // height stays
-  hideMenuBar(): void;
+  /** In the window's own units, which the page's zoom does not change. */
+  contentSize(): Size;
   /** The user wants to close it, but its page objects by `beforeunload`. It stays. */
   onCloseRefused(fn: () => void): Off;
-  close(): void; // whatever the page says, as quitting does too
-  onClosed(fn: () => void): Off; // once; page already destroyed
+  /** Whatever the page says. */
+  close(): void;
+  /** Once; the page is gone by then. */
+  onClosed(fn: () => void): Off;
 }
+
+/** The application's own page in a window. */
 export interface AppPage {
-  readonly destroyed: boolean; // also true once its process died
-  /** Push. FIFO per page, in one order with request answers. Gone: dropped, never queued. */
+  /** Also true once its process has died. */
+  readonly destroyed: boolean;
+  /** Arrives in the order sent, as do the answers to the page's requests. Dropped when the page is gone. */
   send(channel: string, ...payload: unknown[]): void;
   /** A push that resolves when the page has dealt with it or is gone, for whoever would send too fast. */
   deliver(channel: string, ...payload: unknown[]): Promise<void>;
   /** Resolves when the page has drawn what was sent. At once while it loads, is gone or doesn't answer: then
    *  nobody should wait for it. */
   keptUp(): Promise<void>;
-  zoomFactor(): number; // 1.25 after zooming in
-  edit(command: 'cut' | 'copy' | 'paste'): void; // acts on focus and selection
-  openDevTools(dock: 'right'): void;
-  /** Both always refused by the layer, the document stays; handler opens http(s) outside.
-   *  Includes target=_blank, form posts and files dropped on the page. A reload of the same
-   *  address is allowed and starts the bridge anew. */
+  /** 1.25 after zooming in. */
+  zoomFactor(): number;
+  /** Acts on what has the focus. */
+  edit(command: 'cut' | 'copy' | 'paste'): void;
+  openDevTools(): void;
+  /** The page wanted to go elsewhere, by a link, a form or a file dropped on it. It stays; only a reload is allowed. */
   onNavigateAway(fn: (url: string) => void): Off;
+  /** The page wanted a new window. None opens. */
   onWindowRequest(fn: (url: string) => void): Off;
-  onConsole(
-    fn: (m: {
-      level: 'debug' | 'info' | 'warning' | 'error';
-      message: string;
-      source?: string;
-      line?: number;
-    }) => void,
-  ): Off;
-  onProcessGone(fn: (e: { reason: string; exitCode: number }) => void): Off;
+  onConsole(fn: (message: ConsoleMessage) => void): Off;
+  onProcessGone(fn: (event: { reason: string; exitCode: number }) => void): Off;
   /** The document is gone with everything in it: a reload, a crash, or the window has closed. */
   onEnded(fn: () => void): Off;
-  /** Before a guest exists. cancel(): never created, page told nothing. Guests always run
-   *  sandboxed, without bridge or Node access; the partition comes from the page. */
-  onGuestAttaching(fn: (e: { url: string; partition: string; cancel(): void }) => void): Off;
-  /** Before the guest's first request, so the navigation guard sees it, and before the page
-   *  can learn the id: a sync naming an unattached id loses it. */
+  /** A page of the built-in browser is wanted. Cancelled, it is never made. */
+  onGuestAttaching(fn: (event: { url: string; partition: string; cancel(): void }) => void): Off;
+  /** Before the guest's first request, and before the application's page knows its id. */
   onGuestAttached(fn: (guest: GuestPage) => void): Off;
 }
 
-// ---------------------------------------------------------------- channels
+export interface ConsoleMessage {
+  level: 'debug' | 'info' | 'warning' | 'error';
+  message: string;
+  source?: string;
+  line?: number;
+}
+
+/** Who sends a request or a message: only the main frame of a window's page can. */
 export interface Caller {
   page: AppPage;
-  window: AppWindow | null;
-  mainFrame: boolean;
+  window: AppWindow;
 }
+
 export interface MainChannels {
-  /** One handler per channel. Calls START in arrival order; the handler's part before its
-   *  first await runs undivided (run exclusivity depends on it). Answered exactly once.
-   *  Arguments are positional plain data; undefined must arrive as undefined, not null
-   *  (defaults: side-chat retry, codex-accounts id). */
+  /** One handler for each channel. Calls start in the order sent, and what a handler does before its first `await`
+   *  runs undivided. */
   handle(channel: string, fn: (from: Caller, ...args: any[]) => unknown): void;
-  /** One-way; a throw is logged. */
+  /** For messages that get no answer; a failure is logged. */
   on(channel: string, fn: (from: Caller, ...args: any[]) => void | Promise<void>): void;
 }
-// ---------------------------------------------------------------- dialogs, menu, system
+
 export interface Dialogs {
-  /** Index of the button pressed; Escape or closing = cancelId; no buttons given = one, "OK".
-   *  Works without any window (update prompt on macOS). */
-  message(o: {
+  /** Answers the index of the button pressed, or `cancelId` after Escape. Without buttons there is one, "OK". Needs no
+   *  open window. */
+  message(options: {
     type: 'info' | 'error' | 'question' | 'warning';
     message: string;
     detail?: string;
@@ -131,17 +147,17 @@ export interface Dialogs {
     cancelId?: number;
     parent?: AppWindow;
   }): Promise<number>;
-  /** Absolute path, or null when cancelled; new folders can be made in it. */
-  pickFolder(o: { title: string; parent: AppWindow }): Promise<string | null>;
+  /** An absolute path, or null when the user has cancelled. */
+  pickFolder(options: { title: string; parent: AppWindow }): Promise<string | null>;
 }
+
+/** What the menu does by itself. */
 export type Role =
   | 'about'
-  | 'services'
-  | 'hide'
-  | 'hideOthers'
-  | 'unhide'
   | 'quit'
   | 'close'
+  | 'minimize'
+  | 'maximize'
   | 'undo'
   | 'redo'
   | 'cut'
@@ -152,65 +168,61 @@ export type Role =
   | 'zoomIn'
   | 'zoomOut'
   | 'resetZoom';
+
 export type MenuItem =
   | { separator: true }
   | { role: Role; label?: string }
-  | { id?: string; label: string; accelerator?: string; enabled?: boolean; click(): void };
+  | {
+      /** For an item whose label changes. */
+      id?: string;
+      label: string;
+      accelerator?: string;
+      enabled?: boolean;
+      click(): void;
+    };
+
 export interface TopMenu {
   label: string;
-  standard?: 'window' | 'help';
   items: MenuItem[];
 }
+
 export interface Menu {
-  /** Replaces the whole menu; called again on every updater state. An accelerator fires only
-   *  when the page did not cancel the key (it cancels matched pane shortcuts);
-   *  while a guest has the focus, when `onKey` did not take it. */
+  /** Replaces the whole menu. An accelerator acts only when neither the page nor a guest page has taken the key. */
   install(menu: TopMenu[]): void;
-  setAboutPanel(o: { name: string; version: string; website: string }): void;
-  /** Window units. Resolves when the menu has closed, chosen or not. */
+  setAboutPanel(about: { name: string; version: string; website: string }): void;
+  /** At a point in the window's own units. Resolves when the menu has closed, chosen or not. */
   popup(topIndex: number, window: AppWindow, x: number, y: number): Promise<void>;
 }
+
+/** The user's desktop. */
 export interface SystemShell {
-  openExternal(url: string): Promise<void>; // rejects when no browser could be started
-  openPath(path: string): Promise<string>; // "" = opened, else the error text
-  reveal(path: string): void; // selected in the file manager
-  /** Moves the entry itself (a link, not its target); rejects, never deletes for good. */
+  /** Rejects when no browser could be started. */
+  openExternal(url: string): Promise<void>;
+  /** Answers what went wrong; empty when it has opened. */
+  openPath(path: string): Promise<string>;
+  /** Selects it in the file manager. */
+  reveal(path: string): void;
+  /** Moves the entry itself, never what a link leads to. Rejects rather than deleting anything for good. */
   trash(path: string): Promise<void>;
-  copyText(text: string): Promise<void>; // remote attach link
+  copyText(text: string): Promise<void>;
 }
 
-// ---------------------------------------------------------------- updates
 export interface UpdateFacility {
-  configure(o: {
+  configure(settings: {
+    /** The address that the feeds lie under. */
     folder: string;
     channel: 'latest' | 'beta';
-    singleRange: true;
+    /** Pre-releases count as newer versions, too. */
     prerelease: boolean;
-    downgrade: false;
-    autoDownload: true;
-    installOnQuit: true;
   }): void;
-  /** Resolves after checking (null: nothing newer); `download` settles with the download.
-   *  Every failure emits "error" first, then rejects. */
+  /** Resolves after checking, with null when there is nothing newer; `download` settles with the download. A failure is
+   *  told as "error" first, then rejects. */
   check(): Promise<{ download?: Promise<unknown> } | null>;
   on(
-    e: 'checking' | 'available' | 'none' | 'downloaded' | 'error',
-    fn: (x: { version?: string; error?: unknown }) => void,
+    event: 'checking' | 'available' | 'none' | 'downloaded' | 'error',
+    fn: (detail: { version?: string; error?: unknown }) => void,
   ): Off;
-  /** Asks App.quit(); installs and starts again at the exit that finally happens. Downloads
-   *  lie in <cache>/<name>-updater/pending with update-info.json {fileName}. */
-  quitAndInstall(o: { silent: false; relaunch: true }): void;
-}
-export interface Platform {
-  app: App;
-  channels: MainChannels;
-  dialogs: Dialogs;
-  menu: Menu;
-  system: SystemShell;
-  updater: UpdateFacility;
-  /** Never rejects: what cannot be read gives an empty picture. */
-  decode(bytes: Uint8Array): Promise<Picture>;
-  openWindow(o: WindowOptions): AppWindow;
-  windows(): AppWindow[];
-  focusedWindow(): AppWindow | null;
+  /** Asks the application to quit, and starts the new version after that. An update that was downloaded is installed
+   *  whenever the application ends. */
+  quitAndInstall(): void;
 }

@@ -60,8 +60,7 @@ async function updaterFor({ feedText = feed(), file = send, prerelease = false, 
       );
     }
     const folder = `http://127.0.0.1:${(server.address() as AddressInfo).port}/updates`;
-    const always = { singleRange: true, downgrade: false, autoDownload: true, installOnQuit: true } as const;
-    updater.configure({ folder, channel: 'latest', prerelease, ...always });
+    updater.configure({ folder, channel: 'latest', prerelease });
     return updater;
   };
   const pending = () => readdir(join(cacheFolder, 'pending')).then(names => names.sort());

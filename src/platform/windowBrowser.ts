@@ -36,17 +36,13 @@ export class WindowBrowser {
 
   /** `claimProfile` answers a profile folder that no other browser uses. `spawned` is called long before the browser
    *  answers. */
-  start(
-    claimProfile: () => Promise<string>,
-    spawned: () => void,
-    size = { width: 1440, height: 940 },
-  ): Promise<Chromium> {
+  start(claimProfile: () => Promise<string>, spawned: () => void): Promise<Chromium> {
     return (this.#starting ??= (async () => {
       const executable = findChromium();
       const [profileDir] = await Promise.all([claimProfile(), this.server.listen()]);
       const headless = process.env.ORVANTEEL_HEADLESS === '1';
       const chromium = await Chromium.start(
-        { executable, profileDir, pagePort: this.server.port, headless, size },
+        { executable, profileDir, pagePort: this.server.port, headless },
         this.#startGivenUp.signal,
         spawned,
       );
@@ -71,10 +67,10 @@ export class WindowBrowser {
   }
 
   /** An empty page in a small window. `connect` prepares its link before the page starts. */
-  async openOwnWindow(connect: (host: WindowHost) => void, width: number, height: number) {
+  async openOwnWindow(connect: (host: WindowHost) => void) {
     const { title, backgroundColor } = this.server.look;
-    const size = { width, height, minWidth: width, minHeight: height };
-    const host = new WindowHost({ ...size, title, backgroundColor, titleBar: 'system', bridge: '' }, this);
+    const size = { width: 520, height: 240, minWidth: 520, minHeight: 240 };
+    const host = new WindowHost({ ...size, title, backgroundColor, bridge: '' }, this);
     this.#ownHosts.add(host);
     host.gone.on(() => this.#ownHosts.delete(host));
     connect(host);

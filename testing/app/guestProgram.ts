@@ -35,7 +35,6 @@ const window = platform.openWindow({
   minHeight: 500,
   title: 'Guest pages',
   backgroundColor: '#ffffff',
-  titleBar: 'system',
   bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
 });
 window.page.onGuestAttaching(event => {

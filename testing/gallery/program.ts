@@ -40,7 +40,6 @@ const window = openWindow({
   minHeight: 320,
   title: 'Gallery',
   backgroundColor: '#16191f',
-  titleBar: 'system',
   bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
 });
 lookAfterPages(window);

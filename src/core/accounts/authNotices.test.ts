@@ -14,10 +14,9 @@ test('notices reach the page at once, and again whenever the page itself asks', 
   window = { destroyed: false, page };
   report('live');
   expect(sent()).toEqual(['live']);
-  replay({ page: guest, mainFrame: true });
-  replay({ page, mainFrame: false });
+  replay({ page: guest });
   expect(sent()).toEqual([]);
-  replay({ page, mainFrame: true });
+  replay({ page });
   expect(sent()).toEqual(['before the window', 'live']);
   expect(guest.send).not.toHaveBeenCalled();
 

@@ -23,9 +23,9 @@ export class AuthNotices {
   };
 
   /** Sends every notice again, once the window's own page has begun to listen. */
-  readonly replay = (from: { page: PushTarget; mainFrame: boolean }): void => {
+  readonly replay = (from: { page: PushTarget }): void => {
     const page = this.contents();
-    if (!page || from.page !== page || !from.mainFrame) return;
+    if (!page || from.page !== page) return;
     for (const notice of this.#notices) page.send('desktop:auth-notice', notice);
   };
 

@@ -178,7 +178,7 @@ test('an action that is cut off by another document says so', async () => {
   const { browser, show, call } = openWindow();
   const { session, tell } = openGuest(browser, 1);
   session.answer = () => {
-    tell('NavigationStart', {});
+    tell('NavigationStart', { mainFrame: true });
     throw new Error('Frame is detached.');
   };
   show(1);

@@ -85,7 +85,7 @@ export class BrowserController implements BrowserBackend {
     const record = (level: string, message: string) => {
       if (guest.owner && guest.owner === this.#workbench.sessionId) guest.record(level, message);
     };
-    page.onNavigationStart(({ mainFrame = true }) => {
+    page.onNavigationStart(({ mainFrame }) => {
       this.references.invalidate(page.id);
       guest.forgetDocument();
       if (mainFrame) this.debuggers.invalidateDocument(page.id);

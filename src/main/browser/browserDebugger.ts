@@ -95,7 +95,7 @@ export class BrowserDebugger {
     if (guest.debugger.attached()) {
       throw new Error('Close DevTools for this tab before using the browser debugger.');
     }
-    guest.debugger.attach('1.3');
+    guest.debugger.attach();
     const session = new DebuggerSession(guest, sessionId, persist);
     this.#sessionByGuest.set(guest.id, session);
     return session;

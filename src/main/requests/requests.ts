@@ -21,7 +21,7 @@ export class Requests {
   ): void {
     for (const [channel, handler] of Object.entries(handlers)) {
       this.#channels.handle(channel, (from, ...args) => {
-        if (!from.mainFrame || from.window !== this.#mainWindow.current) throw new Error(refusal);
+        if (from.window !== this.#mainWindow.current) throw new Error(refusal);
         return handler(...args);
       });
     }

@@ -69,10 +69,10 @@ export function answerWindowRequests(
   requests.answer(
     {
       'desktop:window-chrome': input => {
-        const window = onWindows('Invalid window chrome sender');
+        onWindows('Invalid window chrome sender');
         const { color, symbolColor } = Object(input);
         if (![color, symbolColor].every(isHexColor)) throw new Error('Invalid window chrome colors');
-        window.setTitleBarOverlay({ color, symbolColor });
+        // The browser draws the window's frame, in the system's colours.
       },
     },
     'Invalid window chrome sender',
@@ -87,7 +87,7 @@ export function receiveMessages(
 ) {
   channels.on('desktop:auth-notices-ready', authNotices.replay);
   channels.on('desktop:host-message', async (from, message) => {
-    if (!from.mainFrame || from.window !== mainWindow.current) return;
+    if (from.window !== mainWindow.current) return;
     try {
       const isAnswered = await settings.handle(message, from.page);
       // The page's own parts talk to each other this way.

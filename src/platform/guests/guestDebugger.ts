@@ -31,7 +31,7 @@ export class PageDebugger implements GuestDebugger {
     return this.#session !== null || this.devToolsOpen;
   }
 
-  attach(_version: '1.3') {
+  attach() {
     if (this.attached()) throw new Error('Another debugger is already attached to this page.');
     const opening = this.#open();
     this.#session = opening;

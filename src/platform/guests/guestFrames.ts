@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { listenToConsole, type ConsoleMessage } from '../consoleMessages.ts';
+import { listenToConsole } from '../consoleMessages.ts';
 import { unlessGone, type Connection, type Session } from '../connection.ts';
 import { Emitter } from '../emitter.ts';
+import type { ConsoleMessage } from '../platform.ts';
 import type { GuestMessage } from './guestMessage.ts';
 
 /** Build results lie beside the folder that this file is built into. */

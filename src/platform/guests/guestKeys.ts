@@ -3,7 +3,7 @@
 
 import type { KeyInput } from '../../protocol/guestPage.ts';
 
-type Combination = Omit<KeyInput, 'type' | 'repeat'>;
+type Combination = Omit<KeyInput, 'repeat'>;
 
 const codes = [
   ...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('').map(letter => `Key${letter}`),
@@ -29,7 +29,6 @@ export function takenCombinations(takes: (key: KeyInput) => boolean): string[] {
   for (const code of codes) {
     for (let bits = 0; bits < 32; bits++) {
       const key: KeyInput = {
-        type: 'keyDown',
         code,
         repeat: false,
         metaKey: (bits & 1) !== 0,

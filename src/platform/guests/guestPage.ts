@@ -1,8 +1,7 @@
 import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
-import type { ConsoleMessage } from '../consoleMessages.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
-import type { GuestPage, KeyInput, Picture, Rect } from '../platform.ts';
+import type { ConsoleMessage, GuestPage, KeyInput, Picture, Rect } from '../platform.ts';
 import { FindInPage } from './findInPage.ts';
 import { PageDebugger } from './guestDebugger.ts';
 import { GuestFrames } from './guestFrames.ts';
@@ -42,7 +41,7 @@ export class GuestPageView implements GuestPage {
   readonly #needs: GuestNeeds;
   readonly #session: Session;
   readonly #willNavigate = new Emitter<[event: { url: string; cancel(): void }]>();
-  readonly #navigationStarted = new Emitter<[event: { mainFrame?: boolean }]>();
+  readonly #navigationStarted = new Emitter<[event: { mainFrame: boolean }]>();
   readonly #loadFinished = new Emitter();
   readonly #loadStopped = new Emitter();
   readonly #loadFailed = new Emitter<[event: LoadFailure]>();

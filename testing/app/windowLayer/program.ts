@@ -68,7 +68,6 @@ const window = platform.openWindow({
   minHeight: 500,
   title: 'Window layer test',
   backgroundColor: '#123456',
-  titleBar: 'system',
   bridge: readFileSync(join(scripts, 'bridge.js'), 'utf8'),
 });
 window.page.onNavigateAway(url => console.log(`away ${url}`));

@@ -1,6 +1,6 @@
 import { useState, type MouseEvent } from 'react';
-import type { GitChangeEntry } from '../../../protocol/git.ts';
 import { PopupMenu } from '../../kit/PopupMenu.tsx';
+import { totalStats } from '../../kit/totalStats.ts';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { BranchMenu } from './BranchMenu.tsx';
 import { branchHolders, orderBranches, workspaceErrorText, worktreeLabels } from './gitTexts.ts';
@@ -117,7 +117,9 @@ function Status(props: WorkspaceStatusProps) {
           branchesDisabled={pending || !snapshot?.isRepository || branches.length === 0}
           branchMenuOpen={openKind === 'branch'}
           changeCount={snapshot && entries.length}
-          totals={totalsOf(entries)}
+          totals={totalStats(
+            entries.flatMap(({ stagedStats, unstagedStats }) => [stagedStats, unstagedStats]),
+          )}
           error={openKind ? '' : error}
           onOpenBranches={event => openMenu(event, 'branch')}
         />
@@ -176,12 +178,4 @@ function Status(props: WorkspaceStatusProps) {
       )}
     </>
   );
-}
-
-function totalsOf(entries: GitChangeEntry[]) {
-  const stats = entries.flatMap(({ stagedStats, unstagedStats }) => [stagedStats, unstagedStats]);
-  return {
-    additions: stats.reduce((sum, { additions }) => sum + additions, 0),
-    deletions: stats.reduce((sum, { deletions }) => sum + deletions, 0),
-  };
 }

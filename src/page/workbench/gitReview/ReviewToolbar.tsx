@@ -17,10 +17,11 @@ import { Icon } from '../../kit/Icon.tsx';
 import { PickerButton } from '../../kit/PickerButton.tsx';
 import { MenuItem, MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { totalStats } from '../../kit/totalStats.ts';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { branchDetail, orderedBranches, syncLabel } from './branches.ts';
 import { blockReason, type GitReview, type GitReviewHost, type GitReviewState } from './GitReview.ts';
-import { reviewedFiles, SCOPE_LABELS, SCOPES, totalStats, type ReviewedFile } from './reviewedFiles.ts';
+import { reviewedFiles, SCOPE_LABELS, SCOPES, type ReviewedFile } from './reviewedFiles.ts';
 import './ReviewToolbar.css';
 
 const BRANCHES_SHOWN = 50;
@@ -58,7 +59,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
       >
         <span className="picker-label">{SCOPE_LABELS[scope]}</span>
       </PickerButton>
-      <DiffStats stats={totalStats(files)} />
+      <DiffStats stats={totalOf(files)} />
       <PickerButton
         className="review-branch"
         title={blocked || (upstream ? `Current branch · tracking ${upstream}` : 'Current branch')}
@@ -140,7 +141,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
               label={
                 <span className="review-scope">
                   {SCOPE_LABELS[each]}
-                  <DiffStats stats={totalStats(reviewedFiles(snapshot?.entries ?? [], each))} compact />
+                  <DiffStats stats={totalOf(reviewedFiles(snapshot?.entries ?? [], each))} compact />
                 </span>
               }
               onClick={choose(() => review.setScope(each))}
@@ -176,6 +177,8 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
     </div>
   );
 }
+
+const totalOf = (files: readonly ReviewedFile[]) => totalStats(files.map(({ stats }) => stats));
 
 function syncItems(
   ahead = 0,

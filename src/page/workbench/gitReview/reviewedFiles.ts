@@ -1,4 +1,5 @@
 import type { GitChangeEntry, GitDiffScope, GitIndexAction, GitLineStats } from '../../../protocol/git.ts';
+import { totalStats } from '../../kit/totalStats.ts';
 
 export const SCOPES: readonly GitDiffScope[] = ['uncommitted', 'staged', 'unstaged'];
 
@@ -33,16 +34,15 @@ export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): bo
   return indexStatus === '?' && workTreeStatus === '?';
 }
 
-export function totalStats(files: readonly { stats: GitLineStats }[]): GitLineStats {
-  return sumOf(files.map(({ stats }) => stats));
-}
-
 function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile {
   const { relativePath: path, stagedStats, unstagedStats } = entry;
   const stats = {
     staged: stagedStats,
     unstaged: unstagedStats,
-    uncommitted: sumOf([stagedStats, unstagedStats]),
+    uncommitted: {
+      ...totalStats([stagedStats, unstagedStats]),
+      binary: stagedStats.binary ?? unstagedStats.binary,
+    },
   }[scope];
   const isEmpty = !stats.additions && !stats.deletions && !stats.binary;
   const isConflict = entry.status === 'Conflict';
@@ -60,13 +60,5 @@ function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile 
           ? `Mark ${path} as resolved`
           : `Stage ${path}`,
     entry,
-  };
-}
-
-function sumOf(all: readonly GitLineStats[]): GitLineStats {
-  return {
-    additions: all.reduce((sum, { additions }) => sum + additions, 0),
-    deletions: all.reduce((sum, { deletions }) => sum + deletions, 0),
-    ...(all.some(({ binary }) => binary) && { binary: true as const }),
   };
 }

@@ -8,6 +8,7 @@ import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { TextField } from '../../kit/TextField.tsx';
+import { totalStats } from '../../kit/totalStats.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from '../files/quickOpenRecents.ts';
 import { useSearch } from '../files/useSearch.ts';
 import { launcherRows, type FoundRow } from './launcherRows.ts';
@@ -243,11 +244,10 @@ function useChangesSummary(workspaceRoot: string, refreshToken: number): ReactNo
     orvanteelDesktop.getGitChanges({ workspaceRoot }).then(
       ({ entries }) => {
         if (!isWanted) return;
-        const all = entries.flatMap(({ stagedStats, unstagedStats }) => [stagedStats, unstagedStats]);
-        const sum = (name: 'additions' | 'deletions') =>
-          all.reduce((total, each) => total + (each?.[name] ?? 0), 0);
         setFileCount(entries.length);
-        setStats({ additions: sum('additions'), deletions: sum('deletions') });
+        setStats(
+          totalStats(entries.flatMap(({ stagedStats, unstagedStats }) => [stagedStats, unstagedStats])),
+        );
       },
       () => {
         // The tab itself tells why.

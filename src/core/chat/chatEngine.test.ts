@@ -19,6 +19,7 @@ import { ChatEngine } from './chatEngine.ts';
 import type { ChatHost } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
+import { executeToolRequest } from '../tools/toolExecutor.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
 vi.mock(import('../storage/config.ts'), async importOriginal => {
@@ -602,6 +603,27 @@ test('a command in whose middle the application ends says whether it had been al
   finish();
   await chat.event('run_stopped');
   expect(textsOf((await chat.stored()).messages)).toEqual(['Make it', '', '{"exitCode":0}', 'Made']);
+});
+
+test.each([
+  ['the application quits', UNDECIDED_CALL_ERROR, (engine: ChatEngine) => engine.abortAllRuns()],
+  [
+    'the user stops the reply',
+    'User rejected terminal command',
+    (engine: ChatEngine, sessionId: string) => engine.cancelDesktopRun(sessionId),
+  ],
+])('what is stored of a command that waits for consent when %s', async (_case, error, end) => {
+  const approvals = new ApprovalBroker({ send() {} });
+  const chat = await engineForTest({
+    approvals,
+    ...runningTools((request, options) => executeToolRequest(request, '/', options)),
+  });
+  chat.service.turn(async turn => void (await turn.tool('run_terminal_cmd', { command: 'make' })));
+  chat.start({ text: 'Make it' });
+  await expect.poll(() => approvals.open(chat.sessionId).length).toBe(1);
+  end(chat.engine, chat.sessionId);
+  await chat.event('run_stopped');
+  expect((await chat.stored()).messages.at(-1)!.text).toBe(JSON.stringify({ error }));
 });
 
 test('a summary by the service leaves all with the same messages, in the middle of a tool call too', async () => {

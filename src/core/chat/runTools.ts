@@ -3,6 +3,7 @@ import type { ChatEvent, McpAuthPhase } from '../../protocol/chatEvent.ts';
 import type { ApprovalRequest } from '../../protocol/prompts.ts';
 import {
   normalizeToolName,
+  UNDECIDED_CALL_ERROR,
   type FileEditPreview,
   type FileEditRecord,
   type ToolRequest,
@@ -143,17 +144,10 @@ export class RunTools {
       mcpManager,
       stopSignal,
       onConfirm: async (approval, toolId) => {
-        if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
-        const { approvals } = this.#host;
-        if (mustStop()) return false;
-        const callId = request.toolCallId || toolId;
-        const decision = approvals.requestApproval({ sessionId, toolId: callId, request: approval });
-        // The user may have allowed it earlier.
-        if (!approvals.open(sessionId).some(prompt => prompt.toolId === callId)) return decision;
-        // A failed write is reported when the turn ends, and must not leave the question without anybody to hear the answer.
-        await history.noteUndecidedCall(callId, true).catch(() => {});
-        const isApproved = await decision;
-        await history.noteUndecidedCall(callId, false);
+        const isApproved = await this.#askForConsent(approval, request.toolCallId || toolId);
+        const endsWithApplication = stopSignal.aborted && !this.#host.state.cancelledRuns.has(sessionId);
+        // Nobody has refused it, and the model shouldn't believe so when the conversation goes on.
+        if (!isApproved && endsWithApplication) throw new Error(UNDECIDED_CALL_ERROR);
         return isApproved;
       },
       onAskQuestion: async (args, toolId) => {
@@ -165,6 +159,21 @@ export class RunTools {
       onMcpAuthentication: (serverName, url) => this.#offerMcpSignIn(request, serverName, url),
       onFileEdit: record => onPreview(this.#onFileEdit(request, record)),
     };
+  }
+
+  async #askForConsent(approval: ApprovalRequest, callId: string): Promise<boolean> {
+    const { runId: sessionId, config, history, mustStop } = this.#options;
+    if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
+    const { approvals } = this.#host;
+    if (mustStop()) return false;
+    const decision = approvals.requestApproval({ sessionId, toolId: callId, request: approval });
+    // The user may have allowed it earlier.
+    if (!approvals.open(sessionId).some(prompt => prompt.toolId === callId)) return decision;
+    // A failed write is reported when the turn ends, and must not leave the question without anybody to hear the answer.
+    await history.noteUndecidedCall(callId, true).catch(() => {});
+    const isApproved = await decision;
+    await history.noteUndecidedCall(callId, false);
+    return isApproved;
   }
 
   #onFileEdit({ tool, toolCallId, toolId }: ToolRequest, record: FileEditRecord): FileEditPreview {

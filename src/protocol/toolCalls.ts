@@ -85,6 +85,9 @@ const exploreTools = new Set([
   'web_fetch',
 ]);
 
+/** The result of a tool call in whose middle the user has stopped the reply. */
+export const STOPPED_CALL_ERROR = 'The response was stopped before this step had ended.';
+
 /** The result of a tool call in whose middle the application has ended. */
 export const INTERRUPTED_CALL_ERROR = 'Interrupted.';
 

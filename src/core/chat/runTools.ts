@@ -3,6 +3,7 @@ import type { ChatEvent, McpAuthPhase } from '../../protocol/chatEvent.ts';
 import type { ApprovalRequest } from '../../protocol/prompts.ts';
 import {
   normalizeToolName,
+  STOPPED_CALL_ERROR,
   UNDECIDED_CALL_ERROR,
   type FileEditPreview,
   type FileEditRecord,
@@ -326,7 +327,7 @@ export async function withToolExecutionTimeout(
   const giveUp = () => ({
     toolId,
     error: stopSignal?.aborted
-      ? 'The response was stopped before this step had ended.'
+      ? STOPPED_CALL_ERROR
       : `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`,
   });
   return withTimeout(operation(), DESKTOP_TOOL_TIMEOUT_MS, giveUp, stopSignal);

@@ -7,6 +7,7 @@ import {
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { CLI_VERSION } from '../storage/config.ts';
 import { LEFT_DESTINATION } from './signIn/grantFetch.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
@@ -101,7 +102,14 @@ export async function request(
   { method, params }: McpRequest,
   stopSignal?: AbortSignal,
 ): Promise<Record<string, unknown>> {
-  return withOwnSignal(stopSignal, signal => client.request({ method, params }, ResultSchema, { signal }));
+  try {
+    return await withOwnSignal(stopSignal, signal =>
+      client.request({ method, params }, ResultSchema, { signal }),
+    );
+  } catch (error) {
+    // The client would tell of a timeout.
+    throw stopSignal?.aborted ? new Error(STOPPED_CALL_ERROR, { cause: error }) : error;
+  }
 }
 
 /** The client never stops listening to a signal, and would cancel requests that have long been answered. */

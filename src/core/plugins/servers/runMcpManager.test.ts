@@ -33,7 +33,7 @@ test('a stopped run waits neither for a tool nor for a server that is slow to st
   await run.prepareForChat(home);
   const call = run.callTool(home, 'a', 'wait', {});
   setTimeout(() => run.cancel(), 100);
-  await expect(call).rejects.toThrow('Browser session ended.');
+  await expect(call).rejects.toThrow('The response was stopped before this step had ended.');
 
   await configure({ startMs: 60_000 });
   const next = openRun();

@@ -71,7 +71,7 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
     gatewayAccounts: {
       accounts: async () => [],
       authFor: async () => undefined,
-      ensureGatewayAuthForModel: async () => undefined,
+      getGatewayAuth: async () => undefined,
     },
     approvals: noApprovals,
     remote: noRemote,

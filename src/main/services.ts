@@ -11,7 +11,7 @@ import { ChatEngine } from '../core/chat/chatEngine.ts';
 import { ChatRunState, type ChatHost } from '../core/chat/chatHost.ts';
 import { createRemoteHost } from '../core/chat/remoteHost.ts';
 import { SideChats } from '../core/chat/sideChats/sideChats.ts';
-import { BootstrapBuilder } from '../core/service/desktopBootstrap.ts';
+import { BootstrapBuilder } from '../core/service/bootstrapBuilder.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
 import { library } from '../core/library/library.ts';
@@ -65,9 +65,9 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     report: authNotices.show,
   });
 
-  const credentialOptions = { host: 'desktop', report: authNotices.report } as const;
+  const credentialOptions = { report: authNotices.report };
   const signIn = new DesktopAuthManager(openExternal, accountCredential(credentialOptions));
-  const codexAccounts = new DesktopCodexAccounts(openExternal, gatewayCredential(credentialOptions));
+  const codexAccounts = new DesktopCodexAccounts(gatewayCredential(credentialOptions));
 
   const state = new ChatRunState();
   const terminals = new TerminalManager();

@@ -23,8 +23,6 @@ export interface CodexSignInOptions {
   /** Cancels the sign-in. */
   signal?: AbortSignal;
   openBrowser: (url: string) => Promise<void>;
-  /** Where the browser tells the user to return to. */
-  appName?: string;
   /** Called once, when it is known whether the browser has opened. */
   onStatus?: (status: CodexSignInStatus) => void;
 }
@@ -38,7 +36,7 @@ export class CodexSignInCancelledError extends Error {
 
 /** Signs in to an OpenAI account in the user's browser. Storing the session is up to the caller. */
 export async function runCodexBrowserLogin(options: CodexSignInOptions): Promise<StoredGatewaySession> {
-  const { signal, openBrowser, appName = 'Orvanteel', onStatus } = options;
+  const { signal, openBrowser, onStatus } = options;
   let receiver: CallbackReceiver | undefined;
   try {
     const { codeVerifier, codeChallenge } = createPkcePair(32);
@@ -50,7 +48,7 @@ export async function runCodexBrowserLogin(options: CodexSignInOptions): Promise
       hostname: 'localhost',
       pathname: CALLBACK_PATH,
       timeoutMessage: 'Timed out waiting for the OpenAI browser callback.',
-      renderPage: callback => renderAuthCallbackPage(faultOf(callback), appName),
+      renderPage: callback => renderAuthCallbackPage(faultOf(callback)),
     });
     const { redirectUri } = receiver;
     const authUrl = buildChatGptAuthorizeUrl({ redirectUri, codeChallenge, state });
@@ -116,7 +114,7 @@ function faultOf({ code, error, errorDescription }: BrowserCallback) {
   return undefined;
 }
 
-function renderAuthCallbackPage(fault: string | undefined, appName: string) {
+function renderAuthCallbackPage(fault: string | undefined) {
   const isSuccess = fault === undefined;
   const title = isSuccess ? 'OpenAI Sign-in Complete' : 'OpenAI Sign-in Failed';
   return renderCallbackPage({
@@ -124,7 +122,7 @@ function renderAuthCallbackPage(fault: string | undefined, appName: string) {
     title,
     heading: title,
     text: isSuccess
-      ? `You can close this tab and return to ${appName}.`
+      ? 'You can close this tab and return to Orvanteel.'
       : `Orvanteel could not finish OpenAI Codex sign-in: ${fault}`,
     label: 'OpenAI Codex sign-in status',
     isDark: true,

@@ -18,7 +18,7 @@ beforeEach(async () => {
   service = await serviceForTest();
   let key: string | null = null;
   const keyStore = { get: async () => key, set: async (text: string) => void (key = text) };
-  credential = accountCredential({ store: new CredentialStore({ host: 'desktop', keyStore }) });
+  credential = accountCredential({ store: new CredentialStore({ keyStore }) });
 });
 
 /** `openedUrls` and `pages` tell where the browser was sent, and what it showed in the end. */

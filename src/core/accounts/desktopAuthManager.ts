@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';
-import { accountCredential, type StoredCredential } from '../storage/storedCredential.ts';
+import type { StoredCredential } from '../storage/storedCredential.ts';
 import { renderCallbackPage } from './callbackPage.ts';
 import { startCallbackReceiver } from './callbackReceiver.ts';
 import { requestIdeTokens, type IdeTokens } from './ideTokens.ts';
@@ -44,10 +44,7 @@ export class DesktopAuthManager {
   #generation = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
 
-  constructor(
-    openExternal: (url: string) => Promise<void>,
-    credential: StoredCredential<StoredSession> = accountCredential({ host: 'desktop' }),
-  ) {
+  constructor(openExternal: (url: string) => Promise<void>, credential: StoredCredential<StoredSession>) {
     this.#openExternal = openExternal;
     this.#credential = credential;
   }

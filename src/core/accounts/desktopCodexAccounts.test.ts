@@ -6,9 +6,8 @@ import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
 import { CredentialStore } from '../storage/credentials.ts';
 import { gatewayCredential } from '../storage/storedCredential.ts';
-import type { GatewaySessions } from './cliGatewayAuthManager.ts';
 import { CodexSignInCancelledError } from './codexSignIn.ts';
-import { DesktopCodexAccounts } from './desktopCodexAccounts.ts';
+import { DesktopCodexAccounts, type GatewaySessions } from './desktopCodexAccounts.ts';
 
 const callbackUrl = 'http://localhost:1455/auth/callback';
 
@@ -30,9 +29,9 @@ beforeEach(async () => {
   }
   let key: string | null = null;
   keyring = { get: async () => key, set: async text => void (key = text) };
-  credential = gatewayCredential({ store: new CredentialStore({ host: 'desktop', keyStore: keyring }) });
+  credential = gatewayCredential({ store: new CredentialStore({ keyStore: keyring }) });
   pages = [];
-  accounts = new DesktopCodexAccounts(browse, credential);
+  accounts = new DesktopCodexAccounts(credential);
 });
 
 async function browse(url: string) {
@@ -43,7 +42,7 @@ async function browse(url: string) {
 function connect(name: string) {
   const account = { subject: name, email: `${name}@example.com`, accountId: `of-${name}`, plan: 'edu_plus' };
   service.openai.account = account;
-  return accounts.loginWithChatGpt('codex');
+  return accounts.loginWithChatGpt({ openBrowser: browse });
 }
 
 const labels = async () => (await accounts.accounts()).map(({ label }) => label.split('@')[0]);
@@ -53,8 +52,7 @@ const refreshes = () => service.requests.filter(({ body }) => body?.grant_type =
 
 test('connects an account through the browser and keeps it after a restart', async () => {
   const onStatus = vi.fn();
-  const auth = await accounts.loginWithChatGpt('codex', {
-    appName: 'Orvanteel',
+  const auth = await accounts.loginWithChatGpt({
     onStatus,
     async openBrowser(url) {
       const stray = await fetch('http://localhost:1455/favicon.ico');
@@ -82,8 +80,8 @@ test('connects an account through the browser and keeps it after a restart', asy
   const { headers } = await service.request('/oauth/token');
   expect(headers['user-agent']).toBe(`Orvanteel CLI (${query.get('originator')})`);
 
-  const restarted = new DesktopCodexAccounts(browse, credential);
-  expect(await restarted.ensureGatewayAuthForModel('codex:any')).toEqual(auth);
+  const restarted = new DesktopCodexAccounts(credential);
+  expect(await restarted.getGatewayAuth('codex')).toEqual(auth);
 });
 
 test.each([
@@ -98,7 +96,7 @@ test.each([
 ])('the browser coming back with %s shows a failure on both sides', async (query, shown, message) => {
   const openBrowser = (url: string) =>
     browse(`${callbackUrl}?state=${new URL(url).searchParams.get('state')}&${query}`);
-  await expect(accounts.loginWithChatGpt('codex', { openBrowser })).rejects.toThrow(message);
+  await expect(accounts.loginWithChatGpt({ openBrowser })).rejects.toThrow(message);
   await vi.waitFor(() => expect(pages[0]).toContain('<title>OpenAI Sign-in Failed</title>'));
   expect(pages[0]).toContain(shown);
   expect(await accounts.accounts()).toEqual([]);
@@ -109,7 +107,7 @@ test('a cancelled sign-in ends at once and leaves the port to the next one', asy
   for (const moment of ['before', 'while the browser is away', 'while OpenAI answers']) {
     const cancel = new AbortController();
     if (moment === 'before') cancel.abort();
-    const signIn = accounts.loginWithChatGpt('codex', {
+    const signIn = accounts.loginWithChatGpt({
       signal: cancel.signal,
       openBrowser: async url => {
         if (moment === 'while the browser is away') cancel.abort();
@@ -126,7 +124,7 @@ test('a cancelled sign-in ends at once and leaves the port to the next one', asy
 });
 
 test('without a browser the user can still open the page; with the port taken there is no sign-in', async () => {
-  await accounts.loginWithChatGpt('codex', {
+  await accounts.loginWithChatGpt({
     openBrowser: () => Promise.reject(new Error('No browser.')),
     onStatus({ authUrl, ...browser }) {
       expect(browser).toEqual({ browserOpened: false, browserError: 'No browser.' });

@@ -1,11 +1,23 @@
 import type { CodexAccountEntry } from '../../protocol/codexAccounts.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import { hashText } from '../storage/identity.ts';
-import { gatewayCredential, type StoredCredential } from '../storage/storedCredential.ts';
-import { CliGatewayAuthManager, getEnvAuth, type GatewaySessions } from './cliGatewayAuthManager.ts';
+import type { StoredCredential } from '../storage/storedCredential.ts';
+import { refreshCodexSession, runCodexBrowserLogin, type CodexSignInOptions } from './codexSignIn.ts';
 import { readTokenClaims, type StoredGatewaySession } from './codexTokens.ts';
+import { OpenAiRefusalError } from './openAiTokens.ts';
 
+const REFRESH_SKEW_MS = 60_000;
 const DEFAULT_SLOT = 'codex';
+const CODEX_TOKEN_VARIABLES = [
+  'ORVANTEEL_CODEX_TOKEN',
+  'ORVANTEEL_CODEX_API_KEY',
+  'ORVANTEEL_GATEWAY_CODEX_API_KEY',
+];
+
+/** All gateway sign-ins by slot. A slot is named like its gateway; further Codex accounts have "codex:<id>". */
+export type GatewaySessions = Record<string, StoredGatewaySession>;
+
+type GatewayConnectionStatus = { connected: false } | { connected: true; accountLabel: string };
 
 interface StoredAccount {
   id: string;
@@ -14,26 +26,22 @@ interface StoredAccount {
 }
 
 /**
- * Several Codex accounts side by side, one of them the default. A token from the environment stands in for all of
- * them; the stored ones are then neither shown nor changed.
+ * Signs requests in to the gateways that models run through. Of the gateway Codex there can be several accounts side by
+ * side, one of them the default. A token from the environment stands in for all of them; the stored ones are then neither
+ * shown nor changed.
  */
-export class DesktopCodexAccounts extends CliGatewayAuthManager {
-  #writes: Promise<unknown> = Promise.resolve();
+export class DesktopCodexAccounts {
+  readonly #credential: StoredCredential<GatewaySessions>;
+  #changes: Promise<unknown> = Promise.resolve();
 
-  constructor(
-    openBrowser: (url: string) => Promise<void>,
-    credential: StoredCredential<GatewaySessions> = gatewayCredential({ host: 'desktop' }),
-  ) {
-    super(openBrowser, credential);
+  constructor(credential: StoredCredential<GatewaySessions>) {
+    this.#credential = credential;
   }
 
-  /**
-   * The default account comes first. Waits for all changes under way, so never call it from within
-   * `exclusive`: that would wait for itself.
-   */
+  /** The default account comes first. Waits for all changes under way. */
   async accounts(): Promise<CodexAccountEntry[]> {
     if (getEnvAuth('codex')) return [{ id: 'env', label: 'Codex environment token', primary: true }];
-    await this.#writes;
+    await this.#changes;
     const { accounts } = await this.#entries();
     return accounts.map(({ id, session }, index) => ({
       id,
@@ -44,7 +52,7 @@ export class DesktopCodexAccounts extends CliGatewayAuthManager {
 
   /** Removing the default account makes the next one the default. */
   change(id: string, action: 'default' | 'remove'): Promise<void> {
-    return this.exclusive(async () => {
+    return this.#exclusive(async () => {
       const { sessions, accounts } = await this.#entries();
       const chosen = accounts.find(account => account.id === id);
       if (!chosen || getEnvAuth('codex')) throw new Error('This account is not available.');
@@ -57,60 +65,132 @@ export class DesktopCodexAccounts extends CliGatewayAuthManager {
         delete sessions[next.slot];
         sessions[DEFAULT_SLOT] = next.session;
       }
-      await this.persistSessions(sessions);
+      await this.#replaceSessions(sessions);
     });
   }
 
   /** Signs in as this account, or as the default one; undefined when it is not connected (any more). */
   authFor(id?: string): Promise<GatewayAuth | undefined> {
-    return this.exclusive(async () => {
+    return this.#exclusive(async () => {
       const envAuth = getEnvAuth('codex');
       if (envAuth) return !id || id === 'env' ? envAuth : undefined;
       const { accounts } = await this.#entries();
       const account = id ? accounts.find(account => account.id === id) : accounts[0];
-      return account && this.getStoredAuth(account.slot);
+      return account && this.#storedAuth(account.slot);
     });
   }
 
-  override async getGatewayAuth(gatewayId: string): Promise<GatewayAuth | undefined> {
-    return gatewayId === 'codex' ? this.authFor() : super.getGatewayAuth(gatewayId);
+  async getGatewayAuth(gatewayId: string): Promise<GatewayAuth | undefined> {
+    if (gatewayId === 'codex') return this.authFor();
+    return getEnvAuth(gatewayId) ?? this.#storedAuth(gatewayId);
   }
 
-  /** Signing in again with a connected account renews it where it is. */
-  override saveCodexLogin(session: StoredGatewaySession): Promise<void> {
-    return this.exclusive(async () => {
-      const { accounts } = await this.#entries();
+  async getGatewayConnectionStatus(gatewayId: string): Promise<GatewayConnectionStatus> {
+    const auth = await this.getGatewayAuth(gatewayId);
+    return auth ? { connected: true, accountLabel: auth.accountLabel } : { connected: false };
+  }
+
+  /** Connects a Codex account through the user's browser. Signing in again with a connected one renews it where it is. */
+  async loginWithChatGpt(options: CodexSignInOptions): Promise<GatewayAuth> {
+    // The user shouldn't go through a sign-in that can't be kept.
+    await this.#credential.prepareForSignIn();
+    await this.#readSessions();
+    const session = await runCodexBrowserLogin(options);
+    await this.#exclusive(async () => {
+      const { sessions, accounts } = await this.#entries();
       const id = connectionId(session);
       const known = accounts.find(account => account.id === id);
-      await super.saveCodexLogin(session, known?.slot ?? (accounts.length ? `codex:${id}` : DEFAULT_SLOT));
+      const slot = known?.slot ?? (accounts.length ? `codex:${id}` : DEFAULT_SLOT);
+      await this.#credential.save({ ...sessions, [slot]: session });
     });
+    return toGatewayAuth(session);
   }
 
-  /** Of the Codex accounts, the default one leaves. */
-  override async logout(gatewayId: string): Promise<void> {
-    if (gatewayId !== 'codex') return this.exclusive(() => super.logout(gatewayId));
-    const [first] = await this.accounts();
-    if (first) await this.change(first.id, 'remove');
+  /** Of the Codex accounts, the default one leaves. Fails when the stored sign-in can't be removed. */
+  async logout(gatewayId: string): Promise<void> {
+    if (gatewayId === 'codex') {
+      const [first] = await this.accounts();
+      if (first) await this.change(first.id, 'remove');
+      return;
+    }
+    await this.#exclusive(async () => {
+      const { [gatewayId]: removed, ...others } = await this.#readSessions();
+      if (removed) await this.#replaceSessions(others);
+    });
   }
 
   /**
-   * Runs the work after all earlier work, whether that succeeded or not. Every refresh is in here too: its
+   * Runs the work after all earlier work, whether that succeeded or not. Every renewal is in here too: its
    * session is stored after an answer from the network and would otherwise undo changes made meanwhile.
    */
-  exclusive<T>(work: () => Promise<T>): Promise<T> {
-    const result = this.#writes.then(work);
-    this.#writes = result.catch(() => {});
+  #exclusive<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.#changes.then(work);
+    this.#changes = result.catch(() => {});
     return result;
   }
 
   async #entries(): Promise<{ sessions: GatewaySessions; accounts: StoredAccount[] }> {
-    const sessions = await this.readSessionsStrict();
+    const sessions = await this.#readSessions();
     const accounts = Object.entries(sessions)
       .filter(([slot, session]) => /^codex(:|$)/.test(slot) && session?.authMode === 'chatgpt')
       .map(([slot, session]) => ({ slot, session, id: connectionId(session) }))
       .sort((a, b) => Number(b.slot === DEFAULT_SLOT) - Number(a.slot === DEFAULT_SLOT));
     return { sessions, accounts };
   }
+
+  /** Fails when something is stored that can't be read; whatever is then written would replace it. */
+  async #readSessions(): Promise<GatewaySessions> {
+    return (await this.#credential.readStrict()) ?? {};
+  }
+
+  /** Fails when what is on disk would undo the change. */
+  async #replaceSessions(sessions: GatewaySessions): Promise<void> {
+    if (Object.keys(sessions).length > 0) await this.#credential.replace(sessions);
+    else await this.#credential.clear();
+  }
+
+  async #storedAuth(slot: string): Promise<GatewayAuth | undefined> {
+    const sessions = (await this.#credential.read()) ?? {};
+    const session = sessions[slot];
+    if (!session?.accessToken) return undefined;
+    if (session.authMode !== 'chatgpt' || session.gatewayId !== 'codex') return toGatewayAuth(session);
+    if (Date.parse(session.accessTokenExpiresAt) > Date.now() + REFRESH_SKEW_MS)
+      return toGatewayAuth(session);
+    if (!session.refreshToken) return this.#dropSession(sessions, slot);
+    let renewed: StoredGatewaySession;
+    try {
+      renewed = await refreshCodexSession(session);
+    } catch (error) {
+      // Without an answer the sign-in may still be good; the next use tries again.
+      if (!(error instanceof OpenAiRefusalError)) return undefined;
+      console.warn('[Auth] Failed to refresh OpenAI Codex connection. Please connect again.');
+      return this.#dropSession(sessions, slot);
+    }
+    await this.#credential.save({ ...sessions, [slot]: renewed });
+    return toGatewayAuth(renewed);
+  }
+
+  /** Gone for this process at least, also when that can't be stored. */
+  async #dropSession(sessions: GatewaySessions, slot: string): Promise<undefined> {
+    const { [slot]: _dropped, ...others } = sessions;
+    if (Object.keys(others).length > 0) await this.#credential.save(others);
+    else await this.#credential.clear().catch(() => this.#credential.save({}));
+  }
+}
+
+function getEnvAuth(gatewayId: string): GatewayAuth | undefined {
+  const variables =
+    gatewayId === 'codex' ? CODEX_TOKEN_VARIABLES : [`ORVANTEEL_GATEWAY_${gatewayId.toUpperCase()}_API_KEY`];
+  const accessToken = variables.map(variable => process.env[variable]?.trim()).find(Boolean);
+  if (!accessToken) return undefined;
+  const accountLabel = gatewayId === 'codex' ? 'Codex env token' : `${gatewayId} env`;
+  return { gatewayId, authMode: 'apiKey', accessToken, accountLabel };
+}
+
+function toGatewayAuth(session: StoredGatewaySession): GatewayAuth {
+  const { gatewayId, authMode, accessToken, accountId, accountLabel } = session;
+  const auth = { gatewayId, authMode, accessToken, accountLabel };
+  return authMode === 'chatgpt' && accountId ? { ...auth, accountId } : auth;
 }
 
 /** The account's id in the whole application; it stays the same however often the user signs in. */

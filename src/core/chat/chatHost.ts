@@ -164,10 +164,7 @@ export interface GatewayAccounts {
   /** The default account comes first. */
   accounts(): Promise<{ id: string; label: string; primary: boolean }[]>;
   authFor(accountId?: string): Promise<GatewayAuth | undefined>;
-  ensureGatewayAuthForModel(
-    model: string | undefined,
-    options: { gatewayId?: string; interactive?: boolean },
-  ): Promise<GatewayAuth | undefined>;
+  getGatewayAuth(gatewayId: string): Promise<GatewayAuth | undefined>;
 }
 
 /** Shows the conversations under remote control on the service's dashboard. */

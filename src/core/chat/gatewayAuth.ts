@@ -48,7 +48,7 @@ export async function resolveGatewayAuth(
       throw new Error('The selected Codex account is disconnected. Choose an account in Overview.');
     }
   }
-  const gatewayAuth = await accounts.ensureGatewayAuthForModel(model, { gatewayId, interactive: false });
+  const gatewayAuth = await accounts.getGatewayAuth(gatewayId);
   if (!gatewayAuth && getGatewayIdForModelValue(model)) {
     throw new Error(
       'OpenAI Codex sign-in is required for the selected gateway model. Connect Codex in Settings first.',

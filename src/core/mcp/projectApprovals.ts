@@ -1,8 +1,8 @@
 import { basename, join } from 'node:path';
-import { createFolder } from '../storage/atomicWrites.ts';
+import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
-import { readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
+import { readJsonFile } from '../storage/jsonFile.ts';
 import { untilAborted } from '../service/requests.ts';
 import type { ApprovalForm } from './mcpManager.ts';
 import {
@@ -119,6 +119,6 @@ function saveApproved(keys: string[]): Promise<void> {
   return inFileOrder(approvalsPath(), async () => {
     const approved = await readApproved('change');
     await createFolder(join(getOrvanteelHomeDir(), 'desktop'));
-    await writeJsonAtomic(approvalsPath(), [...approved, ...keys]);
+    await writeRenewableJson(approvalsPath(), [...approved, ...keys]);
   });
 }

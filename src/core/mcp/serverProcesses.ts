@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { objectsIn } from '../../protocol/values.ts';
 import { isProcessAlive, isProcessTreeAlive, killProcessTree } from '../processTree.ts';
-import { createFolder } from '../storage/atomicWrites.ts';
+import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
-import { readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
+import { readJsonFile } from '../storage/jsonFile.ts';
 
 interface NotedProcess {
   pid: number;
@@ -68,7 +68,7 @@ class ServerProcesses {
     void this.#afterWrites(async () => {
       this.#isNoteDue = false;
       await createFolder(join(getOrvanteelHomeDir(), 'desktop'));
-      await writeJsonAtomic(
+      await writeRenewableJson(
         notesPath(),
         [...this.#running.values()].map(({ noted }) => noted),
       );

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { publishRepository } from '../../../testing/publicRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { sheetsUrl } from '../mcp/signIn/googleDesktopConfig.ts';
+import { sheetsUrl } from '../mcp/signIn/googleAddresses.ts';
 import type { CatalogEntry } from './catalog/catalogEntry.ts';
 import { CATALOG_INDEX_FILE } from './catalog/catalogIndex.ts';
 import {

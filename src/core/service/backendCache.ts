@@ -2,9 +2,10 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BackendBootstrap } from '../../protocol/backend.ts';
 import { isObject } from '../../protocol/values.ts';
+import { writeRenewableJson } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
-import { readJsonFile, writeJsonAtomic } from '../storage/jsonFile.ts';
+import { readJsonFile } from '../storage/jsonFile.ts';
 import type { BackendClient } from './backendClient.ts';
 import { normalizeBaseUrl } from './baseUrl.ts';
 
@@ -133,7 +134,7 @@ function updateCache(change: (cache: BackendCacheFile) => false | void): Promise
     const cache = await readCache();
     if (change(cache) === false) return;
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-    await writeJsonAtomic(path, cache);
+    await writeRenewableJson(path, cache);
   });
 }
 

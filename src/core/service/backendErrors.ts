@@ -1,3 +1,5 @@
+import { isObject } from '../../protocol/values.ts';
+
 /** Why the service refused a request, as far as signing in matters. */
 export type BackendAuthFailure =
   'sign_in_required' | 'fixed_token_rejected' | 'refresh_unreachable' | 'access_denied';
@@ -181,8 +183,5 @@ const isConnectionFailure = (lowerCased: string) =>
 
 const hasConnectionCode = (cause: unknown) =>
   isObject(cause) && CONNECTION_CAUSE_CODES.includes(textOf(cause.code).toLowerCase());
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null;
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

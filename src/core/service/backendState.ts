@@ -2,6 +2,7 @@ import type { BackendBootstrap, BackendState, BackendUser } from '../../protocol
 import { missingServiceNotice } from '../storage/config.ts';
 import { getAuthProfileWithCache, getBootstrapWithCache } from './backendCache.ts';
 import { BackendClient } from './backendClient.ts';
+import { untilAborted } from './requests.ts';
 
 const LOGIN_BOOTSTRAP_TIMEOUT_MS = 6_000;
 
@@ -35,22 +36,16 @@ export async function getLoginBootstrap(backendUrl: string): Promise<BackendBoot
   const load = getBootstrapWithCache(new BackendClient(backendUrl), backendUrl, {
     allowExpiredOnFailure: false,
   });
-  let timer: NodeJS.Timeout | undefined;
-  const timeout = new Promise<never>((_resolve, reject) => {
-    const fail = () => reject(new Error('Could not reach the sign-in service. Please try again.'));
-    timer = setTimeout(fail, LOGIN_BOOTSTRAP_TIMEOUT_MS);
+  // A load that comes too late goes on, and fills the cache for the next attempt.
+  const limit = AbortSignal.timeout(LOGIN_BOOTSTRAP_TIMEOUT_MS);
+  const bootstrap = await untilAborted(load, limit).catch(error => {
+    throw limit.aborted ? new Error('Could not reach the sign-in service. Please try again.') : error;
   });
-  try {
-    // A load that comes too late goes on, and fills the cache for the next attempt.
-    const bootstrap = await Promise.race([load, timeout]);
-    if (!bootstrap) {
-      throw new Error('Could not load sign-in configuration. Check your connection and try again.');
-    }
-    if (!bootstrap.auth?.dashboardUrl) {
-      throw new Error('Sign-in is unavailable: the backend did not provide a dashboard URL.');
-    }
-    return bootstrap;
-  } finally {
-    clearTimeout(timer);
+  if (!bootstrap) {
+    throw new Error('Could not load sign-in configuration. Check your connection and try again.');
   }
+  if (!bootstrap.auth?.dashboardUrl) {
+    throw new Error('Sign-in is unavailable: the backend did not provide a dashboard URL.');
+  }
+  return bootstrap;
 }

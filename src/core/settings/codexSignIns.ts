@@ -67,10 +67,9 @@ export class CodexSignIns {
     const controller = new AbortController();
     const signIn: GatewaySignIn = { controller, listeners: new Set(), result: Promise.resolve() };
     signIn.result = this.#accounts
-      .loginWithChatGpt('codex', {
+      .loginWithChatGpt({
         signal: controller.signal,
         openBrowser: this.#openExternal,
-        appName: 'Orvanteel',
         onStatus(status) {
           signIn.status = status;
           sendStatus(signIn, signIn.listeners);

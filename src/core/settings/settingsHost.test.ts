@@ -54,7 +54,7 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
       logout: async () => {},
     },
     gatewayAuthManager: {
-      ensureGatewayAuthForModel: async () => undefined,
+      getGatewayAuth: async () => undefined,
       loginWithChatGpt: () => Promise.reject(new Error('Not expected.')),
       getGatewayConnectionStatus: async () => ({ connected: true, accountLabel: 'me' }),
       logout: async () => {},
@@ -234,13 +234,13 @@ test('every settings message is answered once, whatever it holds', async () => {
 });
 
 test('windows share one Codex sign-in, and one that follows a cancelled one is its own', async () => {
-  const signIns: { options: Partial<CodexSignInOptions>; complete: () => void }[] = [];
+  const signIns: { options: CodexSignInOptions; complete: () => void }[] = [];
   const { host, window, ask } = await openHost({
     gatewayAuthManager: {
-      ensureGatewayAuthForModel: async () => undefined,
+      getGatewayAuth: async () => undefined,
       getGatewayConnectionStatus: async () => ({ connected: true, accountLabel: 'me' }),
       logout: async () => {},
-      loginWithChatGpt: (_gatewayId, options = {}) =>
+      loginWithChatGpt: options =>
         new Promise((resolve, reject) => {
           signIns.push({ options, complete: () => resolve({} as never) });
           options.signal?.addEventListener('abort', () =>

@@ -72,7 +72,7 @@ export interface SettingsHostNeeds extends WorkspaceSources {
   authManager: SignIn;
   gatewayAuthManager: Pick<
     DesktopCodexAccounts,
-    'ensureGatewayAuthForModel' | 'loginWithChatGpt' | 'getGatewayConnectionStatus' | 'logout'
+    'getGatewayAuth' | 'loginWithChatGpt' | 'getGatewayConnectionStatus' | 'logout'
   >;
   /** Awaited before the user signs in to the service or out of it. */
   beforeAccountChange(): Promise<unknown>;
@@ -493,8 +493,7 @@ export class DesktopSettingsHost {
     const { gatewayAuthManager } = this.#needs;
     const gatewayId = readGatewayId(message);
     if (gatewayId !== 'codex') {
-      const options = { interactive: true, gatewayId };
-      const auth = await gatewayAuthManager.ensureGatewayAuthForModel(undefined, options);
+      const auth = await gatewayAuthManager.getGatewayAuth(gatewayId);
       if (!auth) throw new Error('OpenAI Codex sign-in was not completed.');
       return this.#loadPayload(await this.#rootOf(message));
     }

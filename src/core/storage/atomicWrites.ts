@@ -14,6 +14,12 @@ export async function writeJsonAtomically(path: string, value: unknown): Promise
   await writeFileAtomically(path, JSON.stringify(value));
 }
 
+/** For what can be made anew: nobody waits for the disk, so a power failure may cost the content. */
+export async function writeRenewableJson(path: string, value: unknown): Promise<void> {
+  const text = JSON.stringify(value, null, 2);
+  await writeBesideAndRename(path, file => file.writeFile(text));
+}
+
 /** One line for each value; the values may be produced while they are written. */
 export async function writeJsonLinesAtomically(path: string, values: Iterable<unknown>): Promise<void> {
   await createFolder(dirname(path));
@@ -101,17 +107,24 @@ export function isMissingFileError(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT';
 }
 
+/** The new content and its name are on the disk before anybody relies on them. */
 async function replaceFile(path: string, write: (file: FileHandle) => Promise<void>) {
-  const folder = dirname(path);
+  await writeBesideAndRename(path, async file => {
+    await write(file);
+    await file.sync();
+  });
+  await syncFolder(dirname(path));
+}
+
+async function writeBesideAndRename(path: string, write: (file: FileHandle) => Promise<void>) {
   const temporaryPath = join(
-    folder,
+    dirname(path),
     `.${basename(path)}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`,
   );
   const file = await open(temporaryPath, 'wx', 0o600);
   try {
     try {
       await write(file);
-      await file.sync();
     } finally {
       await file.close();
     }
@@ -120,7 +133,6 @@ async function replaceFile(path: string, write: (file: FileHandle) => Promise<vo
     await rm(temporaryPath, { force: true }).catch(() => {});
     throw error;
   }
-  await syncFolder(folder);
 }
 
 /** Renames over an existing file. */

@@ -16,10 +16,8 @@ const KEY_LOCK_FILE = 'key.lock';
 const KEY_LOCK_TIMEOUT_MS = 10_000;
 const KEY_LOCK_RETRY_MS = 25;
 const CREDENTIAL_NAME = /^(account|gateway|mcp-[a-f0-9]{64})$/;
-const KEY_SERVICES = { cli: 'Orvanteel CLI Credentials', desktop: 'Orvanteel Desktop Credentials' };
-
-/** Which program's credentials: the desktop shares its home folder with the command-line program, but no secrets. */
-export type CredentialHost = keyof typeof KEY_SERVICES;
+/** What the keyring calls them. */
+const KEY_SERVICE = 'Orvanteel Desktop Credentials';
 
 export type CredentialErrorCode =
   'io' | 'unavailable' | 'unsupported' | 'unreadable' | 'key-missing' | 'busy';
@@ -47,7 +45,6 @@ class OsStoreUnavailableError extends CredentialStoreError {
 }
 
 export interface CredentialStoreOptions {
-  host?: CredentialHost;
   directory?: string;
   /** Used instead of the operating system's keyring. */
   keyStore?: SecretEntry;
@@ -67,13 +64,11 @@ interface CredentialEnvelope {
 
 const UNREADABLE = Symbol('unreadable');
 
-const stores = new Map<CredentialHost, CredentialStore>();
+let sharedStore: CredentialStore | undefined;
 
-/** The process's one store of the host. */
-export function getCredentialStore(host: CredentialHost = 'cli'): CredentialStore {
-  let store = stores.get(host);
-  if (!store) stores.set(host, (store = new CredentialStore({ host })));
-  return store;
+/** The process's one store. */
+export function getCredentialStore(): CredentialStore {
+  return (sharedStore ??= new CredentialStore());
 }
 
 /**
@@ -82,7 +77,6 @@ export function getCredentialStore(host: CredentialHost = 'cli'): CredentialStor
  */
 export class CredentialStore {
   readonly directory: string;
-  readonly service: string;
   /** Values that could not be saved; they stand in for the stored ones until the process ends. */
   readonly unsaved = new Map<string, unknown>();
   /** Notices that the user has already been given. */
@@ -91,9 +85,8 @@ export class CredentialStore {
   #keyStore: SecretEntry | undefined;
   #cachedKey: Buffer | null = null;
 
-  constructor({ host = 'cli', directory, keyStore, keyLockTimeoutMs }: CredentialStoreOptions = {}) {
-    this.directory = directory ?? join(getOrvanteelHomeDir(), 'credentials', host);
-    this.service = KEY_SERVICES[host];
+  constructor({ directory, keyStore, keyLockTimeoutMs }: CredentialStoreOptions = {}) {
+    this.directory = directory ?? join(getOrvanteelHomeDir(), 'credentials', 'desktop');
     this.#keyStore = keyStore;
     this.#keyLockTimeoutMs = keyLockTimeoutMs ?? KEY_LOCK_TIMEOUT_MS;
   }
@@ -235,7 +228,7 @@ export class CredentialStore {
     if (key.length !== KEY_BYTES || key.toString('base64') !== text) {
       throw new CredentialStoreError(
         'unavailable',
-        `The Orvanteel entry in ${osStoreName()} is not a valid key. Remove the "${this.service}" entry there, then sign in again.`,
+        `The Orvanteel entry in ${osStoreName()} is not a valid key. Remove the "${KEY_SERVICE}" entry there, then sign in again.`,
       );
     }
     return (this.#cachedKey = key);
@@ -245,7 +238,7 @@ export class CredentialStore {
     if (this.#keyStore) return this.#keyStore;
     try {
       const account = keyAccountFor(await realpath(this.directory));
-      return (this.#keyStore = osKeyringEntry(this.service, account));
+      return (this.#keyStore = osKeyringEntry(KEY_SERVICE, account));
     } catch (error) {
       throw ioError('read', error);
     }

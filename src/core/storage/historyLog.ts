@@ -1,6 +1,6 @@
 import { beginsTurn, isLossMessage, type CanonicalMessage, type ToolCall } from '../../protocol/messages.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
-import { cutText, onOneLine } from '../../protocol/values.ts';
+import { cutText, isObject, onOneLine } from '../../protocol/values.ts';
 
 // The log of a conversation's messages: one event a line, replayed from the top. It is the only
 // stored copy of the messages, so whatever can be read of a damaged log is kept.
@@ -124,7 +124,7 @@ function isValidHistoryEvent(
     case 'turn':
       return typeof value.turnId === 'string' && value.turnId !== '' && isTurnStatus(value.status);
     case 'meta':
-      return isObject(value.patch) && !Array.isArray(value.patch);
+      return isObject(value.patch);
     default:
       return false;
   }
@@ -436,10 +436,6 @@ function areDisplayTexts(value: unknown, length: number) {
     value.length === length &&
     value.every(text => text === null || typeof text === 'string')
   );
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null;
 }
 
 function parseJson(line: string): unknown {

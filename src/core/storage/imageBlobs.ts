@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { CanonicalMessage, ImageBlobReference, InlineImage } from '../../protocol/messages.ts';
+import { isObject } from '../../protocol/values.ts';
 import {
   createFolder,
   isMissingFileError,
@@ -220,7 +221,7 @@ async function transformImageContainers<Item>(
 /** Every blob reference at any depth, in the order met. */
 function findImageReferences(value: unknown, found: StoredImage[] = []): StoredImage[] {
   if (isImageBlobReference(value)) found.push(value);
-  else if (isObject(value)) {
+  else if (typeof value === 'object' && value !== null) {
     for (const child of Object.values(value)) findImageReferences(child, found);
   }
   return found;
@@ -256,8 +257,4 @@ async function transformSession<Session extends RecordWithImages>(
 
 function sha256(bytes: Uint8Array) {
   return createHash('sha256').update(bytes).digest('hex');
-}
-
-function isObject(value: unknown): value is Record<string, any> {
-  return typeof value === 'object' && value !== null;
 }

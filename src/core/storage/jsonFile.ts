@@ -1,6 +1,4 @@
-import { randomInt } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
-import { isMissingFileError, keepDamagedFile, readText, renameOver } from './atomicWrites.ts';
+import { isMissingFileError, keepDamagedFile, readText } from './atomicWrites.ts';
 
 /**
  * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
@@ -25,17 +23,5 @@ export async function readJsonFile(
     if (purpose === 'change' && text.trim()) await keepDamagedFile(path);
     if (text.trim()) await onDamaged?.();
     return undefined;
-  }
-}
-
-/** Replaces the file in one step, so that no reader ever finds a part of it. Its folder must exist. */
-export async function writeJsonAtomic(path: string, value: unknown): Promise<void> {
-  const temporary = `${path}.${process.pid}.${Date.now()}.${randomInt(2 ** 47).toString(36)}.tmp`;
-  try {
-    await writeFile(temporary, JSON.stringify(value, null, 2), { mode: 0o600 });
-    await renameOver(temporary, path);
-  } catch (error) {
-    await rm(temporary, { force: true }).catch(() => undefined);
-    throw error;
   }
 }

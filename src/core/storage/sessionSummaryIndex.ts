@@ -1,6 +1,7 @@
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { isObject } from '../../protocol/values.ts';
-import { readJsonFile, writeJsonAtomic } from './jsonFile.ts';
+import { writeRenewableJson } from './atomicWrites.ts';
+import { readJsonFile } from './jsonFile.ts';
 import type { ProjectSessionFileStore, StoredSessionRecord } from './projectSessionFileStore.ts';
 import { toSummary } from './sessionSummaries.ts';
 
@@ -86,7 +87,7 @@ export class SessionSummaryIndex {
       entries.size === known.size && [...entries].every(([name, entry]) => known.get(name) === entry);
     if (isSame) return;
     this.#entryByFolderName = Promise.resolve(entries);
-    await writeJsonAtomic(this.#path, { version: INDEX_VERSION, entries: [...entries] }).catch(error => {
+    await writeRenewableJson(this.#path, { version: INDEX_VERSION, entries: [...entries] }).catch(error => {
       console.warn('[SessionStorage] Could not store the list of conversations:', error);
     });
   }

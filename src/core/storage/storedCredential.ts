@@ -1,9 +1,4 @@
-import {
-  CredentialStoreError,
-  getCredentialStore,
-  type CredentialHost,
-  type CredentialStore,
-} from './credentials.ts';
+import { CredentialStoreError, getCredentialStore, type CredentialStore } from './credentials.ts';
 
 export interface StoredCredentialOptions {
   /** How notices call it, at the start of a sentence. */
@@ -12,7 +7,6 @@ export interface StoredCredentialOptions {
   renew: string;
   report?: (message: string) => void;
   store?: CredentialStore;
-  host?: CredentialHost;
 }
 
 /** One named credential, with notices for the user instead of failures where the application can go on. */
@@ -24,7 +18,7 @@ export class StoredCredential<T = unknown> {
   constructor(name: string, options: StoredCredentialOptions) {
     this.#name = name;
     this.#options = options;
-    this.#store = options.store ?? getCredentialStore(options.host);
+    this.#store = options.store ?? getCredentialStore();
   }
 
   /** The value, or null when there is none or it can't be read, which the user is told. */

@@ -18,9 +18,9 @@ export function queuedCredential<Result>(name: string, work: () => Promise<Resul
 }
 
 const credentials: Pick<CredentialStore, 'read' | 'write' | 'delete'> = {
-  read: name => getCredentialStore('desktop').read(name),
-  write: (name, value) => queuedCredential(name, () => getCredentialStore('desktop').write(name, value)),
-  delete: name => queuedCredential(name, () => getCredentialStore('desktop').delete(name)),
+  read: name => getCredentialStore().read(name),
+  write: (name, value) => queuedCredential(name, () => getCredentialStore().write(name, value)),
+  delete: name => queuedCredential(name, () => getCredentialStore().delete(name)),
 };
 
 /** Where MCP servers' secrets are saved. What is written last stays, even when it was quicker than what came before. */

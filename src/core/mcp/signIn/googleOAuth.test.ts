@@ -19,7 +19,7 @@ Object.assign(process.env, {
   ORVANTEEL_GOOGLE_GMAIL_URL: gmail.resource,
 });
 const google = await import('./googleOAuth.ts');
-const { gmailUrl } = await import('./googleDesktopConfig.ts');
+const { gmailUrl } = await import('./googleAddresses.ts');
 
 beforeEach(() => {
   provider.tokens = {};

@@ -14,7 +14,7 @@ import {
   sheetsUrl,
   slidesUrl,
   tokenUrl,
-} from './googleDesktopConfig.ts';
+} from './googleAddresses.ts';
 import {
   checkRefreshResponse,
   expiryAfter,

@@ -63,7 +63,7 @@ export async function forgetSavedSession(
 async function saveForServer(key: string, next: string) {
   const [, sourcePath, serverName] = JSON.parse(key) as string[];
   const name = mcpCredentialName(key);
-  const store = getCredentialStore('desktop');
+  const store = getCredentialStore();
   await queuedCredential(name, async () => {
     // Decided only now: the user may have signed out while earlier work was waited for.
     const isWanted =

@@ -21,7 +21,7 @@ import {
   type GoogleClient,
   type GoogleProfile,
 } from '../../mcp/signIn/googleOAuth.ts';
-import { gmailUrl } from '../../mcp/signIn/googleDesktopConfig.ts';
+import { gmailUrl } from '../../mcp/signIn/googleAddresses.ts';
 import { RefreshRefused } from '../../mcp/signIn/grantRenewal.ts';
 import {
   byoGrantId,

@@ -1,7 +1,7 @@
 import type { PluginConnectForm } from '../../../protocol/plugins.ts';
 import { acceptRegistrationFields } from '../../mcp/signIn/byoOAuth.ts';
 import { desktopCredentials } from '../../mcp/signIn/desktopCredentials.ts';
-import { clientIdSuffix } from '../../mcp/signIn/googleDesktopConfig.ts';
+import { clientIdSuffix } from '../../mcp/signIn/googleAddresses.ts';
 import {
   googleOwnClientOf,
   googleProductLabel,

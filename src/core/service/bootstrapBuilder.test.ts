@@ -1,13 +1,13 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
 import type { ModelDescriptor } from '../../protocol/backend.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../storage/repositories.ts';
-import type { BootstrapBuilder } from './desktopBootstrap.ts';
+import type { BootstrapBuilder } from './bootstrapBuilder.ts';
 
 let home: string;
 let service: StandInService;
@@ -24,7 +24,7 @@ beforeEach(async () => {
   vi.stubEnv('ORVANTEEL_BACKEND_URL', service.url);
   // The address of the service is read when the process starts.
   vi.resetModules();
-  const { BootstrapBuilder } = await import('./desktopBootstrap.ts');
+  const { BootstrapBuilder } = await import('./bootstrapBuilder.ts');
   builder = new BootstrapBuilder({
     accounts: { getAccessToken: async () => accessToken, getStoredAccessToken: async () => accessToken },
     sessions,
@@ -113,11 +113,12 @@ test('signing in says what keeps it from starting', async () => {
 
 test('signing in does not wait for a silent service for ever', async () => {
   service.answer('/api/bootstrap', 'no answer');
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const limit = new AbortController();
+  const timeout = vi.spyOn(AbortSignal, 'timeout').mockReturnValueOnce(limit.signal);
+  onTestFinished(() => timeout.mockRestore());
   const load = loadSignInBootstrap();
   const outcome = expect(load).rejects.toThrow('Could not reach the sign-in service. Please try again.');
   await service.request('/api/bootstrap');
-  vi.advanceTimersByTime(6_000);
-  vi.useRealTimers();
+  limit.abort();
   await outcome;
 });

@@ -1,15 +1,14 @@
 import type { Off } from './off.ts';
 
-/** Given to the bridge script, which runs at each load of the main frame, before any page
- *  script, in a context the page cannot reach. */
+/** What the bridge script gets. It runs before any script of the page, in a context that the page cannot reach. */
 export interface BridgeContext {
-  readonly platform: string; // "linux", "darwin", "win32"
-  /** Rejects with "Error invoking remote method '<channel>': " + String(error). */
+  /** As Node.js calls it. */
+  readonly platform: string;
+  /** Rejects with "Error invoking remote method '<channel>': " and the error as text. */
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   post(channel: string, ...args: unknown[]): void;
-  subscribe(channel: string, fn: (...payload: any[]) => void): Off; // payload only, no event
-  /** Read-only global. Values are copied; callbacks work; subscriptions return their Off,
-   *  and getState/setState their value, SYNCHRONOUSLY. The page may call members only,
-   *  never invoke(): it could otherwise forge the clicked path of readReferenceFile. */
+  subscribe(channel: string, fn: (...payload: any[]) => void): Off;
+  /** Gives the page a global that it can't change. What goes in or out is copied, but for functions, which can be called.
+   *  Never expose `invoke` itself: the page could forge which file's link was clicked, and read any file. */
   expose(name: 'orvanteelDesktop' | 'orvanteelHost', api: Record<string, unknown>): void;
 }

@@ -1,4 +1,5 @@
 import type { ModelDescriptor } from './backend.ts';
+import { getBaseModelValue } from './modelValues.ts';
 import { trimmedText } from './values.ts';
 
 /** Which model a reading of the context meter belongs to, and how much that model can hold. */
@@ -26,12 +27,10 @@ export function resolveDesktopContextUsageMetadata({
 /** The window that a model value stands for: the one chosen in its options, else the model's usual one. */
 function getModelContextTokens(modelValue: string, models: ModelDescriptor[] = []): number | undefined {
   if (!modelValue) return undefined;
-  const [base] = modelValue.split('?', 1);
-  const lowerBase = base.trim().toLowerCase();
-  const entry = models.find(model => {
-    const value = model?.value;
-    return value === modelValue || value === base || trimmedText(value).toLowerCase() === lowerBase;
-  });
+  const lowerBase = getBaseModelValue(modelValue).trim().toLowerCase();
+  const entry = models.find(
+    model => model?.value === modelValue || trimmedText(model?.value).toLowerCase() === lowerBase,
+  );
   const maximum = positiveNumber(entry?.maxContextTokens);
   const selected = parseContextTokenSelection(modelValue);
   if (selected) return Math.min(selected, maximum ?? Infinity);

@@ -1,14 +1,15 @@
 import type { Rect } from './rect.ts';
 
-/** What `<orvanteel-guest>` offers beside an HTMLElement. A custom element; exists only while it has a source. Removing it destroys the guest.
- *  Hidden (display none) it keeps its page running and its last size. Its layout size in CSS
- *  pixels IS the guest's innerWidth x innerHeight, also under a CSS scale transform, within
- *  2000 ms. `inert` or a covering layer stops all input. */
+/** What `<orvanteel-guest>` offers beside an HTMLElement: a page of the built-in browser, which lives as long as the
+ *  element has a source and stands in the document. Hidden, it goes on running at its last size. */
 export interface GuestElement {
-  src: string; // setting it navigates, also to where it is
-  partition: string; // before src. "persist:orvanteel-browser": on disk, shared;
-  // any other name: in memory, one per tab, gone with it
-  guestId(): number; // getters are synchronous and already current inside events
+  /** Setting it navigates, also to where it is. */
+  src: string;
+  /** Set it before the source. "persist:orvanteel-browser" is kept on disk; any other name lives in memory, and goes with
+   *  the pages that share it. */
+  partition: string;
+  /** Throws while there is no page yet. */
+  guestId(): number;
   getUrl(): string;
   getTitle(): string;
   canGoBack(): boolean;
@@ -18,21 +19,24 @@ export interface GuestElement {
   reload(): void;
   reloadIgnoringCache(): void;
   stop(): void;
-  find(text: string, o: { forward: boolean; findNext: boolean }): void;
-  stopFind(): void; // clears the selection
+  find(text: string, options: { forward: boolean; findNext: boolean }): void;
+  stopFind(): void;
   openDevTools(): Promise<void>;
-  run(script: string, userGesture: boolean): Promise<unknown>; // waits for promises (the picker)
+  /** Waits for a promise that the script answers. */
+  run(script: string, userGesture: boolean): Promise<unknown>;
   capture(rect?: Rect): Promise<{ toDataURL(): string }>;
 }
+
+/** The `detail` of each event. The element's getters are up to date by then. */
 export interface GuestElementEvents {
-  // `detail` of each event
   loadstart: void;
   domready: void;
   loadstop: void;
-  navigate: { url: string }; // new document or within the page
+  /** Also within the same document. */
+  navigate: { url: string };
   titlechange: { title: string };
   favicons: { urls: string[] };
-  found: { final: boolean; activeMatchOrdinal?: number; matches?: number };
-  /** Code -3 = aborted. Description holds the net error name, e.g. "ERR_CONNECTION_REFUSED". */
+  found: { activeMatchOrdinal?: number; matches?: number };
+  /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */
   loadfail: { code: number; description: string; url: string; mainFrame: boolean };
 }

@@ -33,7 +33,7 @@ export function resolveDesktopNewSessionModel(
   preferred: unknown,
   enabledModels: readonly ({ value?: unknown } | null)[],
   fallback: unknown,
-  secondFallback: unknown,
+  secondFallback?: unknown,
 ): string {
   const wishes = [preferred, fallback, secondFallback].map(textOf).filter(Boolean);
   const enabledValues = enabledModels.map(model => textOf(model?.value)).filter(Boolean);

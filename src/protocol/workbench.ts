@@ -1,4 +1,4 @@
-import { isObject } from './values.ts';
+import { isFilledText, isObject } from './values.ts';
 
 /** A tab of the panel beside the chat, as it is kept with the conversation. */
 export type StoredWorkbenchTab = { id: string; title: string } & (
@@ -61,7 +61,7 @@ export function normalizeStoredWorkbenchState(value: unknown): WorkbenchState | 
 }
 
 function isStoredWorkbenchTab(value: unknown): value is StoredWorkbenchTab {
-  if (!isObject(value) || !isFilled(value.id) || typeof value.title !== 'string') return false;
+  if (!isObject(value) || !isFilledText(value.id) || typeof value.title !== 'string') return false;
   const hasWorkspace = typeof value.workspaceRoot === 'string' && typeof value.workspaceName === 'string';
   switch (value.kind) {
     case 'side-chat':
@@ -69,10 +69,12 @@ function isStoredWorkbenchTab(value: unknown): value is StoredWorkbenchTab {
     case 'browser':
       return typeof value.url === 'string';
     case 'terminal':
-      return isFilled(value.terminalId);
+      return isFilledText(value.terminalId);
     case 'file':
       return (
-        hasWorkspace && isFilled(value.relativePath) && (value.mode === 'preview' || value.mode === 'source')
+        hasWorkspace &&
+        isFilledText(value.relativePath) &&
+        (value.mode === 'preview' || value.mode === 'source')
       );
     case 'files':
     case 'changes':
@@ -87,8 +89,4 @@ export function lastPathSegment(path: string): string {
   // A backslash is an ordinary character in the names of POSIX paths.
   const separator = path.startsWith('/') ? /\/+/ : /[\\/]+/;
   return path.split(separator).findLast(Boolean) ?? '';
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value !== '';
 }

@@ -53,7 +53,7 @@ function conversationWith(messageCount: number) {
 /** A conversation with a turn under way, and its transcript in the record as the page keeps it. */
 async function createConversation(messageCount: number): Promise<Conversation> {
   const id = `conversation-${messageCount}`;
-  const store = new ProjectSessionFileStore(join(folder, id), { stateFileName: 'desktop.json' });
+  const store = new ProjectSessionFileStore(join(folder, id));
   const messages = Array.from({ length: messageCount }, (_, index) => messageAt(index));
   await store.writeSession({ id, messageCount, chat: messages.map(({ text }) => ({ type: 'reply', text })) });
   await store.initializeForkSessionHistory(id, messages);

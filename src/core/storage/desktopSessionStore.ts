@@ -21,6 +21,7 @@ import {
 } from './identity.ts';
 import {
   ProjectSessionFileStore,
+  STATE_FILE_NAME,
   type ChangeOptions,
   type StoredSessionRecord,
 } from './projectSessionFileStore.ts';
@@ -30,9 +31,7 @@ import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes
 import { toSummary } from './sessionSummaries.ts';
 import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 
-const DESKTOP_STATE_FILE_NAME = 'desktop.json';
 const SUMMARY_INDEX_FILE_NAME = 'desktop-summaries.json';
-const DESKTOP_BLOB_NAMESPACE = 'desktop';
 const LONGEST_GATHERING_MS = 50;
 
 export interface NewSession {
@@ -407,17 +406,13 @@ export class DesktopSessionStore {
   #storesAt(storageRoot: string) {
     let stores = this.#storesByStorageRoot.get(storageRoot);
     if (!stores) {
-      const store = new ProjectSessionFileStore(storageRoot, {
-        stateFileName: DESKTOP_STATE_FILE_NAME,
-        blobNamespace: DESKTOP_BLOB_NAMESPACE,
-        recall: async folderName => {
-          const known = await summaryIndex.recall(folderName);
-          const projectRoot = this.#projectByStorageRoot.get(storageRoot);
-          return {
-            wasListed: known !== undefined,
-            fields: known ?? { workspaceRoot: projectRoot, projectRoot },
-          };
-        },
+      const store = new ProjectSessionFileStore(storageRoot, async folderName => {
+        const known = await summaryIndex.recall(folderName);
+        const projectRoot = this.#projectByStorageRoot.get(storageRoot);
+        return {
+          wasListed: known !== undefined,
+          fields: known ?? { workspaceRoot: projectRoot, projectRoot },
+        };
       });
       const summaryIndex: SessionSummaryIndex = new SessionSummaryIndex(
         join(storageRoot, SUMMARY_INDEX_FILE_NAME),
@@ -481,7 +476,7 @@ function isOfOtherProject(summary: DesktopSessionSummary, projectRoot: string) {
 }
 
 async function holdsSession(store: ProjectSessionFileStore, sessionId: string) {
-  return access(join(store.getSessionDirectory(sessionId), DESKTOP_STATE_FILE_NAME)).then(
+  return access(join(store.getSessionDirectory(sessionId), STATE_FILE_NAME)).then(
     () => true,
     () => false,
   );

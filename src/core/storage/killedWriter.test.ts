@@ -16,7 +16,7 @@ const WRITER = `
   import { writeSync } from 'node:fs';
   import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
   const [root, round] = process.argv.slice(2);
-  const store = new ProjectSessionFileStore(root, { stateFileName: 'desktop.json' });
+  const store = new ProjectSessionFileStore(root);
   let count = 0;
   const detail = 'x'.repeat(2000);
   const next = role => ({ role, text: round + '.' + count++, meta: { detail } });
@@ -73,7 +73,7 @@ test('no acknowledged message is lost, doubled or moved when the process is kill
     expect(child.signalCode).toBe('SIGKILL');
 
     acknowledged.push(...output.split('\n').filter(Boolean));
-    const store = new ProjectSessionFileStore(folder, { stateFileName: 'desktop.json' });
+    const store = new ProjectSessionFileStore(folder);
     const { messages } = await store.readSessionHistory('c');
     const stored = messages.map(({ text }) => text!).filter(text => !text.includes(INTERRUPTED_CALL_ERROR));
     const known = new Set(acknowledged);

@@ -40,7 +40,7 @@ beforeEach(async () => {
 
 /** Another store over the same folder is what the application has after a restart. */
 function openStore() {
-  return new ProjectSessionFileStore(root, { stateFileName: 'desktop.json', blobNamespace: 'desktop' });
+  return new ProjectSessionFileStore(root);
 }
 
 const logPath = (id = 'c') => join(root, 'sessions', id, 'history.jsonl');
@@ -315,14 +315,6 @@ test('one damaged state file costs only its own conversation, which can still be
   await expect(store.writeSession({ id: 'bad' })).rejects.toThrow('Invalid Orvanteel session file');
   await store.deleteSession('bad');
   await store.writeSession({ id: 'bad' });
-});
-
-test.each([
-  [{ stateFileName: '../a.json' }, 'Invalid session state file name: ../a.json'],
-  [{ stateFileName: 'a.txt' }, 'Invalid session state file name: a.txt'],
-  [{ blobNamespace: '..' }, 'Invalid blob namespace: ..'],
-])('refuses %j', (options, message) => {
-  expect(() => new ProjectSessionFileStore(root, options)).toThrow(message);
 });
 
 test('during a turn the state file is written only for more than times and counts', async () => {

@@ -28,7 +28,7 @@ import { hasLostMessages, rebuiltRecord } from './sessionRecord.ts';
 import { isDamage, readEnvelope, readRecord, StateFiles } from './stateFiles.ts';
 
 const BLOB_REFERENCE = new RegExp(`${BLOB_REFERENCE_PREFIX}[0-9a-f]{64}`, 'g');
-const DEFAULT_STATE_FILE_NAME = 'extension.json';
+export const STATE_FILE_NAME = 'desktop.json';
 /** What changes with every message of a turn, and is worth no write of its own. */
 const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount'];
 /** For changes that may wait, but not for as long as a turn may take. */
@@ -71,13 +71,6 @@ export interface RecalledSession {
   fields: Partial<StoredSessionRecord>;
 }
 
-export interface ProjectSessionFileStoreOptions {
-  stateFileName?: string;
-  blobNamespace?: string;
-  /** With it, the record of a conversation whose state file is damaged or lost is made anew. */
-  recall?: (folderName: string) => Promise<RecalledSession>;
-}
-
 /**
  * Keeps the conversations of one project on disk: for each a state file with its record and a log of its
  * messages, and the pictures of them all in one place. Everything that writes runs in one queue, so there
@@ -85,9 +78,8 @@ export interface ProjectSessionFileStoreOptions {
  */
 export class ProjectSessionFileStore {
   readonly #sessionsFolder: string;
-  readonly #stateFileName: string;
   readonly #blobs: ImageBlobs;
-  readonly #recall: ProjectSessionFileStoreOptions['recall'];
+  readonly #recall: ((folderName: string) => Promise<RecalledSession>) | undefined;
   readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
   /** The turns that this store has opened and not closed. */
   readonly #activeTurnIdBySessionId = new Map<string, string>();
@@ -100,19 +92,11 @@ export class ProjectSessionFileStore {
   /** For each conversation with writes under way, what settles after the last of them. */
   readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
 
-  constructor(projectRoot: string, options: ProjectSessionFileStoreOptions = {}) {
-    const stateFileName = options.stateFileName?.trim() || DEFAULT_STATE_FILE_NAME;
-    if (!/^[A-Za-z0-9._-]*\.json$/.test(stateFileName)) {
-      throw new Error(`Invalid session state file name: ${stateFileName}`);
-    }
-    const blobNamespace = options.blobNamespace?.trim() ?? '';
-    if (!/^[A-Za-z0-9._-]*$/.test(blobNamespace) || blobNamespace === '.' || blobNamespace === '..') {
-      throw new Error(`Invalid blob namespace: ${blobNamespace}`);
-    }
-    this.#stateFileName = stateFileName;
-    this.#recall = options.recall;
+  /** With `recall`, the record of a conversation whose state file is damaged or lost is made anew. */
+  constructor(projectRoot: string, recall?: (folderName: string) => Promise<RecalledSession>) {
+    this.#recall = recall;
     this.#sessionsFolder = join(projectRoot, 'sessions');
-    this.#blobs = new ImageBlobs(join(projectRoot, 'blobs', blobNamespace, 'sha256'));
+    this.#blobs = new ImageBlobs(join(projectRoot, 'blobs', 'desktop', 'sha256'));
   }
 
   getSessionDirectory(sessionId: string): string {
@@ -174,7 +158,7 @@ export class ProjectSessionFileStore {
     await this.initialize();
     const listed = await Promise.all(
       (await this.#sessionFolderNames()).map(async folderName => {
-        const path = join(this.#sessionsFolder, folderName, this.#stateFileName);
+        const path = join(this.#sessionsFolder, folderName, STATE_FILE_NAME);
         const stats = await stat(path).catch(error => {
           if (!isMissingFileError(error)) this.#warnOfStateFile(folderName, error);
           return null;
@@ -590,7 +574,7 @@ export class ProjectSessionFileStore {
   }
 
   #stateFilePath(sessionId: string) {
-    return join(this.getSessionDirectory(sessionId), this.#stateFileName);
+    return join(this.getSessionDirectory(sessionId), STATE_FILE_NAME);
   }
 
   /** The record; when its file is damaged or lost, and the record can be made anew, that is stored. */
@@ -622,7 +606,7 @@ export class ProjectSessionFileStore {
   /** Also one that a newer version has written: it can be seen, but not opened. */
   async #readListedRecord(folderName: string): Promise<StoredSessionRecord | null> {
     try {
-      const path = join(this.#sessionsFolder, folderName, this.#stateFileName);
+      const path = join(this.#sessionsFolder, folderName, STATE_FILE_NAME);
       const envelope = await readEnvelope(path).catch(this.#ignoreDamage);
       return envelope ? envelope.session : await this.readPersistedSession(folderName);
     } catch (error) {
@@ -632,7 +616,7 @@ export class ProjectSessionFileStore {
   }
 
   #warnOfStateFile(folderName: string, error: unknown) {
-    console.warn(`[SessionStorage] Invalid ${this.#stateFileName} state for ${folderName}:`, error);
+    console.warn(`[SessionStorage] Invalid ${STATE_FILE_NAME} state for ${folderName}:`, error);
   }
 
   async #sessionFolderNames() {
@@ -667,7 +651,7 @@ export class ProjectSessionFileStore {
     const keep = (reference: string) => candidates.delete(reference);
     for (const folderName of await this.#sessionFolderNames()) {
       if (candidates.size === 0) return 0;
-      const record = await readRecord(join(this.#sessionsFolder, folderName, this.#stateFileName));
+      const record = await readRecord(join(this.#sessionsFolder, folderName, STATE_FILE_NAME));
       if (record) collectSessionImageReferences(record).forEach(keep);
       (await this.#collectHistoryReferences(folderName)).forEach(keep);
     }

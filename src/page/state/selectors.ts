@@ -165,7 +165,7 @@ const allModelProfiles = (state: AppShellState) => state.appState?.backend.boots
 
 const defaultModel = derive(
   [state => state.preferredModel, enabledModels, state => state.appState?.config.defaultModel],
-  (preferred, models, configured) => resolveDesktopNewSessionModel(preferred, models, configured, ''),
+  (preferred, models, configured) => resolveDesktopNewSessionModel(preferred, models, configured),
 );
 
 export const activeModel = (state: AppShellState) => state.currentConversation?.model || defaultModel(state);

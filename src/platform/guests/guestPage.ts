@@ -214,7 +214,7 @@ export class GuestPageView implements GuestPage {
     if (!this.#find) return;
     unlessGone(
       this.#find.find(text, options).then(found => {
-        if (found) this.#tell('found', { final: true, ...found });
+        if (found) this.#tell('found', found);
       }),
     );
   }

@@ -1,11 +1,8 @@
-import { rmSync } from 'node:fs';
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { createTemporaryFolder } from '../../temporaryFolder.ts';
+import { readTogether } from '../readTogether.ts';
 import type { CatalogEntry } from './catalogEntry.ts';
 import { readEntries, verifyCatalog } from './catalogIndex.ts';
 import { PluginCatalog } from './pluginCatalog.ts';
-import { readTogether } from '../readTogether.ts';
 
 interface CatalogSettings {
   packaged: boolean;
@@ -27,7 +24,7 @@ export function configurePluginCatalog(chosen: CatalogSettings): void {
 
 /** The one that the whole process shares. */
 export const pluginCatalog = new PluginCatalog({
-  cache: () => settings.cacheFolder ?? (ownCacheFolder ??= createOwnCacheFolder()),
+  cache: () => settings.cacheFolder ?? (ownCacheFolder ??= createTemporaryFolder()),
   usable: async folder => (await readEntries(folder)).length > 0,
   validate: verifyCatalog,
   activated: () => settings.activated(),
@@ -46,11 +43,4 @@ export async function entriesIn(folder: string | undefined): Promise<CatalogEntr
     console.warn('[Desktop] Failed to read the plugin catalog:', error);
     return [];
   }
-}
-
-async function createOwnCacheFolder(): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), 'orvanteel-plugin-catalog-'));
-  // No other process will ever look into it.
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }));
-  return folder;
 }

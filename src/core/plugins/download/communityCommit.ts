@@ -1,6 +1,5 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { createTemporaryFolder } from '../../temporaryFolder.ts';
 import { COULD_NOT_REACH, CommunityPluginError } from './communityPluginError.ts';
 import { GitCommandError, splitBatch } from './gitForBytes.ts';
 import { git, gitHubOrigin } from './isolatedGit.ts';
@@ -43,7 +42,7 @@ export class CommunityCommit {
     want: string,
     work: (commit: CommunityCommit) => Promise<Result>,
   ): Promise<Result> {
-    const dir = await mkdtemp(join(tmpdir(), 'orvanteel-plugin-'));
+    const dir = await createTemporaryFolder();
     try {
       const url = `${gitHubOrigin()}/${repo}`;
       await git(dir, ['init', '--bare', '--quiet', '--template=']);

@@ -136,9 +136,9 @@ export class BrowserPage extends Store<BrowserPageState> {
       this.#faviconOrigin = originOf(guest.getUrl());
       this.set({ favicon });
     });
-    on('found', ({ final, activeMatchOrdinal: active = 0, matches = 0 }) => {
+    on('found', ({ activeMatchOrdinal: active = 0, matches = 0 }) => {
       const { search } = this.get();
-      if (final && search?.text) this.set({ search: { ...search, active, matches } });
+      if (search?.text) this.set({ search: { ...search, active, matches } });
     });
     on('loadfail', ({ code, description, url, mainFrame }) => {
       if (code === ABORTED || !mainFrame) return;

@@ -73,7 +73,8 @@ export function sanitizeMcpServerConfig(value: unknown): McpServerConfig {
 async function read(path: string): Promise<McpConfigFile> {
   let file: unknown;
   try {
-    file = JSON.parse(await readText(path));
+    // Some editors on Windows begin a file with a mark that JSON doesn't know.
+    file = JSON.parse((await readText(path)).replace(/^\uFEFF/, ''));
     if (!isObject(file)) throw new SyntaxError('It must hold a JSON object.');
   } catch (error) {
     if (isMissingFileError(error)) return { mcpServers: {} };

@@ -34,7 +34,7 @@ test('servers saved at the same time are all kept, in a file that only the user 
 
 test('a file of another program keeps everything of its own', async () => {
   const servers = { old: { command: 'x', cwd: '/here' } };
-  const { read, save } = await mcpFile(JSON.stringify({ theme: 1, servers }));
+  const { read, save } = await mcpFile(`\uFEFF${JSON.stringify({ theme: 1, servers })}`);
   await save({ action: 'upsert', name: 'new', server: { url: 'https://n.example' } });
   const mcpServers = { ...servers, new: { url: 'https://n.example' } };
   expect(await read()).toEqual({ theme: 1, servers, mcpServers });

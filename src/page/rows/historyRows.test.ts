@@ -125,6 +125,17 @@ test.each<[string, Partial<Step>, Partial<TerminalCommandRow>]>([
   expect(play([request(whole), result(whole)]).rows).toMatchObject([expected]);
 });
 
+test('why an MCP call failed is shown once', () => {
+  const step = {
+    id: 'm',
+    tool: 'CallMcpTool',
+    args: { server: 'x' },
+    result: { error: 'Connection closed' },
+  };
+  const [card] = rowsOf(calls(step), toolResult(step));
+  expect(card).toMatchObject({ status: 'rejected', error: 'Connection closed', result: undefined });
+});
+
 test('a result belongs to the latest call with its id', () => {
   const steps = ['make a', 'make b'].map(text => ({ ...command, args: { command: text } }));
   const messages = steps.flatMap(step => [user('Again'), calls(step), toolResult(step)]);

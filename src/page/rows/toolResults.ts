@@ -36,7 +36,9 @@ export function mcpCallEnd(
   toldError: string,
 ): Pick<McpToolRow, 'status' | 'error' | 'result'> {
   if (toldError) {
-    const answer = isToolRefusal(toldError) ? undefined : result;
+    // Stored results hold the error once more.
+    const saysMore = Object.keys(result).some(name => name !== 'error');
+    const answer = saysMore && !isToolRefusal(toldError) ? result : undefined;
     return { status: 'rejected', error: toolErrorDisplayText(toldError), result: answer };
   }
   if (result.isError !== true) return { status: 'completed', error: '', result };

@@ -1,8 +1,8 @@
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { OrvanteelDesktop, OrvanteelHost } from '../../src/protocol/desktopApi.ts';
-import { launchApp } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
 
 declare const orvanteelDesktop: OrvanteelDesktop;
 declare const orvanteelHost: OrvanteelHost;
@@ -23,8 +23,7 @@ test('every request of the page has exactly one handler, and no handler is out o
 });
 
 test('the page has its members in order, its own state, and hears what the menu and its own messages say', async () => {
-  const app = await launchApp();
-  onTestFinished(() => app.close());
+  const app = await appForTest();
   const members = await app.evaluate(() => Object.keys(orvanteelDesktop));
   expect([members[0], members.at(-1)]).toEqual(['platform', 'onBrowserEvent']);
   expect(
@@ -70,8 +69,7 @@ test('the page has its members in order, its own state, and hears what the menu 
 });
 
 test('a file outside the project opens once for each click of the user on its link in a reply', async () => {
-  const app = await launchApp();
-  onTestFinished(() => app.close());
+  const app = await appForTest();
   const project = join(app.home, 'harbour');
   const file = join(app.home, 'tide table.md');
   await mkdir(project);

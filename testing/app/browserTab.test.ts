@@ -2,7 +2,8 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { launchApp, type RunningApp, type Surface } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp, Surface } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
@@ -43,8 +44,7 @@ const isReady = (app: RunningApp) =>
   expect.poll(() => app.findAll('button', 'Reload')).not.toMatchObject([{ disabled: true }]);
 
 async function openGallery(conversation: string) {
-  const app = await launchApp({ program: GALLERY });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ program: GALLERY });
   // The page gets 960 by 700 of it.
   await app.resize(960, 830);
   await app.evaluate(name => void (location.hash = `browser/${name}`), conversation);
@@ -53,8 +53,7 @@ async function openGallery(conversation: string) {
 
 test('a web page beside the chat: its elements and its picture go into the message', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await app.resize(1400, 900);
   await openProject(app, 'harbour');
   await app.click('button', 'Show right panel');

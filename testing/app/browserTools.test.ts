@@ -4,8 +4,8 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
-import { launchApp, type RunningApp, type Surface } from '../driver.ts';
+import { appForTest, homeForTest } from '../appForTest.ts';
+import type { RunningApp, Surface } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { StandInService } from '../service/standInService.ts';
@@ -41,12 +41,10 @@ async function startSite(port = 0) {
 /** An agent in a conversation of its own that uses the browser as the test says. */
 async function startAgent() {
   const service = await serviceForTest();
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
+  const home = await homeForTest();
   await mkdir(join(home, '.orvanteel'), { recursive: true });
   await writeFile(join(home, '.orvanteel/config.json'), JSON.stringify({ autoApprove: true }));
-  const app = await launchApp({ home, backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ home, backendUrl: service.url });
   await app.resize(1400, 900);
   await openProject(app, 'harbour', { 'notes.txt': '' });
   return { app, beginTurn: () => beginTurn(app, service) };

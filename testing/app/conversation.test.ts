@@ -1,16 +1,15 @@
 import { access, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest, homeForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 test('a newcomer opens a folder, sends a message and gets a reply about it', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
   await sendMessage(app, 'Hello there');
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Hello there[^]*stand-in agent/);
@@ -20,14 +19,9 @@ test('a newcomer opens a folder, sends a message and gets a reply about it', asy
 });
 
 test('drafts, conversations and an unfinished message are all there after a restart', async () => {
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
+  const home = await homeForTest();
   const service = await serviceForTest();
-  const launch = async () => {
-    const app = await launchApp({ home, backendUrl: service.url });
-    onTestFinished(() => app.close());
-    return app;
-  };
+  const launch = () => appForTest({ home, backendUrl: service.url });
   let app = await launch();
   await openProject(app, 'harbour');
   service.turn(async turn => {
@@ -62,11 +56,9 @@ test.each([
   // As the window's own button does.
   ['closed with its window', (app: RunningApp) => app.session.send('Page.close').then(() => app.exited)],
 ])('what a reply had said is there after a restart when the application was %s', async (_, end) => {
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
+  const home = await homeForTest();
   const service = await serviceForTest();
-  let app = await launchApp({ home, backendUrl: service.url });
-  onTestFinished(() => app.close());
+  let app = await appForTest({ home, backendUrl: service.url });
   await openProject(app, 'harbour');
   service.turn(async turn => {
     await turn.say('Once upon a time');
@@ -77,7 +69,7 @@ test.each([
   await expect.poll(conversation).toMatch(/Once upon a time/);
   expect(await end(app)).toEqual({ code: 0, signal: null });
 
-  app = await launchApp({ home, backendUrl: service.url });
+  app = await appForTest({ home, backendUrl: service.url });
   await expect
     .poll(conversation)
     .toMatch(/Tell me a story[^]*Once upon a time[^]*The previous request was interrupted/);
@@ -87,11 +79,9 @@ test.each([
 });
 
 test('quitting waits only a moment for a running command, which goes on', async () => {
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
+  const home = await homeForTest();
   const service = await serviceForTest();
-  let app = await launchApp({ home, backendUrl: service.url });
-  onTestFinished(() => app.close());
+  let app = await appForTest({ home, backendUrl: service.url });
   const project = await openProject(app, 'harbour');
   // It ends by itself when the test has failed.
   const untilTold = 'for i in $(seq 1000); do [ -e go-on ] && break; sleep 0.1; done';
@@ -105,7 +95,7 @@ test('quitting waits only a moment for a running command, which goes on', async 
   expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
   expect(await readdir(project)).not.toContain('done');
 
-  app = await launchApp({ home, backendUrl: service.url });
+  app = await appForTest({ home, backendUrl: service.url });
   const conversation = () => app.text('log', 'Conversation');
   await expect.poll(conversation).toMatch(/Build it[^]*Building\.[^]*The previous request was interrupted/);
   await writeFile(join(project, 'go-on'), '');
@@ -114,8 +104,7 @@ test('quitting waits only a moment for a running command, which goes on', async 
 
 test('a command runs only once it is approved, and what is written meanwhile waits for its turn', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   const project = await openProject(app, 'harbour');
   const made = () =>
     access(join(project, 'made.txt')).then(
@@ -151,8 +140,7 @@ test('a command runs only once it is approved, and what is written meanwhile wai
 
 test('what a command would hide is seen before anybody agrees to it', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour');
   const lines = Array.from({ length: 20 }, (_, line) => `echo ${line}`).join('\n');
   service.turn(async turn => {
@@ -169,14 +157,9 @@ test('what a command would hide is seen before anybody agrees to it', async () =
 });
 
 test('a stop hands the running command to the background, where it can be ended', async () => {
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
+  const home = await homeForTest();
   const service = await serviceForTest();
-  const launch = async () => {
-    const app = await launchApp({ home, backendUrl: service.url });
-    onTestFinished(() => app.close());
-    return app;
-  };
+  const launch = () => appForTest({ home, backendUrl: service.url });
   let app = await launch();
   const project = await openProject(app, 'harbour');
   service.turn(async turn => {
@@ -214,8 +197,7 @@ test('a stop hands the running command to the background, where it can be ended'
 
 test('what is typed right after asking for a new conversation stands in its composer', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
@@ -227,8 +209,7 @@ test('what is typed right after asking for a new conversation stands in its comp
 
 test('a half-written change of a sent message waits while another conversation is open', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
@@ -248,8 +229,7 @@ const draft = async (app: RunningApp) => (await app.text('textbox', /^Message/))
 
 test('a long conversation opens at its end, and fills the view from its first picture on', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'a.txt': 'One line.\n' });
   service.turn(async turn => {
     for (let step = 1; step <= 200; step++) {
@@ -320,8 +300,7 @@ test('a long conversation opens at its end, and fills the view from its first pi
 
 test('after a summary the next question leaves every turn in its place', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'tide.txt': 'low\n' });
   const ask = async (text: string) => {
     await sendMessage(app, text);
@@ -351,14 +330,9 @@ test('after a summary the next question leaves every turn in its place', async (
 });
 
 test('after a crash a command says whether it was running or still waited for consent', async () => {
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
+  const home = await homeForTest();
   const service = await serviceForTest();
-  const launch = async () => {
-    const app = await launchApp({ home, backendUrl: service.url });
-    onTestFinished(() => app.close());
-    return app;
-  };
+  const launch = () => appForTest({ home, backendUrl: service.url });
   let app = await launch();
   await openProject(app, 'harbour');
   const command = 'touch begun && sleep 20';

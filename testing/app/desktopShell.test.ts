@@ -1,20 +1,14 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { OrvanteelDesktop } from '../../src/protocol/desktopApi.ts';
-import { launchApp, type LaunchOptions, type RunningApp } from '../driver.ts';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { appForTest, homeForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 // In the application's page.
 declare const orvanteelDesktop: OrvanteelDesktop;
 declare const told: string[];
-
-async function launch(options: LaunchOptions = {}) {
-  const app = await launchApp(options);
-  onTestFinished(() => app.close());
-  return app;
-}
 
 /** A project folder in the application's home. */
 async function projectIn(app: RunningApp) {
@@ -26,9 +20,8 @@ async function projectIn(app: RunningApp) {
 
 test('quitting in the middle of everything loses nothing and leaves nothing running', async () => {
   const service = await serviceForTest();
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
-  const app = await launch({ home, backendUrl: service.url });
+  const home = await homeForTest();
+  const app = await appForTest({ home, backendUrl: service.url });
   const workspaceRoot = await projectIn(app);
   const begin = (text: string) =>
     app.evaluate(
@@ -84,7 +77,7 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
   await app.close();
   expect(await readdir(workspaceRoot)).toEqual(expect.arrayContaining(['README.md', 'built']));
 
-  const again = await launch({ home, backendUrl: service.url });
+  const again = await appForTest({ home, backendUrl: service.url });
   const stored = await again.evaluate(
     async sessionIds => Promise.all(sessionIds.map(id => orvanteelDesktop.loadSession(id))),
     sessionIds,
@@ -115,7 +108,7 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
 });
 
 test('the file tree changes what it is asked to, and nothing else', async () => {
-  const app = await launch();
+  const app = await appForTest();
   const workspaceRoot = await projectIn(app);
   await writeFile(join(workspaceRoot, 'notes'), 'keep');
   await writeFile(join(workspaceRoot, 'notes '), 'delete');
@@ -159,7 +152,7 @@ test('the file tree changes what it is asked to, and nothing else', async () => 
 });
 
 test('requests that make no sense get their answers', async () => {
-  const app = await launch();
+  const app = await appForTest();
   const workspaceRoot = await projectIn(app);
   const answers = (requests: [member: keyof OrvanteelDesktop, ...args: unknown[]][]) =>
     app.evaluate(
@@ -212,7 +205,7 @@ test('requests that make no sense get their answers', async () => {
 });
 
 test('keys of the application work in a page of the built-in browser, once however long they are held', async () => {
-  const app = await launch();
+  const app = await appForTest();
   await app.evaluate(() => {
     const told = ((globalThis as any).told = [] as string[]);
     orvanteelDesktop.onBrowserEvent(event => told.push(event.type));

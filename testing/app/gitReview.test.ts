@@ -1,16 +1,15 @@
 import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
 import { repositoryWith } from '../gitRepository.ts';
 
 async function openReview(files: Record<string, string>) {
   const repository = await repositoryWith(files);
-  const app = await launchApp({
+  const app = await appForTest({
     home: repository.home,
     program: join(import.meta.dirname, '../../dist/testing/gallery.js'),
   });
-  onTestFinished(() => app.close());
   await app.resize(1000, 700);
   const show = () =>
     app.evaluate(root => void (location.hash = `review/${encodeURIComponent(root)}`), repository.root);

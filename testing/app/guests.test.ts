@@ -1,9 +1,10 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { GuestElement } from '../../src/protocol/guestElement.ts';
-import { launchApp, type Surface } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
+import type { Surface } from '../driver.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
 declare const orvanteelDesktop: { invoke(channel: string, ...args: unknown[]): Promise<any> };
@@ -81,8 +82,7 @@ afterAll(() => {
 
 /** The test program with one guest page that shows this path. */
 async function launchWithGuest(path = '/start', partition?: string) {
-  const app = await launchApp({ program: program.program });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ program: program.program });
   const events: string[] = [];
   const result = {
     app,

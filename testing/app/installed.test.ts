@@ -2,8 +2,7 @@ import { existsSync } from 'node:fs';
 import { access, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { launchApp } from '../driver.ts';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { appForTest, homeForTest } from '../appForTest.ts';
 import { installPackage } from '../installedPackage.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -13,17 +12,15 @@ test.skipIf(!existsSync('/usr/bin/dpkg'))(
   async () => {
     const installed = await installPackage();
     onTestFinished(() => installed.deleteAll());
-    const home = await createScratchHome();
-    onTestFinished(() => deleteFolder(home));
+    const home = await homeForTest();
     await writeFile(join(home, '.bash_profile'), 'echo Welcome\nexport HARBOUR="from the shell"\n');
     const service = await serviceForTest();
-    const app = await launchApp({
+    const app = await appForTest({
       home,
       installed: installed.command,
       backendUrl: service.url,
       env: { SHELL: '/bin/bash' },
     });
-    onTestFinished(() => app.close());
 
     await openProject(app, 'harbour', { 'tide.txt': 'The tide is out.\n' });
     const seen: unknown[] = [];

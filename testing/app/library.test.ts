@@ -1,15 +1,14 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { launchApp } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
 import { openProject } from '../openProject.ts';
 import { startStandInService } from '../service/standInService.ts';
 
 test("the agent gets the user's and the project's rules and skills, and what the message attaches", async () => {
   const service = await startStandInService();
   onTestFinished(() => service.close());
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   const project = await openProject(app, 'project');
   const skill = '---\nname: Release notes\ndescription: Writes them\n---\nList every change.';
   for (const [path, text] of [

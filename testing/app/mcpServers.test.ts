@@ -1,9 +1,9 @@
 import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, onTestFinished, test } from 'vitest';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest, homeForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
@@ -11,14 +11,9 @@ const program = join(import.meta.dirname, '../mcp/server.mjs');
 const tools = [{ name: 'greet', inputSchema: { type: 'object', properties: { text: { type: 'string' } } } }];
 
 test("the agent uses the user's MCP server, and a project's own one starts only when the user says so", async () => {
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
+  const home = await homeForTest();
   const service = await serviceForTest();
-  const launch = async () => {
-    const app = await launchApp({ home, backendUrl: service.url });
-    onTestFinished(() => app.close());
-    return app;
-  };
+  const launch = () => appForTest({ home, backendUrl: service.url });
   const mine = { command: process.execPath, args: [program, JSON.stringify({ tools })] };
   await mkdir(join(home, '.orvanteel'), { recursive: true });
   await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { mine } }));

@@ -1,5 +1,6 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Turn } from '../service/turn.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -8,8 +9,7 @@ declare const watched: { moved: string[]; emptyFrames: number; isOver: boolean }
 
 async function launch() {
   const service = await serviceForTest({ pace: 10 });
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await app.resize(1200, 700);
   await openProject(app, 'harbour', { 'a.ts': 'const a = 1;\n', 'b.ts': 'b\n', 'c.ts': 'c\n' });
   return { app, service };

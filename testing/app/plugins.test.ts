@@ -1,9 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
-import { launchApp } from '../driver.ts';
 import trustLocalhost from '../httpsAuthority.ts';
+import { appForTest, homeForTest } from '../appForTest.ts';
 import { OAuthProvider } from '../oauthProvider.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { startExamplePlugins } from '../service/examplePlugins.ts';
@@ -13,8 +12,7 @@ test('skills of installed plugins reach the slash menu and the agent, which can 
   const service = await serviceForTest();
   const examples = await startExamplePlugins();
   onTestFinished(() => examples.close());
-  const app = await launchApp({ backendUrl: service.url, env: examples.env });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url, env: examples.env });
   await openProject(app, 'project');
 
   const listed = await app.evaluate(async marketplace => {
@@ -63,8 +61,7 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(trustLocalhost());
     const provider = await OAuthProvider.start();
     provider.content = [{ type: 'text', text: 'Three ships are due.' }];
-    const home = await createScratchHome();
-    onTestFinished(() => deleteFolder(home));
+    const home = await homeForTest();
     const entry = {
       ...{ id: 'acme', name: 'Harbour log', publisher: 'Acme Inc.', version: '1.0.0', description: 'Ships' },
       ...{ channel: 'stable', revision: 'a'.repeat(40), tree: 'b'.repeat(40), skills: [] },
@@ -81,7 +78,7 @@ test.runIf(process.platform === 'linux')(
     );
 
     const service = await serviceForTest();
-    const app = await launchApp({
+    const app = await appForTest({
       home,
       backendUrl: service.url,
       env: {
@@ -91,7 +88,6 @@ test.runIf(process.platform === 'linux')(
         NODE_EXTRA_CA_CERTS: process.env.NODE_EXTRA_CA_CERTS,
       },
     });
-    onTestFinished(() => app.close());
     await openProject(app, 'harbour');
     const ask = 'use `due` of `plugin-acme-log` with {}';
     await sendMessage(app, ask);

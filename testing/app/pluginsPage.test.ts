@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { startExamplePlugins } from '../service/examplePlugins.ts';
@@ -27,8 +28,7 @@ const focused = () =>
 test('commands pasted into the composer lead to the marketplace, then to its plugin, and leave the rest', async () => {
   const examples = await startExamplePlugins();
   onTestFinished(() => examples.close());
-  const app = await launchApp({ env: examples.env });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ env: examples.env });
   await openProject(app, 'harbour');
   await app.click('textbox', /^Message/);
   await app.session.send('Input.insertText', {

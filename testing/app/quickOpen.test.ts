@@ -1,10 +1,9 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
 import { openProject } from '../openProject.ts';
 
 test('Enter, pressed before a file is found, opens what the whole name finds; opened files lead the list', async () => {
-  const app = await launchApp();
-  onTestFinished(() => app.close());
+  const app = await appForTest();
   await openProject(app, 'harbour', { 'alpha.ts': '', 'beta.ts': '', 'gamma.ts': '' });
   const files = async () => (await app.findAll('option')).map(({ name }) => name);
   await app.press('Control+p');
@@ -23,8 +22,7 @@ test('Enter, pressed before a file is found, opens what the whole name finds; op
 });
 
 test('the list fits into the smallest window, however long a name is', async () => {
-  const app = await launchApp();
-  onTestFinished(() => app.close());
+  const app = await appForTest();
   await openProject(app, 'harbour', { [`${'long-'.repeat(40)}name.ts`]: '' });
   await app.resize(480, 720);
   await app.press('Control+p');

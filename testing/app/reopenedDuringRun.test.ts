@@ -1,7 +1,8 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { Turn } from '../service/turn.ts';
 
@@ -88,8 +89,7 @@ test('a change that fails after the window was loaded anew comes back, and what 
 
 async function openProject() {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   const project = join(app.home, 'harbour');
   await mkdir(project);
   await app.within('navigation').click('button', 'Open Folder');

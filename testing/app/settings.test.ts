@@ -1,8 +1,8 @@
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { scratchHome } from '../scratchHome.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -19,8 +19,7 @@ async function launch() {
   );
   await chmod(join(programs, 'xdg-open'), 0o755);
   const PATH = programs + delimiter + process.env.PATH;
-  const app = await launchApp({ home, backendUrl: service.url, env: { PATH } });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ home, backendUrl: service.url, env: { PATH } });
   const stored = async (file: string) => JSON.parse(await readFile(join(home, '.orvanteel', file), 'utf8'));
   return { app, service, home, stored };
 }

@@ -1,13 +1,13 @@
 import { appendFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { LibraryKind } from '../../src/protocol/settingsRequests.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 
 async function openLibrary() {
-  const app = await launchApp();
-  onTestFinished(() => app.close());
+  const app = await appForTest();
   const project = await openProject(app, 'harbour');
   await app.press('Control+,');
   await app.click('button', 'Rules + Skills + Commands');

@@ -1,15 +1,13 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
-import { launchApp } from '../driver.ts';
 import trustLocalhost from '../httpsAuthority.ts';
+import { appForTest, homeForTest } from '../appForTest.ts';
 import { OAuthProvider } from '../oauthProvider.ts';
 import { openProject } from '../openProject.ts';
 
 async function openMcpServers(env?: NodeJS.ProcessEnv) {
-  const app = await launchApp({ env });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ env });
   await openProject(app, 'harbour');
   await app.press('Control+,');
   await app.click('button', 'MCP');
@@ -54,8 +52,7 @@ test('a server is added, however long its first start takes, replaced, switched 
 });
 
 test('a slip in mcp.json is told, and costs none of the other settings', async () => {
-  const app = await launchApp();
-  onTestFinished(() => app.close());
+  const app = await appForTest();
   await openProject(app, 'harbour');
   const path = join(app.home, '.orvanteel/mcp.json');
   await writeFile(path, '{"mcpServers": {"files": null,}}');
@@ -97,8 +94,7 @@ test.runIf(process.platform === 'linux')(
 
 /** In the place of the user's browser: closed again the first time, and signed in at once the next. */
 async function browserThatAgreesOnce() {
-  const folder = await createScratchHome();
-  onTestFinished(() => deleteFolder(folder));
+  const folder = await homeForTest();
   const visit = `"${process.execPath}" -e 'fetch(process.argv[1])' "$1"`;
   const script = `#!/bin/sh\nif [ -e "$0.seen" ]; then exec ${visit}; fi\ntouch "$0.seen"\n`;
   await writeFile(join(folder, 'xdg-open'), script, { mode: 0o755 });

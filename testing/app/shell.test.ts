@@ -1,11 +1,11 @@
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 test('panes stand side by side, give way in a narrow window, and are worked by keyboard', async () => {
-  const app = await launchApp();
-  onTestFinished(() => app.close());
+  const app = await appForTest();
   await app.resize(1000, 720);
   await app.waitFor('button', 'Show right panel');
   await app.press('Control+Alt+b');
@@ -27,8 +27,7 @@ test('panes stand side by side, give way in a narrow window, and are worked by k
 
 test('links in a reply lead to the file beside the chat, and typing anywhere writes a message', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
   service.turn(async turn => {
     await turn.say('See [the first line](README.md#L1).');
@@ -60,8 +59,7 @@ const widths = (app: RunningApp) =>
 
 test('a file that is still opening leaves the keyboard to a message that is begun meanwhile', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
   service.turn(async turn => {
     await turn.say('See [the first line](tides.txt#L1).');
@@ -80,8 +78,7 @@ test('a file that is still opening leaves the keyboard to a message that is begu
 
 test('a project whose last conversation has been archived offers a new one', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
@@ -93,8 +90,7 @@ test('a project whose last conversation has been archived offers a new one', asy
 
 test('a conversation opens beside the panel that it was left with, and a hidden panel gives the focus back', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await app.resize(1440, 800);
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');

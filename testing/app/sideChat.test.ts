@@ -1,7 +1,8 @@
 import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { failure } from '../service/http.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { Turn } from '../service/turn.ts';
@@ -122,8 +123,7 @@ test('a page that is loaded anew still asks for consent', async () => {
 /** A side chat of a conversation whose agent is still at work. */
 async function openSideChat() {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   const project = join(app.home, 'harbour');
   await mkdir(project);
   await writeFile(join(project, 'README.md'), '# Harbour\n');

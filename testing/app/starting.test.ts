@@ -1,22 +1,10 @@
 import { rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { findChromium } from '../../src/platform/findChromium.ts';
 import { MANIFEST_ID } from '../../src/platform/pageAddress.ts';
-import { launchApp, type LaunchOptions, type RunningApp } from '../driver.ts';
-import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
-
-async function launch(options: LaunchOptions = {}) {
-  const app = await launchApp(options);
-  onTestFinished(() => app.close());
-  return app;
-}
-
-async function homeForTest() {
-  const home = await createScratchHome();
-  onTestFinished(() => deleteFolder(home));
-  return home;
-}
+import { appForTest, homeForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 
 test.each<[what: string, harm: (app: RunningApp) => Promise<unknown>]>([
   [
@@ -39,8 +27,8 @@ test.each<[what: string, harm: (app: RunningApp) => Promise<unknown>]>([
   ],
 ])('the window opens again after %s', async (_what, harm) => {
   const home = await homeForTest();
-  await harm(await launch({ home }));
-  const again = await launch({ home });
+  await harm(await appForTest({ home }));
+  const again = await appForTest({ home });
   await again.waitFor('button', 'New Agent');
 });
 
@@ -50,7 +38,7 @@ test.skipIf(process.platform === 'win32')('on a small screen all of the window c
   await writeFile(browser, `#!/bin/sh\nexec '${findChromium()}' "$@" '--screen-info={1366x700}'\n`, {
     mode: 0o755,
   });
-  const app = await launch({ env: { ORVANTEEL_CHROMIUM: browser } });
+  const app = await appForTest({ env: { ORVANTEEL_CHROMIUM: browser } });
   await app.waitUntil(
     () => screenX >= 0 && screenY >= 0 && screenX + outerWidth <= 1366 && screenY + outerHeight <= 700,
   );
@@ -59,23 +47,25 @@ test.skipIf(process.platform === 'win32')('on a small screen all of the window c
 
 test('a start that can show no window of its own says why', async () => {
   const home = await homeForTest();
-  await launch({ home });
-  await expect(launch({ home })).rejects.toThrow(/code 0[^]*The window of Orvanteel is open already\.\n$/);
+  await appForTest({ home });
+  await expect(appForTest({ home })).rejects.toThrow(
+    /code 0[^]*The window of Orvanteel is open already\.\n$/,
+  );
 
   const unusable = join(home, 'file');
   await writeFile(unusable, '');
   const env = { ORVANTEEL_DESKTOP_USER_DATA_DIR: unusable };
-  await expect(launch({ env })).rejects.toThrow(/code 1[^]*cannot use its data folder.*file'\n$/);
+  await expect(appForTest({ env })).rejects.toThrow(/code 1[^]*cannot use its data folder.*file'\n$/);
 
   if (process.platform !== 'linux') return;
   const noDisplay = { DISPLAY: undefined, WAYLAND_DISPLAY: undefined };
-  await expect(launch({ display: true, env: noDisplay })).rejects.toThrow(
+  await expect(appForTest({ display: true, env: noDisplay })).rejects.toThrow(
     /code 1\. It printed:\nOrvanteel needs a display for its window, .*\n$/,
   );
 });
 
 test('without a service the window names the missing setting, also to those who sign in', async () => {
-  const app = await launch({ env: { ORVANTEEL_BACKEND_URL: undefined } });
+  const app = await appForTest({ env: { ORVANTEEL_BACKEND_URL: undefined } });
   const notice = /no service to talk to\. Set ORVANTEEL_BACKEND_URL/;
   await expect.poll(() => app.text('alert')).toMatch(notice);
   await app.click('button', 'Dismiss error');

@@ -1,14 +1,14 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 async function openHarbour() {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour');
   return app;
 }

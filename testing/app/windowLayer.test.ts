@@ -1,8 +1,8 @@
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { launchApp, type LaunchOptions } from '../driver.ts';
-import { createScratchHome } from '../driver/scratchHome.ts';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { appForTest, homeForTest } from '../appForTest.ts';
+import type { LaunchOptions } from '../driver.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
 declare const orvanteelDesktop: {
@@ -17,11 +17,7 @@ beforeAll(async () => {
 });
 afterAll(() => built.remove());
 
-async function launch(options: LaunchOptions = {}) {
-  const app = await launchApp({ program: built.program, ...options });
-  onTestFinished(() => app.close());
-  return app;
-}
+const launch = (options: LaunchOptions = {}) => appForTest({ program: built.program, ...options });
 
 test('requests and pushes keep their order, their values and their errors', async () => {
   const app = await launch();
@@ -121,7 +117,7 @@ test('the page goes nowhere else, but may load anew', async () => {
 });
 
 test('a frame in the page cannot speak for the page', async () => {
-  const home = await scratchHome();
+  const home = await homeForTest();
   const app = await launch({ home });
   const found = await app.evaluate(() => {
     const frame = document.body.appendChild(document.createElement('iframe'));
@@ -174,7 +170,7 @@ test('a crashed page is reported and comes back', async () => {
 });
 
 test('what the page saves while it ends is kept, and so is its storage', async () => {
-  const home = await scratchHome();
+  const home = await homeForTest();
   const saved = () => readFile(join(home, 'user-data', 'saved.txt'), 'utf8');
   const app = await launch({ home });
   // Still on its way when the user closes the window; it may get lost, the draft behind it may not.
@@ -203,7 +199,7 @@ test('a quit can be refused, and asked for again', async () => {
 });
 
 test('a second start brings the first window to the front and ends; another home has its own', async () => {
-  const home = await scratchHome();
+  const home = await homeForTest();
   const first = await launch({ home });
   await expect(launch({ home })).rejects.toThrow(/ended with code 0[^]*already running/);
   await logged(first, /asked to come to the front/);
@@ -228,19 +224,13 @@ test('when the browser is killed, what waits for it goes on and the application 
 test.skipIf(process.platform !== 'linux')(
   'a first start leaves nothing behind from which the page could be opened alone',
   async () => {
-    const home = await scratchHome();
+    const home = await homeForTest();
     await mkdir(join(home, 'Desktop'));
     await launch({ home });
     const files = await readdir(home, { recursive: true });
     expect(files.filter(name => name.endsWith('.desktop'))).toEqual([]);
   },
 );
-
-async function scratchHome() {
-  const home = await createScratchHome();
-  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
-  return home;
-}
 
 async function logged(app: { logs(): string }, text: RegExp) {
   await vi.waitFor(() => expect(app.logs()).toMatch(text), 60_000);

@@ -101,7 +101,7 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
     },
     {
       interrupted: false,
-      messages: [{ text: 'Tidy up' }, ...callWithResult('rm README.md', 'User rejected')],
+      messages: [{ text: 'Tidy up' }, ...callWithResult('rm README.md', 'before the user had decided')],
     },
   ]);
   expect(await again.evaluate(() => localStorage.getItem('pane'))).toBe('wide');

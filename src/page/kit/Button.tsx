@@ -39,18 +39,31 @@ interface IconButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
   /** What assistive technology calls it; its tooltip too, unless that says more. */
   name: string;
   tooltip?: string;
+  /** Its action is running: the icon turns, and the button keeps the focus and takes no further press. */
+  pending?: boolean;
   children: ReactNode;
 }
 
 /** A button that shows only an icon. */
-export function IconButton({ name, tooltip = name, className, children, ...props }: IconButtonProps) {
+export function IconButton({
+  name,
+  tooltip = name,
+  pending,
+  className,
+  children,
+  onClick,
+  ...props
+}: IconButtonProps) {
   return (
     <button
       type="button"
       {...props}
       className={classNames('icon-button', className)}
       aria-label={name}
+      aria-disabled={pending || props['aria-disabled']}
+      aria-busy={pending || undefined}
       title={tooltip}
+      onClick={pending ? undefined : onClick}
     >
       {children}
     </button>

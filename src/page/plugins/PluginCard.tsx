@@ -4,7 +4,7 @@ import type { PluginListingRow } from '../../protocol/plugins.ts';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
-import { PluginChip } from './PluginChip.tsx';
+import { Badge } from '../kit/Badge.tsx';
 import { PluginIcon } from './PluginIcon.tsx';
 import { pluginKindLabel } from './pluginTexts.ts';
 import './PluginCard.css';
@@ -32,7 +32,7 @@ export const PluginCard = memo(function PluginCard({ plugin, busy, onOpen, onIns
       <div className="plugin-card-text">
         <h4>
           <span>{name}</span>
-          {community && installed && <PluginChip>Community</PluginChip>}
+          {community && installed && <Badge>Community</Badge>}
         </h4>
         <p className="plugin-card-description">{description}</p>
         <p className="plugin-card-origin">

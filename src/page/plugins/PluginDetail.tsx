@@ -6,7 +6,7 @@ import { Icon } from '../kit/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../kit/PopupMenu.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
 import { useContextMenu } from '../kit/useContextMenu.ts';
-import { PluginChip } from './PluginChip.tsx';
+import { Badge } from '../kit/Badge.tsx';
 import { PluginAlert } from './PluginAlert.tsx';
 import { PluginFacts } from './PluginFacts.tsx';
 import { PluginIcon } from './PluginIcon.tsx';
@@ -36,7 +36,7 @@ export function PluginDetail({ store, open, busy, error }: PluginDetailProps) {
         <div>
           <h2>
             <bdi>{name}</bdi>
-            {community && <PluginChip>Community</PluginChip>}
+            {community && <Badge>Community</Badge>}
           </h2>
           <p>
             By <bdi>{publisher}</bdi>

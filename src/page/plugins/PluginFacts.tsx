@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { PluginListingRow } from '../../protocol/plugins.ts';
 import { ExternalLink } from './ExternalLink.tsx';
-import { PluginChip } from './PluginChip.tsx';
+import { Badge } from '../kit/Badge.tsx';
 import { marketplacePage, pluginServerNames, serverSignInLabel, urlHost } from './pluginTexts.ts';
 import './PluginFacts.css';
 
@@ -31,7 +31,7 @@ export function PluginFacts({ plugin }: { plugin: PluginListingRow }) {
         <Fact label="Version">
           {version && (
             <>
-              {version} {channel === 'preview' && <PluginChip>Preview</PluginChip>}
+              {version} {channel === 'preview' && <Badge>Preview</Badge>}
             </>
           )}
         </Fact>

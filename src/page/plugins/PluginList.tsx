@@ -48,8 +48,7 @@ export function PluginList({ store, state, startsInSearch }: PluginListProps) {
         />
         <IconButton
           name="Reload the catalog"
-          className="plugin-reload"
-          disabled={busy === 'refresh'}
+          pending={busy === 'refresh'}
           onClick={() => void store.refresh()}
         >
           <Icon of={RotateCw} />

@@ -8,7 +8,7 @@ import { switchModel } from './modelSwitch.ts';
 import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { useSettings } from './SettingsScreen.ts';
-import { SettingsSwitch } from './SettingsSwitch.tsx';
+import { Switch } from '../kit/Switch.tsx';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 import './ModelsSettings.css';
 
@@ -76,7 +76,7 @@ export function ModelsSettings({ screen }: SettingsTabProps) {
               : model.value
           }
         >
-          <SettingsSwitch
+          <Switch
             label={`Toggle ${model.label}`}
             checked={isModelEnabled(model, choice)}
             onChange={enabled =>

@@ -24,6 +24,7 @@ import { useApp, useAppStore } from '../state/useApp.ts';
 import { hasUnsavedChanges, type WorkbenchTab } from '../state/workbenchTabs.ts';
 import { BrowserTakeOverButton } from './browser/BrowserTakeOver.tsx';
 import { PanelTab } from './PanelTab.tsx';
+import '../kit/HeaderBar.css';
 import './TabStrip.css';
 
 interface TabStripProps {
@@ -49,7 +50,7 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
   useFocusAfterClosing(listRef, tabs.length);
 
   return (
-    <header className="workbench-tabs">
+    <header className="header-bar">
       <div
         ref={listRef}
         className="workbench-tab-list"

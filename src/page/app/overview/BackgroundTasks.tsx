@@ -3,6 +3,7 @@ import { Check, ChevronRight, CircleStop, Square, X } from 'lucide-react';
 import { taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { StatusDot } from '../../kit/StatusDot.tsx';
 import { useNow } from '../../kit/useNow.ts';
 import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
 import { FINISHED_TASKS_SHOWN, finishedTasks, runningTasks, taskLabel } from './taskLists.ts';
@@ -32,7 +33,7 @@ export function BackgroundTasks({ tasks, onOpenTask, onStopTask }: BackgroundTas
                 onClick={() => onOpenTask(task)}
               >
                 <span className="task-sign">
-                  <span className="running-dot" />
+                  <StatusDot status="running" />
                 </span>
                 <span className="running-task-text">
                   <span>

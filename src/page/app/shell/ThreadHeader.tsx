@@ -14,6 +14,7 @@ import { selectedConversation } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { centreContent } from './centreContent.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
+import '../../kit/HeaderBar.css';
 import './ThreadHeader.css';
 
 interface ThreadHeaderProps {
@@ -30,7 +31,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
   const showOrHide = (isShown: boolean) => (isShown ? 'Hide' : 'Show');
   const { sidebarShown, rightShown, bottomVisible } = layout;
   return (
-    <header className="thread-header">
+    <header className="header-bar thread-header">
       <IconButton
         name={`${showOrHide(sidebarShown)} sidebar`}
         tooltip={`${showOrHide(sidebarShown)} sidebar (${PRIMARY_SHORTCUT_PREFIX}B)`}

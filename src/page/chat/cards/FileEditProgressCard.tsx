@@ -1,5 +1,6 @@
 import type { FileEditLine } from '../../../protocol/toolCalls.ts';
 import type { FileEditProgressRow } from '../../rows/types.ts';
+import { StatusDot } from '../../kit/StatusDot.tsx';
 import { FileHeader } from '../code/FileHeader.tsx';
 import './Card.css';
 import './FileEditProgressCard.css';
@@ -13,7 +14,7 @@ export function FileEditProgressCard({ message }: { message: FileEditProgressRow
   return (
     <div className="chat-card">
       <FileHeader path={filePath} placeholder={kind === 'search_replace' ? 'Editing' : 'Writing'}>
-        {status !== 'completed' && <span className="pulsing-dot" role="img" aria-label="In progress" />}
+        {status !== 'completed' && <StatusDot status="running" label="In progress" />}
       </FileHeader>
       {shown.length > 0 && (
         <div className="written-lines" data-growing={status !== 'completed' || undefined}>

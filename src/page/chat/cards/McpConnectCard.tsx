@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { CircleAlert, CircleCheck, CircleMinus, Plug } from 'lucide-react';
 import type { PluginCard } from '../../../protocol/prompts.ts';
+import { Badge } from '../../kit/Badge.tsx';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
@@ -50,7 +51,7 @@ export function McpConnectCard({ message, onSubmit }: McpConnectCardProps) {
       <div className="connect-text">
         <div>
           <b>{name}</b>
-          {community && <span className="chat-badge">Community</span>}
+          {community && <Badge>Community</Badge>}
         </div>
         {busy && <p role="status">Finish in your browser</p>}
         {!busy && details && <p title={message.questions?.[0]?.prompt}>{details}</p>}

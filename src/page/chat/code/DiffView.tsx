@@ -1,8 +1,10 @@
 import { useEffect, useMemo, useState } from 'react';
 import { ChevronsDownUp, ChevronsUpDown } from 'lucide-react';
 import { escapeHtml } from '../../../protocol/values.ts';
+import { Badge } from '../../kit/Badge.tsx';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
+import { DiffStats } from '../../kit/DiffStats.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { FileHeader } from './FileHeader.tsx';
 import type { DiffContent, DiffLine } from '../../rows/types.ts';
@@ -38,9 +40,8 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
   return (
     <div className="chat-card">
       <FileHeader path={path}>
-        {added > 0 && <span className="lines-added">+{added}</span>}
-        {removed > 0 && <span className="lines-removed">−{removed}</span>}
-        {isNewFile && <span className="chat-badge">new</span>}
+        <DiffStats stats={{ additions: added, deletions: removed }} />
+        {isNewFile && <Badge>new</Badge>}
       </FileHeader>
       {shownCount > 0 && (
         <div

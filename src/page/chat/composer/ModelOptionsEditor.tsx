@@ -2,6 +2,7 @@ import { ArrowLeft, Check } from 'lucide-react';
 import { getBaseModelValue } from '../../../protocol/modelValues.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { Switch } from '../../kit/Switch.tsx';
 import { compactTokenCount } from '../../state/modelValues.ts';
 import type { ModelEntry, ModelProfile, ModelProfileOption, ModelValue } from '../../rows/types.ts';
 import { effectiveModelOptions, effortHint, profileBaseModel, withModelOption } from './modelProfiles.ts';
@@ -72,14 +73,11 @@ function ThinkingSwitch({ option, isOn, onChange }: ThinkingSwitchProps) {
   return (
     <div className="model-option model-option-switch">
       <span>{option.label}</span>
-      <button
-        type="button"
-        role="switch"
-        className="switch"
-        aria-checked={isOn}
-        aria-label={`${option.label} ${state}`}
-        title={`Thinking ${state}`}
-        onClick={() => onChange(!isOn)}
+      <Switch
+        label={`${option.label} ${state}`}
+        tooltip={`Thinking ${state}`}
+        checked={isOn}
+        onChange={onChange}
       />
     </div>
   );

@@ -89,8 +89,7 @@ export function CodexAccountPicker({ sessionId, revision, onManage }: CodexAccou
                 <IconButton
                   name="Check usage again"
                   tooltip="Check again"
-                  disabled={loading}
-                  data-turning={loading || undefined}
+                  pending={loading}
                   onClick={() => void refreshCodexUsage(account.id, true)}
                 >
                   <Icon of={RotateCw} size={14} />

@@ -1,6 +1,6 @@
 import { SettingsNote, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings } from '../SettingsScreen.ts';
-import { SettingsSwitch } from '../SettingsSwitch.tsx';
+import { Switch } from '../../kit/Switch.tsx';
 import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { shortenPathTail } from './itemKinds.ts';
 import type { ExternalSkillList } from './useExternalSkills.ts';
@@ -46,7 +46,7 @@ export function ExternalSkills({ screen, external }: ExternalSkillsProps) {
               </>
             }
           >
-            <SettingsSwitch
+            <Switch
               label={`Enable ${name}`}
               checked={enabledByPath[path] === true}
               onChange={enabled => setEnabled(path, enabled)}

@@ -8,7 +8,7 @@ import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { useStore } from '../../state/useStore.ts';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard } from '../SettingsCard.tsx';
-import { SettingsSwitch } from '../SettingsSwitch.tsx';
+import { Switch } from '../../kit/Switch.tsx';
 import { commandSlugFromPath, kindTexts, shortenPathTail, skillFolderName } from './itemKinds.ts';
 import { ItemEditor } from './ItemEditor.tsx';
 import type { EditedItem, LibraryItems } from './LibraryItems.ts';
@@ -177,7 +177,7 @@ const ItemRow = memo(function ItemRow({ item, isEnabled, items }: ItemRowProps) 
           {scope} | {shortenPathTail(path)}
         </span>
       </button>
-      <SettingsSwitch
+      <Switch
         label={`Toggle ${name}`}
         checked={isEnabled}
         onChange={enabled => void items.switch(item, enabled)}

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from '../../state/useStore.ts';
 import { SettingsCard, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings } from '../SettingsScreen.ts';
-import { SettingsSwitch } from '../SettingsSwitch.tsx';
+import { Switch } from '../../kit/Switch.tsx';
 import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { ExternalSkills } from './ExternalSkills.tsx';
 import { scopedItemKinds } from './itemKinds.ts';
@@ -60,11 +60,7 @@ export function LibrarySettings({ screen }: SettingsTabProps) {
           title="Discover third-party skills, tools, and configs"
           subtitle="Scans Codex, Claude, .agents, and .cursor skill directories and keeps them read-only."
         >
-          <SettingsSwitch
-            label="Discover third-party skills and tools"
-            checked={isOn}
-            onChange={external.setOn}
-          />
+          <Switch label="Discover third-party skills and tools" checked={isOn} onChange={external.setOn} />
         </SettingsRow>
         <p className="library-discovery" role="status">
           {!isOn

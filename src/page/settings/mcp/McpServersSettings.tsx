@@ -9,7 +9,7 @@ import { Spinner } from '../../kit/Spinner.tsx';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings } from '../SettingsScreen.ts';
-import { SettingsSwitch } from '../SettingsSwitch.tsx';
+import { Switch } from '../../kit/Switch.tsx';
 import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { AddServerForm } from './AddServerForm.tsx';
 import './McpServersSettings.css';
@@ -77,8 +77,8 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
           <>
             <IconButton
               name="Refresh status"
-              disabled={!hasWorkspace || isRefreshing}
-              data-turning={isRefreshing || undefined}
+              disabled={!hasWorkspace}
+              pending={isRefreshing}
               onClick={() => void refresh()}
             >
               <Icon of={RefreshCw} />
@@ -181,13 +181,11 @@ function ServerRow(props: ServerRowProps) {
     >
       {status?.signedInForSession && isSameServer && (
         <Button
-          className="mcp-disconnect"
-          disabled={!props.canDisconnect}
-          aria-busy={isDisconnecting}
+          disabled={!props.canDisconnect && !isDisconnecting}
+          pending={isDisconnecting && 'Disconnecting…'}
           onClick={props.onDisconnect}
         >
-          {isDisconnecting && <Spinner />}
-          {isDisconnecting ? 'Disconnecting…' : 'Disconnect'}
+          Disconnect
         </Button>
       )}
       {canSignIn && isConnecting && (
@@ -200,7 +198,7 @@ function ServerRow(props: ServerRowProps) {
           Connect
         </Button>
       )}
-      <SettingsSwitch label={`Toggle MCP server ${name}`} checked={isEnabled} onChange={props.onSwitch} />
+      <Switch label={`Toggle MCP server ${name}`} checked={isEnabled} onChange={props.onSwitch} />
       <Button danger className="mcp-remove" disabled={isRemoving} onClick={props.onRemove}>
         {isRemoving ? 'Removing...' : 'Remove'}
       </Button>

@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { Check, ChevronDown, ChevronRight, FileText, Minus, Plus, Undo2 } from 'lucide-react';
 import type { GitFileDiff } from '../../../protocol/git.ts';
 import { IconButton } from '../../kit/Button.tsx';
+import { Badge } from '../../kit/Badge.tsx';
 import { DiffStats } from '../../kit/DiffStats.tsx';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -65,12 +66,8 @@ export function FileMarks({ file, compact }: { file: ReviewedFile; compact?: boo
   const { isConflict, isNew, stats } = file;
   return (
     <>
-      {isConflict && (
-        <span className="review-badge" data-tone="warn">
-          Conflict
-        </span>
-      )}
-      {isNew && <span className="review-badge">New</span>}
+      {isConflict && <Badge isWarning>Conflict</Badge>}
+      {isNew && <Badge>New</Badge>}
       {!isNew && !(isConflict && compact) && <DiffStats stats={stats} compact={compact} />}
     </>
   );

@@ -95,8 +95,8 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         </IconButton>
         <IconButton
           name="Refresh changes"
-          aria-disabled={busy.has('loading') || undefined}
-          onClick={() => !busy.has('loading') && void review.load({ isForced: true })}
+          pending={busy.has('loading')}
+          onClick={() => void review.load({ isForced: true })}
         >
           <Icon of={RefreshCw} />
         </IconButton>

@@ -3,6 +3,7 @@ import { Square } from 'lucide-react';
 import { taskOutcome, type BackgroundTaskState } from '../../../protocol/backgroundTasks.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { StatusDot, type DotStatus } from '../../kit/StatusDot.tsx';
 import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { addOutput, NO_OUTPUT } from './taskOutput.ts';
@@ -37,9 +38,9 @@ export function TaskOutputView({ sessionId, taskId, command, active }: TaskOutpu
   return (
     <div className="task-output">
       <div className="task-output-bar">
-        <span className={`task-output-dot is-${status.tone}`} aria-hidden />
+        <StatusDot status={status.tone} />
         <code title={command}>{command}</code>
-        <span className={`task-output-status is-${status.tone}`} role="status">
+        <span className="task-output-status" data-tone={status.tone} role="status">
           {status.label}
         </span>
         {isRunning && !missing && (
@@ -69,7 +70,11 @@ export function TaskOutputView({ sessionId, taskId, command, active }: TaskOutpu
   );
 }
 
-export function taskOutputStatus(missing: boolean, info: BackgroundTaskState | null, now: number) {
+export function taskOutputStatus(
+  missing: boolean,
+  info: BackgroundTaskState | null,
+  now: number,
+): { label: string; tone: DotStatus } {
   if (missing) return { label: 'No longer available', tone: 'gone' };
   if (!info) return { label: 'Loading', tone: 'gone' };
   const { status, startedAt, endedAt, exitCode } = info;

@@ -1,20 +1,23 @@
-import './SettingsSwitch.css';
+import './Switch.css';
 
-interface SettingsSwitchProps {
+interface SwitchProps {
   /** What it turns on and off, for assistive technology. */
   label: string;
   checked: boolean;
   disabled?: boolean;
+  tooltip?: string;
   onChange: (checked: boolean) => void;
 }
 
-export function SettingsSwitch({ label, checked, disabled, onChange }: SettingsSwitchProps) {
+/** Turns something on and off at once. */
+export function Switch({ label, checked, disabled, tooltip, onChange }: SwitchProps) {
   return (
     <button
       type="button"
       role="switch"
-      className="settings-switch"
+      className="switch"
       aria-label={label}
+      title={tooltip}
       aria-checked={checked}
       disabled={disabled}
       onClick={() => onChange(!checked)}

@@ -28,7 +28,7 @@ export function WorkspaceOption({
       type="button"
       role="option"
       aria-selected={selected}
-      className="menu-item workspace-option"
+      className="menu-item"
       title={title}
       disabled={disabled}
       onClick={onClick}

@@ -1,9 +1,8 @@
 import { useState } from 'react';
-import { Brain, Search, X } from 'lucide-react';
+import { Brain } from 'lucide-react';
 import { isModelEnabled } from '../../protocol/modelValues.ts';
-import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
-import { TextField } from '../kit/TextField.tsx';
+import { SearchField } from '../kit/SearchField.tsx';
 import { switchModel } from './modelSwitch.ts';
 import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
@@ -30,25 +29,17 @@ export function ModelsSettings({ screen }: SettingsTabProps) {
     <SettingsCard title="Models" note="Toggle which models appear in chat model selection.">
       {models.length > 0 && (
         <div className="settings-search">
-          <TextField
-            icon={<Icon of={Search} size={14} />}
+          <SearchField
             placeholder="Search models"
             aria-label="Search models"
             value={search}
-            onChange={event => setSearch(event.target.value)}
+            onSearch={setSearch}
             onKeyDown={event => {
-              if (event.key !== 'Escape' || !search) return;
+              if (event.key !== 'Escape' || event.nativeEvent.isComposing || !search) return;
               event.preventDefault();
               event.stopPropagation();
               setSearch('');
             }}
-            action={
-              search && (
-                <IconButton name="Clear search" onClick={() => setSearch('')}>
-                  <Icon of={X} size={14} />
-                </IconButton>
-              )
-            }
           />
         </div>
       )}

@@ -56,7 +56,7 @@ export function SettingsView({ workspaceRoot, theme, signedIn, email }: Settings
   return (
     <div className="settings-view" data-size={textSize}>
       <aside className="settings-sidebar">
-        <h2 className="settings-sidebar-title">
+        <h2>
           <Icon of={Settings} />
           <span>Settings</span>
         </h2>

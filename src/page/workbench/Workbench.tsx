@@ -2,6 +2,7 @@ import { memo, useContext, useEffect, useState, type ReactNode } from 'react';
 import { FolderOpen } from 'lucide-react';
 import { Icon } from '../kit/Icon.tsx';
 import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
+import { PanelNote } from '../kit/PanelNote.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
 import { Splitter } from '../kit/Splitter.tsx';
 import {
@@ -93,11 +94,9 @@ function Panel({ visible, ...treeSize }: WorkbenchProps) {
         <Surfaces key={id} workbench={workbench} visible={visible} {...treeSize} />
       ) : (
         !isHeld && (
-          <div className="workbench-note">
-            <Spinner />
-            <h2>Restoring workbench</h2>
+          <PanelNote icon={<Spinner />} title="Restoring workbench">
             <p>Reopening this conversation’s tabs.</p>
-          </div>
+          </PanelNote>
         )
       )}
       {error && (
@@ -257,11 +256,9 @@ function PassingSurface({ tab, workbench, sessionId, visible }: PassingSurfacePr
   switch (tab.kind) {
     case 'files':
       return (
-        <div className="workbench-note">
-          <Icon of={FolderOpen} size={24} />
-          <h2>Open file</h2>
+        <PanelNote icon={<Icon of={FolderOpen} size={24} />} title="Open file">
           <p>Select a file from the workspace tree.</p>
-        </div>
+        </PanelNote>
       );
     case 'file':
       return <File tab={tab} lineToShow={workbench.lineToShow} />;

@@ -57,7 +57,7 @@ export function BackgroundTasks({ tasks, onOpenTask, onStopTask }: BackgroundTas
       {finished.length > 0 && (
         <button
           type="button"
-          className="overview-row finished-toggle"
+          className="overview-row"
           aria-expanded={finishedOpen}
           onClick={() => setFinishedOpen(!finishedOpen)}
         >

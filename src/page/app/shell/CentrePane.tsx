@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
+import { PanelNote } from '../../kit/PanelNote.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
@@ -188,11 +189,15 @@ interface WaitingProps {
 
 function Waiting({ title, icon, atOnce, children }: WaitingProps) {
   return (
-    <div className="centre-waiting" data-at-once={atOnce || undefined} role="status">
-      {icon}
-      <h2>{title}</h2>
+    <PanelNote
+      className="centre-waiting"
+      icon={icon}
+      title={title}
+      data-at-once={atOnce || undefined}
+      role="status"
+    >
       {children}
-    </div>
+    </PanelNote>
   );
 }
 

@@ -8,7 +8,6 @@ import {
   Search,
   SlidersHorizontal,
   SquarePen,
-  X,
 } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
@@ -18,7 +17,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import type { Point } from '../../kit/placement.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
-import { TextField } from '../../kit/TextField.tsx';
+import { SearchField } from '../../kit/SearchField.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
 import { useNow } from '../../kit/useNow.ts';
 import type { SessionTarget } from '../../state/conversationList.ts';
@@ -233,14 +232,13 @@ export function Sidebar(props: SidebarProps) {
         </button>
       </div>
       {searchOpen && (
-        <TextField
+        <SearchField
           className="sidebar-search"
-          icon={<Icon of={Search} size={14} />}
           placeholder="Search conversations"
           aria-label="Search conversations"
           autoFocus
           value={searchText}
-          onChange={event => setSearchText(event.target.value)}
+          onSearch={setSearchText}
           onKeyDown={event => {
             if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
             event.preventDefault();
@@ -248,19 +246,6 @@ export function Sidebar(props: SidebarProps) {
             closeSearch();
             searchButtonRef.current?.focus();
           }}
-          action={
-            searchText && (
-              <IconButton
-                name="Clear search"
-                onClick={event => {
-                  setSearchText('');
-                  event.currentTarget.closest('.text-field')?.querySelector('input')?.focus();
-                }}
-              >
-                <Icon of={X} size={14} />
-              </IconButton>
-            )
-          }
         />
       )}
 

@@ -6,6 +6,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
+import { AttachedImage } from '../editor/ImageRow.tsx';
 import { normalizeReferences } from '../editor/references.ts';
 import { EditMessageComposer, type EditedMessage } from './EditMessageComposer.tsx';
 import { MessageText } from './MessageText.tsx';
@@ -97,23 +98,9 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
       <div className="ask-bubble" onDoubleClick={onDoubleClick}>
         {images.length > 0 && (
           <div className="ask-images">
-            {images.map((image, index) =>
-              image.data ? (
-                <button
-                  key={index}
-                  type="button"
-                  aria-label={image.name ? `Preview ${image.name}` : 'Preview attached image'}
-                  title={image.name || 'image'}
-                  onClick={() => setPreview(image)}
-                >
-                  <img src={image.data} alt={image.name || 'attachment'} />
-                </button>
-              ) : (
-                <span key={index} className="quiet">
-                  {image.name || 'A picture'}: its file was lost.
-                </span>
-              ),
-            )}
+            {images.map((image, index) => (
+              <AttachedImage key={index} image={image} onPreview={setPreview} />
+            ))}
           </div>
         )}
         {text && <FoldedText text={text} mentions={mentions} references={references} />}

@@ -21,19 +21,7 @@ export function ImageRow({ images, pendingImages, onRemove, onRemovePending, onP
     <div className="image-row">
       {images.map((image, index) => (
         <div key={index} className="image-thumb" title={image.name || 'image'}>
-          {!image.data ? (
-            <span className="image-lost">{image.name || 'A picture'}: its file was lost.</span>
-          ) : onPreview ? (
-            <button
-              type="button"
-              aria-label={image.name ? `Preview ${image.name}` : 'Preview attached image'}
-              onClick={() => onPreview(image)}
-            >
-              <img src={image.data} alt={image.name || 'attachment'} />
-            </button>
-          ) : (
-            <img src={image.data} alt={image.name || 'attachment'} />
-          )}
+          <AttachedImage image={image} onPreview={onPreview} />
           <RemoveButton onClick={() => onRemove(index)} />
         </div>
       ))}
@@ -41,6 +29,29 @@ export function ImageRow({ images, pendingImages, onRemove, onRemovePending, onP
         <PendingImageThumb key={image.id} image={image} onRemove={() => onRemovePending(image.id)} />
       ))}
     </div>
+  );
+}
+
+interface AttachedImageProps {
+  image: InlineImage;
+  /** With it the picture can be clicked. */
+  onPreview?: (image: InlineImage) => void;
+}
+
+export function AttachedImage({ image, onPreview }: AttachedImageProps) {
+  const { name, data } = image;
+  if (!data) return <span className="image-lost">{name || 'A picture'}: its file was lost.</span>;
+  const picture = <img src={data} alt={name || 'attachment'} />;
+  if (!onPreview) return picture;
+  return (
+    <button
+      type="button"
+      aria-label={name ? `Preview ${name}` : 'Preview attached image'}
+      title={name || 'image'}
+      onClick={() => onPreview(image)}
+    >
+      {picture}
+    </button>
   );
 }
 

@@ -1,6 +1,7 @@
 import { Component, type ReactNode } from 'react';
 import { Globe } from 'lucide-react';
 import { Icon } from '../../kit/Icon.tsx';
+import { PanelNote } from '../../kit/PanelNote.tsx';
 
 export class BrowserErrorBoundary extends Component<{ children: ReactNode }, { message: string }> {
   override state = { message: '' };
@@ -13,11 +14,9 @@ export class BrowserErrorBoundary extends Component<{ children: ReactNode }, { m
     const { message } = this.state;
     if (!message) return this.props.children;
     return (
-      <div className="browser-note" role="alert">
-        <Icon of={Globe} size={24} />
-        <h2>Browser failed to load.</h2>
+      <PanelNote icon={<Icon of={Globe} size={24} />} title="Browser failed to load." role="alert">
         <p>{message}</p>
-      </div>
+      </PanelNote>
     );
   }
 }

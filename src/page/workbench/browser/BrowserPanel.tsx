@@ -12,6 +12,7 @@ import type { BrowserViewport } from '../../../protocol/browser.ts';
 import type { InlineImage } from '../../../protocol/messages.ts';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
+import { PanelNote } from '../../kit/PanelNote.tsx';
 import type { Size } from '../../kit/placement.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
@@ -147,10 +148,9 @@ export function BrowserPanel(props: BrowserPanelProps) {
               </div>
             </div>
           ) : (
-            <div className="browser-note">
-              <Icon of={Globe} size={24} />
+            <PanelNote className="browser-note" icon={<Icon of={Globe} size={24} />}>
               <p>Open a site or local dev server.</p>
-            </div>
+            </PanelNote>
           )}
           {loadError && <LoadErrorCard error={loadError} />}
           {isHeld && <BrowserTakeOverLayer automation={automation} />}
@@ -174,14 +174,17 @@ export function BrowserPanel(props: BrowserPanelProps) {
 
 function LoadErrorCard({ error }: { error: LoadError }) {
   return (
-    <div className="browser-note browser-load-error" role="alert">
-      <Icon of={CircleAlert} size={24} />
-      <h2>Can’t connect to this site</h2>
+    <PanelNote
+      className="browser-note"
+      icon={<Icon of={CircleAlert} size={24} />}
+      title="Can’t connect to this site"
+      role="alert"
+    >
       <p>
         {describeLoadError(error)}
         {error.code !== 0 && ` (${error.code})`}
       </p>
-    </div>
+    </PanelNote>
   );
 }
 

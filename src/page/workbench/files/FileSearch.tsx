@@ -1,11 +1,11 @@
 import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
-import { Search, TextSearch, X } from 'lucide-react';
+import { Search, TextSearch } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { hasGoneOn } from '../../kit/lastInput.ts';
 import { SEARCH_FILES_SHORTCUT_LABEL } from '../../kit/shortcutLabels.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
-import { TextField } from '../../kit/TextField.tsx';
+import { SearchField } from '../../kit/SearchField.tsx';
 import type { FileSearchRequest } from '../../state/workbenchTabs.ts';
 import { FileHit } from './FileHit.tsx';
 import { TextSearchResults } from './TextSearchResults.tsx';
@@ -70,49 +70,32 @@ export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: Fi
   const hits = isSearching || searchesText ? [] : names.hits;
   const found = isSearching || !searchesText ? undefined : texts.outcome?.found;
 
-  const focusField = () => fieldRef.current!.focus();
   return (
     <div className="file-search">
-      <TextField
+      <SearchField
         ref={fieldRef}
         icon={isSearching ? <Spinner label="Searching" /> : <Icon of={Search} size={14} />}
         action={
-          <>
-            {query && (
-              <IconButton
-                name="Clear search"
-                tooltip="Clear"
-                onClick={() => {
-                  setQuery('');
-                  focusField();
-                }}
-              >
-                <Icon of={X} size={14} />
-              </IconButton>
-            )}
-            <IconButton
-              name="Search inside files"
-              tooltip={
-                searchesText
-                  ? 'Filter file names instead'
-                  : `Search in files (${SEARCH_FILES_SHORTCUT_LABEL})`
-              }
-              aria-pressed={searchesText}
-              onClick={() => {
-                setMode(searchesText ? 'names' : 'contents');
-                focusField();
-              }}
-            >
-              <Icon of={TextSearch} size={14} />
-            </IconButton>
-          </>
+          <IconButton
+            name="Search inside files"
+            tooltip={
+              searchesText ? 'Filter file names instead' : `Search in files (${SEARCH_FILES_SHORTCUT_LABEL})`
+            }
+            aria-pressed={searchesText}
+            onClick={() => {
+              setMode(searchesText ? 'names' : 'contents');
+              fieldRef.current!.focus();
+            }}
+          >
+            <Icon of={TextSearch} size={14} />
+          </IconButton>
         }
         aria-label={searchesText ? 'Search inside files' : 'Filter files by name'}
         aria-controls={hits.length > 0 ? `${id}-list` : undefined}
         aria-activedescendant={hits.length > 0 ? `${id}-${names.selectedIndex}` : undefined}
         placeholder={searchesText ? 'Search in files' : 'Filter files'}
         value={query}
-        onChange={event => setQuery(event.target.value)}
+        onSearch={setQuery}
         onKeyDown={event => {
           if (event.key === 'Escape' && !event.nativeEvent.isComposing) {
             event.stopPropagation();

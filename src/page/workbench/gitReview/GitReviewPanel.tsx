@@ -13,6 +13,7 @@ import type { GitChangeEntry } from '../../../protocol/git.ts';
 import { Button } from '../../kit/Button.tsx';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { PanelNote } from '../../kit/PanelNote.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
@@ -69,17 +70,11 @@ function WorkspaceReview(props: GitReviewPanelProps) {
   );
 
   if (!snapshot && (busy.has('loading') || !state.error)) {
-    return (
-      <div className="review-empty">
-        <Spinner label="Loading changes" />
-      </div>
-    );
+    return <PanelNote icon={<Spinner label="Loading changes" />} />;
   }
   if (snapshot && !snapshot.isRepository) {
     return (
-      <div className="review-empty">
-        <Icon of={GitBranch} size={24} />
-        <h2>Track changes with Git</h2>
+      <PanelNote icon={<Icon of={GitBranch} size={24} />} title="Track changes with Git">
         <p>{snapshot.error ?? `${workspaceName || 'This workspace'} is not a Git repository.`}</p>
         {!snapshot.error && (
           <Button primary pending={busy.has('initializing')} onClick={() => void review.initialize()}>
@@ -87,7 +82,7 @@ function WorkspaceReview(props: GitReviewPanelProps) {
           </Button>
         )}
         <ErrorLine text={state.error} />
-      </div>
+      </PanelNote>
     );
   }
   return <Review {...props} review={review} state={state} />;

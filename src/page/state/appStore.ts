@@ -119,7 +119,6 @@ export class AppStore extends PageState {
     this.settings.dispose();
   }
 
-  /** Makes it the shown conversation. */
   showConversation(conversation: Conversation | null) {
     const { currentConversation, loadingSessionId } = this.get();
     if (conversation?.id === currentConversation?.id) {
@@ -138,7 +137,6 @@ export class AppStore extends PageState {
 
   // ------------------------------------------------------------ what the main process knows
 
-  /** Runs that end read the list anew as well, but then what the user is being told stays. */
   readonly refreshBootstrap = async ({ keepsError = false } = {}) => {
     this.set({ bootstrapping: true, ...(!keepsError && { errorText: '' }) });
     try {
@@ -153,7 +151,6 @@ export class AppStore extends PageState {
     }
   };
 
-  /** Unless told otherwise, it is newer than all that were asked for up to now. */
   takeBootstrap(bootstrap: DesktopBootstrap, request = ++this.#bootstrapRequests) {
     if (request < this.#newestBootstrap) return;
     this.#newestBootstrap = request;

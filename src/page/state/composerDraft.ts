@@ -3,13 +3,14 @@ import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
-import type { RestorablePayload } from './conversationRecord.ts';
+import type { EditDraft, ModelMode, RestorablePayload } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { ConversationList } from './conversationList.ts';
+import { isSameData } from './isSameData.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 
 /** What stands in a composer. */
-type Draft = Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references' | 'model' | 'mode'>;
+type Draft = EditDraft & ModelMode;
 
 const EMPTY_DRAFT = {
   composerDraftText: '',
@@ -143,7 +144,7 @@ export class ComposerDraft {
   // ------------------------------------------------------------ what is done to the composer
 
   /** Puts this into the editor, which doesn't follow the state by itself. */
-  fillEditor(sessionId: string, { text, tabs, references }: Pick<Draft, 'text' | 'tabs' | 'references'>) {
+  fillEditor(sessionId: string, { text, tabs, references }: Omit<EditDraft, 'images'>) {
     this.#app.set({
       composerRestoreRequest: { id: crypto.randomUUID(), sessionId, text, tabs, references },
     });
@@ -298,6 +299,3 @@ function isSameSubmission(draft: Draft, payload: RestorablePayload) {
     isSameData(draft[name], payload[name]),
   );
 }
-
-const isSameData = (left: unknown, right: unknown) =>
-  left === right || JSON.stringify(left) === JSON.stringify(right);

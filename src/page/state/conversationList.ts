@@ -5,6 +5,7 @@ import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../
 import type { PageState } from './pageState.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import { repositoriesOf, selectedConversation } from './selectors.ts';
+import { hasAlready } from './store.ts';
 
 /** What the user points at in the sidebar. */
 export interface SessionTarget {
@@ -43,7 +44,7 @@ export class ConversationList {
     this.changeRepositories(repository => {
       const index = repository.sessions.findIndex(session => session.id === id);
       const summary = repository.sessions[index];
-      if (!summary || isUnchangedBy(summary, fields)) return repository;
+      if (!summary || hasAlready(summary, fields)) return repository;
       const sessions = repository.sessions.with(index, { ...summary, ...fields });
       return { ...repository, sessions: sortSessionSummaries(sessions) };
     });
@@ -179,8 +180,4 @@ export class ConversationList {
       this.#app.showError(error, 'Failed to copy repository path.');
     }
   };
-}
-
-function isUnchangedBy<Values extends object>(values: Values, fields: Partial<Values>) {
-  return (Object.keys(fields) as (keyof Values)[]).every(name => values[name] === fields[name]);
 }

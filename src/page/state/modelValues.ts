@@ -2,6 +2,7 @@ import type { BackendUser, DesktopBootstrap, ModelDescriptor } from '../../proto
 import { filterModelsBySettings, getBaseModelValue } from '../../protocol/modelValues.ts';
 import type { SharedSettings } from '../../protocol/settings.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isSameData } from './isSameData.ts';
 import type { ModelEntry, ModelOptionKey, ModelOptions, ModelProfile, ModelValue } from '../rows/types.ts';
 
 type ModelList = readonly ModelDescriptor[] | null | undefined;
@@ -193,7 +194,6 @@ function modelsOf(profile: ModelProfile): ModelEntry[] {
     : [];
 }
 
-const isSameData = (left: unknown, right: unknown) => JSON.stringify(left) === JSON.stringify(right);
 const withoutTrailingSlashes = (path: string) => path.replace(/[\\/]+$/, '');
 
 function capitalizeModelToken(token: string) {

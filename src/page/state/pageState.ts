@@ -1,7 +1,6 @@
 import type { DesktopBootstrap } from '../../protocol/backend.ts';
 import type { OrvanteelDesktop } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
-import { lastPathSegment } from '../../protocol/workbench.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import type { ReadingPosition } from '../kit/readingPosition.ts';
 import type { TranscriptRow } from '../rows/types.ts';
@@ -14,8 +13,8 @@ import {
   type RunChanges,
 } from './conversationRecord.ts';
 import type { PageWindow } from './pageWindow.ts';
-import { findRepositoryOfSession, repositoriesOf, workspaceName } from './selectors.ts';
-import { Store, type Drawing } from './store.ts';
+import { findRepositoryOfSession, nameOfWorkspace, repositoriesOf, workspaceName } from './selectors.ts';
+import { hasAlready, Store, type Drawing } from './store.ts';
 import { hasUnsavedChanges } from './workbenchTabs.ts';
 
 /** What only the mounted page can tell or do. */
@@ -89,8 +88,7 @@ export abstract class PageState extends Store<AppShellState> {
     const current = this.get().currentConversation;
     if (current?.id !== id) return;
     const changes = change(current);
-    const names = Object.keys(changes) as (keyof Conversation)[];
-    if (names.some(name => changes[name] !== current[name])) this.setConversation({ ...current, ...changes });
+    if (!hasAlready(current, changes)) this.setConversation({ ...current, ...changes });
   }
 
   protected setConversation(conversation: Conversation | null) {
@@ -112,8 +110,7 @@ export abstract class PageState extends Store<AppShellState> {
 
   changeRecord(id: string, changes: Partial<ConversationRecord>, drawing?: Drawing) {
     const record = this.recordOf(id);
-    const names = Object.keys(changes) as (keyof ConversationRecord)[];
-    if (names.every(name => record[name] === changes[name])) return;
+    if (hasAlready(record, changes)) return;
     const conversations = withEntry(this.get().conversations, id, { ...record, ...changes });
     this.set({ conversations }, drawing);
   }
@@ -156,8 +153,6 @@ export abstract class PageState extends Store<AppShellState> {
     if (state.currentConversation?.id === id) return workspaceName(state);
     const repository = findRepositoryOfSession(repositoriesOf(state), id);
     const summary = repository?.sessions.find(session => session.id === id);
-    const folder = lastPathSegment(summary?.workspaceRoot ?? '');
-    if (summary?.workspaceKind === 'worktree') return summary.workspaceName || folder || 'worktree';
-    return repository?.name || folder || 'workspace';
+    return nameOfWorkspace(repository, summary, summary?.workspaceRoot ?? '');
   }
 }

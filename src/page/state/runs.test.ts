@@ -25,6 +25,7 @@ const earlier = { title: 'Boats', lastSubmittedAt: '2026-02-01T00:00:00.000Z' };
 const shown = (app: AppStore) => shownRows(app.get()).map(row => [row.type, 'text' in row ? row.text : '']);
 const order = (app: AppStore) =>
   selectedRepository(app.get())!.sessions.map(({ id, title }) => `${id} ${title}`);
+const edited = (text: string) => ({ text, images: [], tabs: [], references: [] });
 const queued = (app: AppStore) => app.get().currentConversation!.messageQueue.map(({ text }) => text);
 
 /** What the main process tells of the run that the page has asked for last. */
@@ -591,14 +592,14 @@ const conversation = {
 test('a changed message replaces all that followed it, unless it is refused', async () => {
   const { app, desktop } = await openPage([conversation], { startChat: () => refusal('Busy.') });
   const before = shown(app);
-  app.runs.editAndResend('desktop-msg:a:0:user', { text: 'uno' });
+  app.runs.editAndResend('desktop-msg:a:0:user', edited('uno'));
   expect(app.runs.sendFromComposer('waits')).toBe(true);
   await settled();
   expect(shown(app)).toEqual(before);
   expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([['waits'], 'uno']);
 
   desktop.requests.startChat = () => ({ ok: true });
-  app.runs.editAndResend('desktop-msg:a:0:user', { text: 'uno' });
+  app.runs.editAndResend('desktop-msg:a:0:user', edited('uno'));
   expect(shown(app)).toEqual([['ask', 'uno']]);
   await settled();
   expect(desktop.sent('startChat').at(-1)).toMatchObject({
@@ -618,7 +619,7 @@ test('a changed message replaces all that followed it, unless it is refused', as
 test('a refused change that finds the composer taken stands in its editor again', async () => {
   const { app } = await openPage([conversation], { startChat: () => refusal('Busy.') });
   app.composer.onDraftChange('something else', [], 'a');
-  app.runs.editAndResend('desktop-msg:a:2:user', { text: 'due' });
+  app.runs.editAndResend('desktop-msg:a:2:user', edited('due'));
   await settled();
   expect(app.get().editingMessage).toMatchObject({
     sessionId: 'a',
@@ -631,7 +632,7 @@ test('a refused change that finds the composer taken stands in its editor again'
 test('a change whose turn had not begun when the application ended stands in its editor again', async () => {
   const { app, desktop } = await openPage([conversation]);
   app.composer.onDraftChange('something else', [], 'a');
-  app.runs.editAndResend('desktop-msg:a:2:user', { text: 'due' });
+  app.runs.editAndResend('desktop-msg:a:2:user', edited('due'));
   await settled();
 
   // The main process has kept what was sent.

@@ -1,7 +1,7 @@
 import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { findModelEntry, imageLimitMessage } from './modelValues.ts';
@@ -50,15 +50,6 @@ interface SendOptions {
   references?: MessageReference[];
   /** The conversation that the composer belongs to. */
   sessionId?: string | null;
-}
-
-/** An earlier message with the user's changes. */
-interface MessageEdit {
-  text: string;
-  images?: InlineImage[];
-  tabs?: TabMention[];
-  mentions?: TabMention[];
-  references?: MessageReference[];
 }
 
 interface Page extends PageState {
@@ -334,7 +325,7 @@ export class Runs {
   }
 
   /** Sends it in place of what it was. All that followed goes. */
-  readonly editAndResend = (rowId: string, edit: MessageEdit) => {
+  readonly editAndResend = (rowId: string, edit: EditDraft) => {
     const state = this.#app.get();
     const conversation = state.currentConversation;
     if (!conversation || isCurrentRunning(state)) return;
@@ -344,8 +335,7 @@ export class Runs {
       this.cancelEditingMessage();
       return;
     }
-    const { text, images = [], references = [] } = edit;
-    const tabs = edit.tabs ?? edit.mentions ?? [];
+    const { text, images, tabs, references } = edit;
     if (!text.trim() && images.length === 0) return;
     if (!this.#canSend(id, images, model)) return;
 
@@ -661,7 +651,7 @@ export class Runs {
 /** The message as it stands in the transcript until the main process has taken it. */
 function askRowOf(
   { turnId, canonicalAskId }: ActiveTurn,
-  { text, images, tabs, references }: Pick<RestorablePayload, 'text' | 'images' | 'tabs' | 'references'>,
+  { text, images, tabs, references }: EditDraft,
 ): AskRow {
   return {
     id: canonicalAskId,

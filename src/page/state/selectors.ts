@@ -73,11 +73,18 @@ export function shownConversation(state: AppShellState) {
 export const workspaceRoot = (state: AppShellState): string =>
   shownConversation(state)?.workspaceRoot || selectedRepository(state)?.workspaceRoot || '';
 
-export function workspaceName(state: AppShellState): string {
-  const shown = shownConversation(state);
-  const folder = lastPathSegment(workspaceRoot(state));
-  if (shown?.workspaceKind === 'worktree') return shown.workspaceName || folder || 'worktree';
-  return selectedRepository(state)?.name || folder || 'workspace';
+export const workspaceName = (state: AppShellState): string =>
+  nameOfWorkspace(selectedRepository(state), shownConversation(state), workspaceRoot(state));
+
+/** A worktree beside the project has a name of its own. */
+export function nameOfWorkspace(
+  repository: RepositoryGroup | null,
+  conversation: Pick<DesktopSessionSummary, 'workspaceKind' | 'workspaceName'> | null | undefined,
+  workspaceRoot: string,
+): string {
+  const folder = lastPathSegment(workspaceRoot);
+  if (conversation?.workspaceKind === 'worktree') return conversation.workspaceName || folder || 'worktree';
+  return repository?.name || folder || 'workspace';
 }
 
 export const hasWorkspace = (state: AppShellState) =>

@@ -35,8 +35,7 @@ export class Store<State extends object> {
   };
 
   readonly set = (change: Partial<State>, drawing: Drawing = 'now') => {
-    const names = Object.keys(change) as (keyof State)[];
-    if (names.every(name => this.#state[name] === change[name])) return;
+    if (hasAlready(this.#state, change)) return;
     this.#state = { ...this.#state, ...change };
     this.#reactSoon();
     this.#draw(drawing);
@@ -93,4 +92,8 @@ export class Store<State extends object> {
       }
     });
   }
+}
+
+export function hasAlready<Values extends object>(values: Values, changes: Partial<Values>): boolean {
+  return (Object.keys(changes) as (keyof Values)[]).every(name => values[name] === changes[name]);
 }

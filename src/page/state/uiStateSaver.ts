@@ -3,10 +3,10 @@ import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { KeptRows, SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { Off } from '../../protocol/off.ts';
-import { isObject } from '../../protocol/values.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import { isSameData } from './isSameData.ts';
 import { isCurrentRunning, runningConversations } from './selectors.ts';
 import { settledRows } from './shownRows.ts';
 
@@ -240,16 +240,4 @@ function pageFieldsOf(conversation: Conversation, state: AppShellState): Session
     editBatches: conversation.editBatches,
     empty: rows.length === 0 && !hasDraft,
   };
-}
-
-/** Whether both are stored the same. An absent field is as good as an undefined one. */
-function isSameData(left: unknown, right: unknown): boolean {
-  if (left === right) return true;
-  if (Array.isArray(left) && Array.isArray(right)) {
-    return left.length === right.length && left.every((item, index) => isSameData(item, right[index]));
-  }
-  if (!isObject(left) || !isObject(right)) return false;
-  for (const name in left) if (!isSameData(left[name], right[name])) return false;
-  for (const name in right) if (!(name in left) && right[name] !== undefined) return false;
-  return true;
 }

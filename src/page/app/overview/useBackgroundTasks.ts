@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { isSameData } from '../../state/isSameData.ts';
 
 const BACKGROUND_TASK_POLL_MS = 1500;
 const NO_TASKS: BackgroundTaskSummary[] = [];
@@ -25,9 +26,7 @@ export function useBackgroundTasks(sessionId: string, overviewShown: boolean) {
     if (!isLatest()) return;
     // Nothing is drawn anew for the same list.
     setAnswer(held =>
-      held.sessionId === sessionId && JSON.stringify(held.tasks) === JSON.stringify(listed)
-        ? held
-        : { sessionId, tasks: listed },
+      held.sessionId === sessionId && isSameData(held.tasks, listed) ? held : { sessionId, tasks: listed },
     );
   }, [sessionId, requests]);
 

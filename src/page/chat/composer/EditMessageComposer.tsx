@@ -5,6 +5,7 @@ import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
+import type { EditDraft } from '../../state/conversationRecord.ts';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
 import { Attachments, AttachButton } from './Attachments.tsx';
@@ -14,15 +15,6 @@ import { returnToComposer } from './returnToComposer.ts';
 import { SendButton } from './SendButton.tsx';
 import { useMessageEditor } from './useMessageEditor.ts';
 import './EditMessageComposer.css';
-
-export interface EditedMessage {
-  text: string;
-  images: InlineImage[];
-  tabs: TabMention[];
-  /** The same as `tabs`. */
-  mentions: TabMention[];
-  references: MessageReference[];
-}
 
 interface EditMessageComposerProps {
   initialText?: string;
@@ -35,10 +27,10 @@ interface EditMessageComposerProps {
   imageSupport?: boolean;
   /** Below 0 there is no limit. */
   maxImages?: number;
-  onSave(message: EditedMessage): void;
+  onSave(message: EditDraft): void;
   onCancel(): void;
   /** It goes out of view, as it does after the two above, or with its whole conversation. */
-  onLeave?(message: EditedMessage): void;
+  onLeave?(message: EditDraft): void;
 }
 
 const NOTHING: SlashCatalog = { commands: [], skills: [] };
@@ -80,7 +72,7 @@ export function EditMessageComposer({
     },
     onSend({ text, references, mentions }) {
       const tabs = withKnownDetails(mentions, initialTabs);
-      onSave({ text, images, tabs, mentions: tabs, references });
+      onSave({ text, images, tabs, references });
     },
   });
   const { pending, isSubmitDeferred, fill } = message;
@@ -95,7 +87,7 @@ export function EditMessageComposer({
   const leave = useLatest(() => {
     const { text, references, mentions } = message.editor;
     const tabs = withKnownDetails(mentions, initialTabs);
-    onLeave?.({ text, images, tabs, mentions: tabs, references });
+    onLeave?.({ text, images, tabs, references });
   });
   useLayoutEffect(() => () => leave.current(), [leave]);
   useLayoutEffect(() => {

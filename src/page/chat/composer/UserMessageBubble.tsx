@@ -5,10 +5,11 @@ import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
+import type { EditDraft } from '../../state/conversationRecord.ts';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { AttachedImage } from '../editor/ImageRow.tsx';
 import { normalizeReferences } from '../editor/references.ts';
-import { EditMessageComposer, type EditedMessage } from './EditMessageComposer.tsx';
+import { EditMessageComposer } from './EditMessageComposer.tsx';
 import { MessageText } from './MessageText.tsx';
 import './UserMessageBubble.css';
 
@@ -24,7 +25,7 @@ interface UserMessageBubbleProps {
 
   isEditing?: boolean;
   /** What the user had written in its editor before. */
-  editDraft?: Omit<EditedMessage, 'mentions'>;
+  editDraft?: EditDraft;
   /** A response is running. */
   sessionLoading?: boolean;
   /** A summary has taken the message's place in the history. */
@@ -39,9 +40,9 @@ interface UserMessageBubbleProps {
   onCopy?(text: string): Promise<boolean>;
   onStartEdit?(messageId: string): void;
   onCancelEdit?(): void;
-  onSaveEdit?(messageId: string, message: EditedMessage): void;
+  onSaveEdit?(messageId: string, message: EditDraft): void;
   /** The editor goes out of view. */
-  onLeaveEdit?(messageId: string, message: EditedMessage): void;
+  onLeaveEdit?(messageId: string, message: EditDraft): void;
   onFork?(messageId: string): void;
 }
 

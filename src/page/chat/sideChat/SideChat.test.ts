@@ -160,7 +160,7 @@ test('an answer from before a question was sent does not take it away', async ()
 test('an edit takes the place of its question; when it is refused, its text is not lost', async () => {
   const { sideChat, main, desktop } = await shownSideChat();
   const rowId = sideChat.get().committedRows[0]!.id!;
-  const edit = { text: ' New ', images: [], tabs: [], mentions: [], references: [] };
+  const edit = { text: ' New ', images: [], tabs: [], references: [] };
   sideChat.startEdit(rowId);
   expect(sideChat.saveEdit(rowId, { ...edit, text: ' ' })).toBe(false);
   expect(sideChat.saveEdit(rowId, edit)).toBe(true);

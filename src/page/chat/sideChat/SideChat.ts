@@ -13,7 +13,7 @@ import type {
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
-import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
+import type { EditDraft } from '../../state/conversationRecord.ts';
 import { mentionLabel } from '../composer/mentionCandidates.ts';
 import type {
   AskRow,
@@ -256,7 +256,7 @@ export class SideChat extends Store<SideChatState> {
   };
 
   /** False when nothing can be sent now. */
-  readonly saveEdit = (rowId: string, edit: EditedMessage): boolean => {
+  readonly saveEdit = (rowId: string, edit: EditDraft): boolean => {
     const row = this.get().committedRows.find(({ id }) => id === rowId);
     const index = row?.type === 'ask' ? row.sideIndex : undefined;
     const text = edit.text.trim();

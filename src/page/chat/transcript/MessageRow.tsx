@@ -17,7 +17,7 @@ import { TodoListCard } from '../cards/TodoListCard.tsx';
 import { ToolActivityGroup } from '../cards/ToolActivityGroup.tsx';
 import { UsageLimitCard } from '../cards/UsageLimitCard.tsx';
 import { DiffView, linesToFirstChange } from '../code/DiffView.tsx';
-import type { EditedMessage } from '../composer/EditMessageComposer.tsx';
+import type { EditDraft } from '../../state/conversationRecord.ts';
 import { UserMessageBubble } from '../composer/UserMessageBubble.tsx';
 import { LongText } from '../markdown/LongText.tsx';
 import { RichText } from '../markdown/RichText.tsx';
@@ -42,7 +42,7 @@ export interface SharedRowProps {
   /** The user's message that is open for editing. */
   editingMessageId?: string | null;
   /** What the user had written there before the message went out of view. */
-  editDraft?: Omit<EditedMessage, 'mentions'>;
+  editDraft?: EditDraft;
   /** A response is running. */
   sessionLoading?: boolean;
   /** The user has been sent to the browser to sign in. */
@@ -54,8 +54,8 @@ export interface SharedRowProps {
   onCopyAsk?: (text: string) => Promise<boolean>;
   onStartEditAsk?: (id: string) => void;
   onCancelEditAsk?: () => void;
-  onSaveEditAsk?: (id: string, message: EditedMessage) => void;
-  onLeaveEditAsk?: (id: string, message: EditedMessage) => void;
+  onSaveEditAsk?: (id: string, message: EditDraft) => void;
+  onLeaveEditAsk?: (id: string, message: EditDraft) => void;
   onForkFromAsk?: (id: string) => void;
   renderReplyFooter?: (row: ReplyRow) => ReactNode;
   onPlanQuestionAnswered?: (id: string, answers: AnswersByQuestion) => void;

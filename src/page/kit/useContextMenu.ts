@@ -17,7 +17,7 @@ interface ContextMenu<Target> {
   close(): void;
 }
 
-/** Holds which menu is open. Draw a `PopupMenu` with its position and trigger while there is a state. */
+/** Holds which menu is open. While there is a state, draw a `PopupMenu` with all of it: `{...menu.state}`. */
 export function useContextMenu<Target = undefined>(): ContextMenu<Target> {
   const [state, setState] = useState<ContextMenuState<Target> | null>(null);
 

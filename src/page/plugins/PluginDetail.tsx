@@ -99,9 +99,8 @@ function HeroActions({ store, open, busy }: Omit<PluginDetailProps, 'error'>) {
       </IconButton>
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label={`${plugin.name} actions`}
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           width={200}
           estimatedHeight={90}
           onDismiss={menu.close}

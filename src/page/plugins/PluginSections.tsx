@@ -129,9 +129,8 @@ function MarketplaceEnd({ title, marketplace: { repo }, store }: MarketplaceEndP
       </IconButton>
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label="Marketplace actions"
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           width={220}
           estimatedHeight={50}
           onDismiss={menu.close}

@@ -73,9 +73,8 @@ export function AccountBox(props: AccountBoxProps) {
 
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label="Account"
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           placement="above"
           width={200}
           estimatedHeight={signedIn ? 206 : 174}

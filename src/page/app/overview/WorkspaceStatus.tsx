@@ -138,9 +138,8 @@ function Status(props: WorkspaceStatusProps) {
       )}
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label={openKind === 'branch' ? branchMenuTitle : 'Work in'}
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           width={300}
           estimatedHeight={openKind === 'branch' ? 420 : 400}
           onDismiss={() => {

@@ -239,7 +239,7 @@ function Plugins() {
   const app = useAppStore();
   return (
     <>
-      <header className="thread-header">
+      <header className="header-bar thread-header">
         <h1>Plugins</h1>
         <IconButton name="Close plugins" onClick={() => app.set({ pluginsOpen: false })}>
           <Icon of={X} />

@@ -88,9 +88,8 @@ function ProjectSelector() {
       </PickerButton>
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label="Project"
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           width={300}
           estimatedHeight={Math.min(repositories.length * 32 + 12, 400)}
           onDismiss={menu.close}

@@ -160,9 +160,8 @@ function AccountName({ accounts, account, busy, onSelect, onManage }: AccountNam
       </button>
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label="Codex account"
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           width={320}
           estimatedHeight={64 + 34 * accounts.length}
           onDismiss={menu.close}

@@ -132,9 +132,8 @@ function WorkspaceFiles(props: FileExplorerProps) {
       </FileSearch>
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label="File actions"
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           estimatedHeight={menuEntry ? 300 : 150}
           onDismiss={menu.close}
         >

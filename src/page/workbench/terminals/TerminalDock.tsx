@@ -92,9 +92,8 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
       </div>
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label="Terminal tab actions"
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           width={196}
           estimatedHeight={92}
           onDismiss={menu.close}

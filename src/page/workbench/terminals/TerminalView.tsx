@@ -51,9 +51,8 @@ export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
       />
       {menu.state && (
         <PopupMenu
+          {...menu.state}
           label="Terminal actions"
-          position={menu.state.position}
-          trigger={menu.state.trigger}
           width={208}
           estimatedHeight={190}
           onDismiss={menu.close}

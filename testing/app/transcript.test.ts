@@ -19,7 +19,7 @@ async function show(page: string) {
 const said = (text: string) =>
   app.waitUntil(expected => document.querySelector('output')!.textContent === expected, text);
 const scrollTo = (top: number) =>
-  app.evaluate(top => void (document.querySelector('.chat-transcript')!.scrollTop = top), top);
+  app.evaluate(top => void (document.querySelector('.transcript')!.scrollTop = top), top);
 const rowCount = () => app.evaluate(() => document.querySelectorAll('[data-message-key]').length);
 const answered = 'Which ones?: A, B, x';
 

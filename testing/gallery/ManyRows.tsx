@@ -44,7 +44,7 @@ export function ManyRows() {
   const messages = asks ? [{ ...question, submittedAnswers: answers }, ...rows] : rows;
   return (
     <div className="rows-page">
-      <div className="chat-transcript many-rows" role="log" aria-label="Conversation" tabIndex={0}>
+      <div className="transcript many-rows" role="log" aria-label="Conversation" tabIndex={0}>
         <TranscriptList messages={messages} onPlanQuestionAnswered={(_, answers) => setAnswers(answers)} />
       </div>
       <output>{JSON.stringify(answers)}</output>

@@ -28,7 +28,7 @@ export function Rows() {
 
   return (
     <div className="rows-page">
-      <div className="chat-transcript" role="log" aria-label="Conversation" tabIndex={0}>
+      <div className="transcript" role="log" aria-label="Conversation" tabIndex={0}>
         <TranscriptList
           messages={rows}
           fileList={files}

@@ -4,6 +4,7 @@ import { Blocks, Ellipsis, SearchX, Trash2 } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { MenuItem, PopupMenu } from '../kit/PopupMenu.tsx';
+import { PanelNote } from '../kit/PanelNote.tsx';
 import { useContextMenu } from '../kit/useContextMenu.ts';
 import { PluginCard } from './PluginCard.tsx';
 import {
@@ -55,11 +56,10 @@ function Nothing({ store, query, filter }: Pick<PluginSectionsProps, 'store' | '
       ? ['No plugins installed yet.', 'Show all plugins', () => store.choose('all')]
       : ['No plugins available.', 'Add a marketplace', store.openAddDialog];
   return (
-    <div className="plugin-nothing">
-      <Icon of={query ? SearchX : Blocks} size={24} />
+    <PanelNote className="plugin-nothing" icon={<Icon of={query ? SearchX : Blocks} size={24} />}>
       <p role="status">{text}</p>
       <Button onClick={onClick}>{wayOut}</Button>
-    </div>
+    </PanelNote>
   );
 }
 

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { RefreshCw, Settings, UserRound } from 'lucide-react';
 import { Button } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
+import { PanelNote } from '../kit/PanelNote.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
 import type { ChatTheme } from '../state/appState.ts';
 import { useAppStore } from '../state/useApp.ts';
@@ -37,10 +38,13 @@ export function SettingsView({ workspaceRoot, theme, signedIn, email }: Settings
   const textSize = useSettings(screen, state => state.draft.general.textSize);
   if (!hasLoaded) {
     return (
-      <div className="settings-waiting" role="status">
+      <PanelNote
+        className="settings-waiting"
+        role="status"
+        title={error ? 'Your settings could not be loaded' : undefined}
+      >
         {error ? (
           <>
-            <h2>Your settings could not be loaded</h2>
             <p>{error.text}</p>
             <Button onClick={() => void screen.load()}>Retry</Button>
           </>
@@ -50,7 +54,7 @@ export function SettingsView({ workspaceRoot, theme, signedIn, email }: Settings
             <p>Loading settings...</p>
           </>
         )}
-      </div>
+      </PanelNote>
     );
   }
   return (

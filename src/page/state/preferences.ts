@@ -1,7 +1,8 @@
 import type { ChatMode } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { getBaseModelValue } from '../../protocol/modelValues.ts';
-import { isObject } from '../../protocol/values.ts';
+import { isFilledText, isObject } from '../../protocol/values.ts';
+import { storedJson } from '../kit/storedJson.ts';
 import type { ModelValue } from '../rows/types.ts';
 import type { AppShellState, Conversation, TextSize, ThemePreference } from './appState.ts';
 import type { ModelMode } from './conversationRecord.ts';
@@ -36,7 +37,7 @@ const STORED_FIELDS = {
   modelConfigsByBase: {
     key: 'orvanteel.modelConfigsByBase',
     read: stored => {
-      const value = parsed(stored);
+      const value = storedJson(stored);
       const entries = Object.entries(isObject(value) ? value : {});
       return Object.fromEntries(entries.filter(([base, model]) => isFilledText(base) && isFilledText(model)));
     },
@@ -175,17 +176,6 @@ function store(storage: PageWindow['storage'], key: string, value: string | null
 }
 
 const itemsOf = (stored: string | null): unknown[] => {
-  const value = parsed(stored);
+  const value = storedJson(stored);
   return Array.isArray(value) ? value : [];
 };
-
-function parsed(stored: string | null): unknown {
-  try {
-    return JSON.parse(stored ?? 'null');
-  } catch {
-    // Anything unreadable counts as nothing stored.
-    return null;
-  }
-}
-
-const isFilledText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';

@@ -2,8 +2,9 @@ import { useState, type MouseEvent } from 'react';
 import { PopupMenu } from '../../kit/PopupMenu.tsx';
 import { totalStats } from '../../kit/totalStats.ts';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { orderedBranches } from '../../workbench/gitReview/branches.ts';
 import { BranchMenu } from './BranchMenu.tsx';
-import { branchHolders, orderBranches, workspaceErrorText, worktreeLabels } from './gitTexts.ts';
+import { branchHolders, workspaceErrorText, worktreeLabels } from './gitTexts.ts';
 import { OverviewPane, type OverviewPaneProps } from './OverviewPane.tsx';
 import { useWorkspaceStatus } from './useWorkspaceStatus.ts';
 import { WorkInMenu } from './WorkInMenu.tsx';
@@ -149,7 +150,11 @@ function Status(props: WorkspaceStatusProps) {
           {openKind === 'branch' ? (
             <BranchMenu
               title={branchMenuTitle}
-              branches={orderBranches(branches, selectedBranch, snapshot?.defaultBranch)}
+              branches={orderedBranches({
+                branches,
+                currentBranch: selectedBranch,
+                defaultBranch: snapshot?.defaultBranch,
+              })}
               currentBranch={selectedBranch}
               defaultBranch={snapshot?.defaultBranch}
               pending={pending}

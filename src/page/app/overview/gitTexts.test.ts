@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest';
-import type { GitBranchInfo, GitWorktree } from '../../../protocol/git.ts';
+import type { GitWorktree } from '../../../protocol/git.ts';
 import {
   branchHolders,
   changeCountText,
-  orderBranches,
   workspaceErrorText,
   worktreeDetail,
   worktreeLabels,
@@ -44,19 +43,6 @@ test.each([
   [worktree('/a', '', { detached: true, head: '' }), 'No branch'],
 ])('says what a worktree has checked out', (given, text) => {
   expect(worktreeDetail(given)).toBe(text);
-});
-
-test.each([
-  ['c', 'b', 'cbad'],
-  ['b', 'b', 'bacd'],
-  ['gone', undefined, 'abcd'],
-])('with %s selected and %s as default, branches come as %s', (selected, defaultBranch, order) => {
-  const branches = Array.from('abcd', name => ({ name }) as GitBranchInfo);
-  expect(
-    orderBranches(branches, selected, defaultBranch)
-      .map(({ name }) => name)
-      .join(''),
-  ).toBe(order);
 });
 
 test.each([

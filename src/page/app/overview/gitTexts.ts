@@ -1,19 +1,8 @@
-import type { GitBranchInfo, GitWorktree } from '../../../protocol/git.ts';
+import type { GitWorktree } from '../../../protocol/git.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 
 // How the state of a repository reads.
-
-/** The selected branch first, then the default one, then the others as they were. */
-export function orderBranches(
-  branches: GitBranchInfo[],
-  selected: string | undefined,
-  defaultBranch: string | undefined,
-): GitBranchInfo[] {
-  const first = new Set([selected, defaultBranch]);
-  const found = [...first].flatMap(name => branches.find(branch => branch.name === name) ?? []);
-  return [...found, ...branches.filter(({ name }) => !first.has(name))];
-}
 
 const folderName = (path: string) => lastPathSegment(path) || path;
 

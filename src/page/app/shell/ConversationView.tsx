@@ -87,16 +87,8 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
         },
       }}
       scrollContainerRef={transcriptRef}
-      transcriptAs="section"
-      transcriptClassName="transcript webview-transcript"
-      composerClassName="webview-composer"
       jumpToBottom={{ visible: awayFromBottom, onClick: scrollToBottom, working: isRunning }}
-      errorMessage={useApp(shownError)}
-      renderError={() => (
-        <div className="chat-error-column">
-          <ErrorBanner onRetried={scrollToBottom} />
-        </div>
-      )}
+      error={useApp(shownError) && <ErrorBanner onRetried={scrollToBottom} />}
     />
   );
 }

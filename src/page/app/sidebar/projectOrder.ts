@@ -1,15 +1,12 @@
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import { storedJson } from '../../kit/storedJson.ts';
 
 // In which order the user has put the projects: their ids.
 
 /** Anything unreadable counts as no order at all. */
 export function readProjectOrder(stored: string | null): string[] {
-  try {
-    const value: unknown = JSON.parse(stored ?? '[]');
-    return Array.isArray(value) ? value.filter(id => typeof id === 'string') : [];
-  } catch {
-    return [];
-  }
+  const value = storedJson(stored);
+  return Array.isArray(value) ? value.filter(id => typeof id === 'string') : [];
 }
 
 /** New projects go to the top, and those that are gone leave. The same list when nothing changes. */

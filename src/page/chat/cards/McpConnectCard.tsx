@@ -4,7 +4,6 @@ import type { PluginCard } from '../../../protocol/prompts.ts';
 import { Badge } from '../../kit/Badge.tsx';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
 import type { AnswersByQuestion, QuestionRow } from '../../rows/types.ts';
 import { connectPhase, connectPhaseLabel, type ConnectChoice, type ConnectPhase } from './connectPhase.ts';
 import './Card.css';
@@ -59,9 +58,8 @@ export function McpConnectCard({ message, onSubmit }: McpConnectCardProps) {
       </div>
       <div className="connect-buttons">
         <Button onClick={() => submit(busy ? 'cancel' : 'skip')}>{busy ? 'Cancel' : 'Not now'}</Button>
-        <Button primary disabled={busy} onClick={() => submit('authenticate')}>
-          {busy && <Spinner />}
-          {busy ? 'Connecting' : 'Connect'}
+        <Button primary pending={busy && 'Connecting'} onClick={() => submit('authenticate')}>
+          Connect
         </Button>
       </div>
     </section>

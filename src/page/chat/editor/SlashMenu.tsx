@@ -2,13 +2,8 @@ import { Box, SquareSlash, Zap } from 'lucide-react';
 import { Icon } from '../../kit/Icon.tsx';
 import { EditorMenu } from './EditorMenu.tsx';
 import type { SlashMenuState } from './useSlashMenu.ts';
-import type { SlashItem } from './slashItems.ts';
 
 const ICONS = { action: Zap, command: SquareSlash, skill: Box };
-
-function SlashItemIcon({ type }: { type: SlashItem['type'] }) {
-  return <Icon of={ICONS[type]} />;
-}
 
 /** What can be put in place of the slash at the caret. Nothing while there is none. */
 export function SlashMenu({ menu, className }: { menu: SlashMenuState; className?: string }) {
@@ -18,7 +13,7 @@ export function SlashMenu({ menu, className }: { menu: SlashMenuState; className
       label="Commands and skills"
       groups={menu.groups}
       activeKey={menu.activeKey}
-      iconOf={({ type }) => <SlashItemIcon type={type} />}
+      iconOf={({ type }) => <Icon of={ICONS[type]} />}
       onMove={menu.moveTo}
       onPick={menu.pick}
       onDismiss={menu.close}

@@ -8,10 +8,9 @@ import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
-import { imageLimitMessage } from '../../state/modelValues.ts';
-import { findModelEntry } from '../../state/modelValues.ts';
+import { findModelEntry, imageLimitMessage } from '../../state/modelValues.ts';
 import { applyPlanDecision } from '../../rows/liveTranscript.ts';
-import { ChatPane, type ShownError } from '../transcript/ChatPane.tsx';
+import { ChatPane } from '../transcript/ChatPane.tsx';
 import { ReplyFooter } from '../transcript/ReplyFooter.tsx';
 import type { TranscriptListProps } from '../transcript/TranscriptList.tsx';
 import { useMcpImagePreviews } from '../transcript/useMcpImagePreviews.ts';
@@ -78,6 +77,8 @@ function OpenSideChat(props: SideChatViewProps) {
   );
   const { view, model, mode } = state;
   const { running, meter } = view;
+  const error = plainErrorText(state.error || view.error || '');
+  const canRetry = view.retryQuestion !== undefined && !running;
 
   const rows = useMcpImagePreviews(useShownRows(state, props), sessionId);
   const transcriptRef = useElementRef();
@@ -158,12 +159,7 @@ function OpenSideChat(props: SideChatViewProps) {
           slashSkills: props.slashSkills,
         }}
         scrollContainerRef={transcriptRef}
-        transcriptClassName="transcript webview-transcript"
-        composerClassName="webview-composer"
-        errorMessage={plainErrorText(state.error || view.error || '')}
-        errorRetryable={view.retryQuestion !== undefined && !running}
-        onRetryError={sideChat.retry}
-        renderError={SideChatError}
+        error={error && <SideChatError text={error} onRetry={canRetry ? sideChat.retry : undefined} />}
       />
     </section>
   );
@@ -219,12 +215,10 @@ function transcriptHandlers(
   } satisfies Partial<TranscriptListProps>;
 }
 
-function SideChatError({ message, retryable, onRetry }: ShownError) {
+function SideChatError({ text, onRetry }: { text: string; onRetry?: () => void }) {
   return (
-    <div className="chat-error-column" role="alert">
-      <div className="side-chat-error">
-        {message} {retryable && <Button onClick={onRetry}>Retry</Button>}
-      </div>
+    <div className="side-chat-error" role="alert">
+      {text} {onRetry && <Button onClick={onRetry}>Retry</Button>}
     </div>
   );
 }

@@ -12,61 +12,31 @@ interface ChatPaneProps {
   chatBoxProps: ChatComposerProps;
   /** The element that scrolls. */
   scrollContainerRef: RefObject<HTMLElement | null>;
-  /** An empty element after the last row. */
-  chatEndRef?: RefObject<HTMLDivElement | null>;
-  jumpToBottom?: { visible: boolean; onClick: () => void; label?: string; working?: boolean };
-  transcriptAs?: 'div' | 'section';
-  transcriptClassName?: string;
-  composerClassName?: string;
+  jumpToBottom?: { visible: boolean; onClick: () => void; working?: boolean };
   /** It is only looked at. */
   inert?: boolean;
-  errorMessage?: string;
-  errorRetryable?: boolean;
-  onRetryError?: () => void;
-  onDismissError?: () => void;
-  renderError?: (error: ShownError) => ReactNode;
-}
-
-export interface ShownError {
-  message: string;
-  retryable: boolean;
-  onRetry?: () => void;
-  onDismiss?: () => void;
+  /** What went wrong last, if anything. */
+  error?: ReactNode;
 }
 
 /** One conversation: what was said, what went wrong, and where the user writes. */
 export function ChatPane(props: ChatPaneProps) {
-  const { chatViewKey, chatViewProps, chatBoxKey, chatBoxProps, jumpToBottom, errorMessage = '' } = props;
-  const { transcriptAs: Transcript = 'div', transcriptClassName = 'chat-transcript' } = props;
-  const {
-    scrollContainerRef,
-    chatEndRef,
-    composerClassName = 'chat-composer-area',
-    renderError,
-    inert,
-  } = props;
+  const { chatViewKey, chatViewProps, chatBoxKey, chatBoxProps, jumpToBottom, inert, error } = props;
   return (
     <>
-      <Transcript
-        ref={scrollContainerRef as RefObject<HTMLDivElement>}
-        className={transcriptClassName}
+      <section
+        ref={props.scrollContainerRef}
+        className="transcript webview-transcript"
         role="log"
         aria-label="Conversation"
         tabIndex={0}
         inert={inert}
       >
         <TranscriptList key={chatViewKey} {...chatViewProps} />
-        {chatEndRef && <div ref={chatEndRef} />}
         {jumpToBottom?.visible && <JumpToLatestButton {...jumpToBottom} />}
-      </Transcript>
-      {errorMessage &&
-        renderError?.({
-          message: errorMessage,
-          retryable: props.errorRetryable ?? false,
-          onRetry: props.onRetryError,
-          onDismiss: props.onDismissError,
-        })}
-      <div className={composerClassName} inert={inert}>
+      </section>
+      {error && <div className="chat-error-column">{error}</div>}
+      <div className="webview-composer" inert={inert}>
         <ChatComposer key={chatBoxKey} {...chatBoxProps} />
       </div>
     </>

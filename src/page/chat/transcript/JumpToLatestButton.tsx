@@ -4,19 +4,18 @@ import './JumpToLatestButton.css';
 
 interface JumpToLatestButtonProps {
   onClick: () => void;
-  label?: string;
   /** A reply is being written below. */
   working?: boolean;
 }
 
 /** Floats at the lower edge of the transcript. */
-export function JumpToLatestButton({ onClick, label = 'Jump to latest', working }: JumpToLatestButtonProps) {
+export function JumpToLatestButton({ onClick, working }: JumpToLatestButtonProps) {
   return (
     <div className="jump-to-latest">
       <button
         type="button"
-        aria-label={label}
-        title={label}
+        aria-label="Jump to latest"
+        title="Jump to latest"
         data-working={working || undefined}
         onClick={onClick}
       >

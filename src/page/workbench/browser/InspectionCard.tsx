@@ -57,8 +57,8 @@ export function InspectionCard(props: InspectionCardProps) {
         value={comment}
         onChange={({ target }) => setComment(target.value)}
       />
-      <Button type="submit" primary pending={isBusy} disabled={!onSubmit}>
-        {isBusy ? 'Adding…' : 'Add to chat'}
+      <Button type="submit" primary pending={isBusy && 'Adding…'} disabled={!onSubmit}>
+        Add to chat
       </Button>
     </form>
   );

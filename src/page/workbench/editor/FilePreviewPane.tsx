@@ -2,6 +2,7 @@ import { lazy, Suspense, useState } from 'react';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
 import { classifyContextTarget, type ContextTarget } from '../../kit/contextTarget.ts';
+import { PanelNote } from '../../kit/PanelNote.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextContextMenu } from '../../kit/TextContextMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
@@ -38,7 +39,13 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
   const image = shownImage(preview, content, mode);
   const body = () => {
     if (image) return <ImagePreview image={image} name={lastPathSegment(relativePath)} />;
-    if (binary) return <p className="file-preview-note">Binary files cannot be previewed or edited here.</p>;
+    if (binary) {
+      return (
+        <PanelNote>
+          <p>Binary files cannot be previewed or edited here.</p>
+        </PanelNote>
+      );
+    }
     if (isMarkdownPath(relativePath) && mode === 'preview') {
       return <MarkdownPreview content={content} placeKey={editorKey} />;
     }
@@ -64,7 +71,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
           if (target) menu.open(event, target);
         }}
       >
-        <Suspense fallback={<Loading />}>{body()}</Suspense>
+        <Suspense fallback={<PanelNote icon={<Spinner label="Loading" />} />}>{body()}</Suspense>
       </div>
       {truncated && !image && (
         <p role="status" className="file-preview-line">
@@ -87,12 +94,6 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
     </div>
   );
 }
-
-const Loading = () => (
-  <div className="file-preview-note">
-    <Spinner label="Loading" />
-  </div>
-);
 
 function shownImage(
   { image, binary, truncated, content: savedContent }: FilePreview,

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
+import { PanelNote } from '../../kit/PanelNote.tsx';
 import './ImagePreview.css';
 
 export type PreviewedImage = NonNullable<FilePreview['image']>;
@@ -16,9 +17,11 @@ export function ImagePreview({ image, name }: ImagePreviewProps) {
   const labels = [imageTypeLabel(mime), formatFileSize(size)];
   if (!dataUrl) {
     return (
-      <p className="file-preview-note">
-        This {labels[0]} is {labels[1]}, too large to show here. Open it in its default app instead.
-      </p>
+      <PanelNote>
+        <p>
+          This {labels[0]} is {labels[1]}, too large to show here. Open it in its default app instead.
+        </p>
+      </PanelNote>
     );
   }
   if (measured?.dataUrl === dataUrl) labels.splice(1, 0, measured.text);

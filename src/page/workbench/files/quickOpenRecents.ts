@@ -1,4 +1,5 @@
 import { isObject } from '../../../protocol/values.ts';
+import { storedJson } from '../../kit/storedJson.ts';
 
 const KEY = 'orvanteel.quickOpenRecents';
 const MOST_PER_WORKSPACE = 30;
@@ -22,10 +23,6 @@ export function rememberQuickOpenRecent(workspaceRoot: string, relativePath: str
 }
 
 function readAll(): Record<string, unknown> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '{}');
-    return isObject(stored) ? stored : {};
-  } catch {
-    return {};
-  }
+  const stored = storedJson(localStorage.getItem(KEY));
+  return isObject(stored) ? stored : {};
 }

@@ -35,3 +35,13 @@ test('branches used last stand first, in each repository its own', () => {
     expect(readRecentBranches(storage, '/a b')).toEqual([]);
   }
 });
+
+test.each([
+  ['c', 'b', 'cbad'],
+  ['b', 'b', 'bacd'],
+  ['gone', undefined, 'abcd'],
+])('with %s selected and %s as default, branches come as %s', (currentBranch, defaultBranch, order) => {
+  const branches = Array.from('abcd', name => ({ name, current: false }));
+  const ordered = orderedBranches({ branches, currentBranch, defaultBranch });
+  expect(ordered.map(({ name }) => name).join('')).toBe(order);
+});

@@ -1,5 +1,6 @@
 import type { GitBranchInfo, GitChangesSnapshot } from '../../../protocol/git.ts';
 import { isFilledText } from '../../../protocol/values.ts';
+import { storedJson } from '../../kit/storedJson.ts';
 
 const MOST_RECENT = 10;
 const MINUTES_PER_DAY = 24 * 60;
@@ -11,13 +12,8 @@ const storageKey = (repositoryRoot: string) =>
 
 /** The branches last switched to, the latest first. */
 export function readRecentBranches(storage: KeyValueStorage, repositoryRoot: string): string[] {
-  try {
-    const stored: unknown = JSON.parse(storage.getItem(storageKey(repositoryRoot)) ?? '[]');
-    return Array.isArray(stored) ? [...new Set(stored.filter(isFilledText))].slice(0, MOST_RECENT) : [];
-  } catch {
-    // What can't be read is as good as nothing: it only orders a menu.
-    return [];
-  }
+  const stored = storedJson(storage.getItem(storageKey(repositoryRoot)));
+  return Array.isArray(stored) ? [...new Set(stored.filter(isFilledText))].slice(0, MOST_RECENT) : [];
 }
 
 export function rememberRecentBranch(
@@ -36,8 +32,12 @@ export function rememberRecentBranch(
 
 /** The current branch first, then those used last, the default one, and all others as they were. */
 export function orderedBranches(
-  { branches, currentBranch, defaultBranch }: GitChangesSnapshot,
-  recent: readonly string[],
+  {
+    branches,
+    currentBranch,
+    defaultBranch,
+  }: Pick<GitChangesSnapshot, 'branches' | 'currentBranch' | 'defaultBranch'>,
+  recent: readonly string[] = [],
 ): GitBranchInfo[] {
   const branchByName = new Map(branches.map(branch => [branch.name, branch]));
   const names = new Set([currentBranch, ...recent, defaultBranch, ...branchByName.keys()]);

@@ -5,7 +5,7 @@ import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
 import { Badge } from '../kit/Badge.tsx';
-import { PluginIcon } from './PluginIcon.tsx';
+import { PluginIcon } from '../kit/PluginIcon.tsx';
 import { pluginKindLabel } from './pluginTexts.ts';
 import './PluginCard.css';
 
@@ -28,7 +28,7 @@ export const PluginCard = memo(function PluginCard({ plugin, busy, onOpen, onIns
         aria-label={`${name}, ${description}`}
         onClick={() => onOpen(id)}
       />
-      <PluginIcon plugin={plugin} size={40} />
+      <PluginIcon url={plugin.iconUrl} size={40} />
       <div className="plugin-card-text">
         <h4>
           <span>{name}</span>

@@ -6,7 +6,7 @@ import { connectValuesValid, filledValues } from './connectValues.ts';
 import { LabelledField } from '../kit/LabelledField.tsx';
 import { OwnGoogleAppGuide } from './OwnGoogleAppGuide.tsx';
 import { PluginDialog } from './PluginDialog.tsx';
-import { PluginIcon } from './PluginIcon.tsx';
+import { PluginIcon } from '../kit/PluginIcon.tsx';
 
 interface PluginConnectDialogProps {
   plugin: PluginListingRow;
@@ -34,7 +34,7 @@ export function PluginConnectDialog(props: PluginConnectDialogProps) {
   return (
     <PluginDialog
       title={`Connect ${plugin.name}`}
-      icon={<PluginIcon plugin={plugin} size={32} />}
+      icon={<PluginIcon url={plugin.iconUrl} size={32} />}
       submitLabel="Connect"
       pending={pending ? 'Connecting…' : ''}
       canSubmit={connectValuesValid(inputs, values)}

@@ -9,7 +9,7 @@ import { useContextMenu } from '../kit/useContextMenu.ts';
 import { Badge } from '../kit/Badge.tsx';
 import { PluginAlert } from './PluginAlert.tsx';
 import { PluginFacts } from './PluginFacts.tsx';
-import { PluginIcon } from './PluginIcon.tsx';
+import { PluginIcon } from '../kit/PluginIcon.tsx';
 import { PluginServerCard } from './PluginServerCard.tsx';
 import { pluginServerNames } from './pluginTexts.ts';
 import type { OpenPlugin, PluginsPageStore } from './PluginsPageStore.ts';
@@ -32,7 +32,7 @@ export function PluginDetail({ store, open, busy, error }: PluginDetailProps) {
         Plugins
       </button>
       <header className="plugin-hero">
-        <PluginIcon plugin={plugin} size={56} />
+        <PluginIcon url={plugin.iconUrl} size={56} />
         <div>
           <h2>
             <bdi>{name}</bdi>

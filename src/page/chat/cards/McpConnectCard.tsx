@@ -1,9 +1,9 @@
 import { useState } from 'react';
-import { CircleAlert, CircleCheck, CircleMinus, Plug } from 'lucide-react';
-import type { PluginCard } from '../../../protocol/prompts.ts';
+import { CircleAlert, CircleCheck, CircleMinus } from 'lucide-react';
 import { Badge } from '../../kit/Badge.tsx';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { PluginIcon } from '../../kit/PluginIcon.tsx';
 import type { AnswersByQuestion, QuestionRow } from '../../rows/types.ts';
 import { connectPhase, connectPhaseLabel, type ConnectChoice, type ConnectPhase } from './connectPhase.ts';
 import './Card.css';
@@ -24,7 +24,7 @@ const labelOfChoice: Record<ConnectChoice, string> = {
 export function McpConnectCard({ message, onSubmit }: McpConnectCardProps) {
   const [choice, setChoice] = useState<ConnectChoice>();
   const name = message.plugin?.name || message.title?.replace(/^Authenticate /, '') || 'Server';
-  const plugin = message.plugin ?? { name };
+  const { iconUrl, publisher, description, host, community } = message.plugin ?? {};
   const phase = connectPhase(message, choice);
   const busy = phase === 'opening' || phase === 'waiting';
   const submit = (chosen: ConnectChoice) => {
@@ -36,17 +36,16 @@ export function McpConnectCard({ message, onSubmit }: McpConnectCardProps) {
   if (phase && !busy) {
     return (
       <div className="connect-line" role="status">
-        <PluginBadgeIcon plugin={plugin} size={18} />
+        <PluginIcon url={iconUrl} size={18} />
         {connectPhaseLabel(phase, name)}
         <PhaseMark phase={phase} />
       </div>
     );
   }
-  const { publisher, description, host, community } = plugin;
   const details = [publisher && `By ${publisher}`, !host && description].filter(Boolean).join(' · ');
   return (
     <section className="chat-card connect-card" aria-label={`Connect ${name}`} aria-busy={busy}>
-      <PluginBadgeIcon plugin={plugin} size={36} />
+      <PluginIcon url={iconUrl} size={36} />
       <div className="connect-text">
         <div>
           <b>{name}</b>
@@ -84,25 +83,6 @@ function Mark({ of, className }: { of: typeof CircleCheck; className: string }) 
   return (
     <span className={className}>
       <Icon of={of} />
-    </span>
-  );
-}
-
-function PluginBadgeIcon({ plugin, size }: { plugin: PluginCard; size: number }) {
-  const { iconUrl, community } = plugin;
-  const style = { width: size, height: size, borderRadius: Math.round(size * 0.24) };
-  return (
-    <span
-      className="plugin-badge"
-      data-community={(iconUrl && community) || undefined}
-      style={style}
-      aria-hidden
-    >
-      {iconUrl ? (
-        <img src={iconUrl} alt="" />
-      ) : (
-        <Plug size={Math.round(size * 0.5)} strokeWidth={1.75} style={{ rotate: '45deg' }} />
-      )}
     </span>
   );
 }

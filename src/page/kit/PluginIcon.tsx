@@ -1,28 +1,26 @@
 import { useState } from 'react';
 import { Plug } from 'lucide-react';
-import type { PluginListingRow } from '../../protocol/plugins.ts';
 import './PluginIcon.css';
 
 interface PluginIconProps {
-  plugin: Pick<PluginListingRow, 'iconUrl' | 'community'>;
+  url: string | undefined;
   /** In pixels. */
   size: number;
 }
 
-export function PluginIcon({ plugin: { iconUrl, community }, size }: PluginIconProps) {
+export function PluginIcon({ url, size }: PluginIconProps) {
   const [brokenUrl, setBrokenUrl] = useState('');
   // Anything but the picture itself would tell its server who looks at the plugin.
-  const hasImage = iconUrl?.startsWith('data:image/') && iconUrl !== brokenUrl;
+  const hasImage = url?.startsWith('data:image/') && url !== brokenUrl;
   return (
     <span
       className="plugin-icon"
       data-image={hasImage || undefined}
-      data-community={community !== undefined || undefined}
       style={{ width: size, height: size, borderRadius: Math.round(size * 0.24) }}
       aria-hidden
     >
       {hasImage ? (
-        <img src={iconUrl} alt="" decoding="async" draggable={false} onError={() => setBrokenUrl(iconUrl!)} />
+        <img src={url} alt="" decoding="async" draggable={false} onError={() => setBrokenUrl(url!)} />
       ) : (
         <Plug size={Math.round(size * 0.46)} strokeWidth={1.75} />
       )}

@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { compare, limit } from '../bench.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 import { createScratchHome } from '../driver/scratchHome.ts';
+import { largeFile } from '../gallery/largeFileText.ts';
+import { openProject } from '../openProject.ts';
 import { longestTask, tasksDuring } from './longestTask.ts';
 
 const ENTRIES = 20_000;
@@ -23,16 +25,26 @@ limit({
   name: 'type in a file of 500 KB: longest task of the page',
   aim: 16,
   rounds: 3,
-  ours: () =>
-    withLargeFile(async app => {
+  ours: async () => {
+    const app = await launchApp();
+    try {
+      await openProject(app, 'project', { 'ships.ts': largeFile });
+      await app.resize(1400, 900);
+      await app.click('button', 'Show right panel');
+      await app.within('region', 'Files').click('button', 'ships.ts');
       await app.click('textbox', 'ships.ts');
       await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 2000)));
       // The browser prepares code when it first runs: the very first letter takes any editor about 20 ms.
       await app.press('a');
-      return longestTask(app, async () => {
+      return await longestTask(app, async () => {
         for (const key of 'const more = ships;'.repeat(3)) await app.press(key);
       });
-    }),
+    } finally {
+      // It would ask about the text that isn't saved.
+      await app.killAll();
+      await app.close();
+    }
+  },
 });
 
 limit({

@@ -1,10 +1,11 @@
 import { join } from 'node:path';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { execFileSync } from 'node:child_process';
 import { limit } from '../bench.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
-import { createScratchHome } from '../driver/scratchHome.ts';
-import { longestTask, tasksDuring } from './longestTask.ts';
+import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
+import { openProject } from '../openProject.ts';
+import { longestTask } from './longestTask.ts';
 
 const FILES = 500;
 /** Half of them go, half of them come. */
@@ -13,34 +14,57 @@ const CHANGED_LINES_PER_FILE = 100;
 let repository: Promise<string> | undefined;
 
 limit({
-  // What the page itself works for them, because git's answer takes longer or shorter each time.
-  name: 'show the first rows of 500 changed files',
+  name: 'show the first rows of 500 changed files, after git has answered',
   aim: 100,
-  ours: () =>
-    withReview(async (app, address) => {
-      // Taking away what the gallery begins with isn't part of it.
-      await app.evaluate(() => {
-        location.hash = 'rows/none';
-        return new Promise(resolve => setTimeout(resolve, 500));
-      });
-      const tasks = await tasksDuring(app, () =>
-        app.evaluate(async address => {
-          const areThere = new Promise<unknown>(resolve => {
-            const observer = new MutationObserver(() => {
-              if (document.querySelector('.review-file')) resolve(observer.disconnect());
-            });
-            observer.observe(document.body, { childList: true, subtree: true });
+  ours: async () => {
+    const home = await createScratchHome();
+    const gitEvents = join(home, 'git-events');
+    const app = await launchApp({ home, env: { GIT_TRACE2_EVENT: gitEvents } });
+    try {
+      const root = await openProject(app, 'project');
+      await changeFiles(root);
+      await app.resize(1400, 900);
+      await app.click('button', 'Show right panel');
+      await app.click('button', 'New tab');
+      // The application has noticed the files by then, and would read them twice.
+      await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)));
+      const arePainted = app.evaluate(async () => {
+        await new Promise<void>(resolve => {
+          const observer = new MutationObserver(() => {
+            if (!document.querySelector('.review-file')) return;
+            observer.disconnect();
+            resolve();
           });
-          location.hash = address;
-          await areThere;
-          // The next frame draws them. The first file's changes and the tree of files follow, and don't hold them up.
-          await new Promise<unknown>(resolve => requestAnimationFrame(resolve));
-          await scheduler.postTask(() => {}, { priority: 'user-blocking' });
-        }, address),
-      );
-      return tasks.reduce((sum, task) => sum + task, 0);
-    }),
+          observer.observe(document.body, { childList: true, subtree: true });
+        });
+        // The next frame paints them.
+        await new Promise(resolve => requestAnimationFrame(resolve));
+        await scheduler.postTask(() => {}, { priority: 'user-blocking' });
+        return performance.timeOrigin + performance.now();
+      });
+      await app.click('menuitem', 'Changes');
+      const painted = await arePainted;
+      return painted - (await endOfListing(gitEvents, painted));
+    } finally {
+      await app.close();
+      await deleteFolder(home);
+    }
+  },
 });
+
+/** When the last of the git commands that list the changes ended, by git's own clock. After the shown ones, others may have
+ *  begun already. */
+async function endOfListing(gitEvents: string, shown: number) {
+  const events = (await readFile(gitEvents, 'utf8'))
+    .trim()
+    .split('\n')
+    .map(line => JSON.parse(line));
+  const isListing = ({ event, argv }: { event: string; argv?: string[] }) =>
+    event === 'start' && (argv!.includes('status') || argv!.includes('--numstat'));
+  const listings = new Set(events.filter(isListing).map(({ sid }) => sid));
+  const ends = events.filter(({ event, sid }) => event === 'atexit' && listings.has(sid));
+  return Math.max(...ends.map(({ time }) => Date.parse(time)).filter(time => time < shown));
+}
 
 limit({
   name: 'scroll the review of 500 changed files: longest task of the page',
@@ -75,6 +99,11 @@ async function withReview(measure: (app: RunningApp, address: string) => Promise
 
 async function createRepository() {
   const root = await createScratchHome();
+  await changeFiles(root);
+  return root;
+}
+
+async function changeFiles(root: string) {
   const git = (...args: string[]) => execFileSync('git', args, { cwd: root });
   const writeFiles = async (value: string) => {
     for (let file = 0; file < FILES; file++) {
@@ -90,5 +119,4 @@ async function createRepository() {
   git('add', '.');
   git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '--quiet', '--message', 'Start');
   await writeFiles('after');
-  return root;
 }

@@ -5,25 +5,13 @@ import { basicSetup } from 'codemirror';
 import { EditorView } from '@codemirror/view';
 import { fileTab, type FileTab } from '../../src/page/state/workbenchTabs.ts';
 import { FilePreviewPane } from '../../src/page/workbench/editor/FilePreviewPane.tsx';
-
-/** 500 KB of TypeScript. */
-const text = Array.from(
-  { length: 1820 },
-  (_, index) => `/** The ${index}th of many. */
-export function harbour${index}(ships: Ship[], { limit = ${index} }: Options): string[] {
-  const names = ships.filter(ship => ship.length < limit).map(({ name }) => name);
-  if (names.length === 0) throw new Error(\`No room in harbour \${limit}.\`);
-  return names;
-}
-
-`,
-).join('');
+import { largeFile } from './largeFileText.ts';
 
 const newTab = () =>
   fileTab({ workspaceRoot: '/harbour', workspaceName: 'harbour' }, 'ships.ts', {
     path: '/harbour/ships.ts',
     relativePath: 'ships.ts',
-    content: text,
+    content: largeFile,
     truncated: false,
     binary: false,
   });
@@ -46,7 +34,7 @@ export function LargeFile() {
     openBareEditor: opened(() => {
       const parent = document.querySelector<HTMLElement>('.bare-editor')!;
       const view = new EditorView({
-        doc: text,
+        doc: largeFile,
         extensions: [
           basicSetup,
           javascript({ typescript: true }),

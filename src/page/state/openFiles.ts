@@ -52,7 +52,9 @@ export class OpenFiles {
 
   /** `before` is what stood in the editor until then. */
   readonly edit = (tabId: string, content: string, before?: string) =>
-    this.#app.workbench.change(workbench => takeTyped(workbench, tabId, content, before));
+    this.#app.afterFrame(() =>
+      this.#app.workbench.change(workbench => takeTyped(workbench, tabId, content, before)),
+    );
 
   /** Answers why it could not be saved; nothing when all is well. */
   readonly save = async (tabId: string, id = workbenchId(this.#app.get())): Promise<string | undefined> => {

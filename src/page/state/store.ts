@@ -52,6 +52,21 @@ export class Store<State extends object> {
     }
   }
 
+  /** Changes the state at once, but tells the page only after its next frame: what the user has typed is drawn first. */
+  afterFrame(change: () => void) {
+    this.#changing++;
+    try {
+      change();
+    } finally {
+      this.#changing--;
+    }
+    if (this.#changing > 0 || !this.#isUntold) return;
+    const tell = () => {
+      if (this.#isUntold) this.#tellListeners();
+    };
+    this.#drawer.nextFrame(() => setTimeout(tell));
+  }
+
   /**
    * Calls `react` once at the start and then whenever something that `read` lists has changed. It runs after the code
    * that made the changes has ended, so it never sees half of them.

@@ -20,4 +20,20 @@ export function textFormOf(text: string): TextForm {
 export const shownText = (text: string, { byteOrderMark }: TextForm) => text.slice(byteOrderMark.length);
 
 export const fileText = (shown: Text, { byteOrderMark, lineBreak }: TextForm) =>
-  byteOrderMark + shown.sliceString(0, undefined, lineBreak ?? '\n');
+  byteOrderMark + joinedLines(shown, lineBreak ?? '\n');
+
+/** An edit leaves most parts of a text as they are, and their strings too: with each letter, a long one would take longer
+ *  than everything else. */
+const joinedParts = new WeakMap<Text, { lineBreak: string; joined: string }>();
+
+function joinedLines(text: Text, lineBreak: string): string {
+  const known = joinedParts.get(text);
+  if (known?.lineBreak === lineBreak) return known.joined;
+  const joined = text.children
+    ? text.children
+        .map(part => joinedLines(part, lineBreak))
+        .reduce((before, part) => before + lineBreak + part)
+    : text.sliceString(0, undefined, lineBreak);
+  joinedParts.set(text, { lineBreak, joined });
+  return joined;
+}

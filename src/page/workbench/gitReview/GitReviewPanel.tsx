@@ -103,6 +103,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
   );
   // The column comes first: it has what is read, and where the user has clicked.
   const filesOfTree = useDeferredValue(found, NO_FILES);
+  const haveFilesButtons = useDeferredValue(true, false);
   const emptyText =
     files.length === 0 ? `No ${scope} changes.` : found.length === 0 ? 'No matching files.' : '';
   const selected = found.find(({ path }) => path === selectedPath);
@@ -159,6 +160,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
                   isSelected={file === selected}
                   diff={file === selected ? fileDiff : null}
                   disabled={isBusyWithFiles}
+                  hasButtons={haveFilesButtons}
                   actions={actions}
                 />
               )}

@@ -27,12 +27,14 @@ interface ReviewFileProps {
   diff: GitFileDiff | null;
   /** Something else is changing the files. */
   disabled: boolean;
+  /** Drawing them takes as long as all the rest, so the first files are there before them. */
+  hasButtons: boolean;
   actions: FileActions;
 }
 
 /** A changed file, which opens to its changes. */
 export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
-  const { file, isSelected, diff, disabled, actions } = props;
+  const { file, isSelected, diff, disabled, hasButtons, actions } = props;
   const { path } = file;
   return (
     <section className="review-file" aria-label={path} data-path={path} data-open={isSelected || undefined}>
@@ -51,10 +53,16 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
           </strong>
         </button>
         <FileMarks file={file} />
-        <IconButton name="Open file" onClick={() => actions.onOpen(path)}>
-          <Icon of={FileText} />
-        </IconButton>
-        <FileButtons file={file} disabled={disabled} actions={actions} />
+        <div className="review-file-actions">
+          {hasButtons && (
+            <>
+              <IconButton name="Open file" onClick={() => actions.onOpen(path)}>
+                <Icon of={FileText} />
+              </IconButton>
+              <FileButtons file={file} disabled={disabled} actions={actions} />
+            </>
+          )}
+        </div>
       </header>
       {isSelected && <GitDiffBody result={diff} relativePath={path} />}
     </section>

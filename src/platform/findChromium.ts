@@ -17,7 +17,8 @@ const COMMANDS =
       ];
 
 /** The user's own choice, else the PATH, else the usual places. */
-export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
+export function findChromium(): string {
+  const { env } = process;
   const chosen = env.ORVANTEEL_CHROMIUM;
   if (chosen) {
     if (isProgram(chosen)) return chosen;

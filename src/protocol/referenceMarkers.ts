@@ -23,12 +23,12 @@ export function markerPosition(
   return position;
 }
 
-/** Whether the slash at this position belongs to a reference, and was not typed. `references` may be unchecked. */
-export function referenceStartsAt(text: string, references: unknown, position: number): boolean {
+/** Whether the slash at the text's beginning belongs to a reference, and was not typed. `references` may be unchecked. */
+export function beginsWithReference(text: string, references: unknown): boolean {
   if (!Array.isArray(references)) return false;
   return references.some(reference => {
     const slug = normalizeCommandSlug(reference?.slug);
-    return slug !== '' && markerPosition(text, { slug, ...occurrenceOf(reference) }) === position;
+    return slug !== '' && markerPosition(text, { slug, ...occurrenceOf(reference) }) === 0;
   });
 }
 

@@ -8,7 +8,7 @@ import { findProgram } from '../core/programs.ts';
 import { createIgnoreMatcher, ignoringFolders } from '../core/tools/ignore.ts';
 import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
 import { readTextIfPresent } from '../core/storage/atomicWrites.ts';
-import { DoubtError } from './doubt.ts';
+import { DoubtError } from './doubtError.ts';
 import { FileStates } from './fileStates.ts';
 import { FolderTree } from './folderTree.ts';
 import { stateOfRules } from './ignoreRules.ts';

@@ -6,7 +6,7 @@ import { createFolder } from '../core/storage/atomicWrites.ts';
 import { hashText } from '../core/storage/identity.ts';
 import { notReady, type Answer, type Request } from './answer.ts';
 import { SOCKET } from './client.ts';
-import { DoubtError } from './doubt.ts';
+import { DoubtError } from './doubtError.ts';
 import { FileIndex } from './fileIndex.ts';
 import { statusOf } from './fileStatus.ts';
 import { findIndexFolder } from './indexFolder.ts';

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { DoubtError } from './doubt.ts';
+import { DoubtError } from './doubtError.ts';
 import { statusOf } from './fileStatus.ts';
 
 /** Those where every change shows in the times of a file. On others another computer may change it, or, as on tmpfs,

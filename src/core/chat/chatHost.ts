@@ -42,7 +42,7 @@ export interface ChatHost {
   readonly tools: AgentTools;
   readonly libraries: PromptLibraries;
   readonly plugins: Pick<PluginServices, 'pluginAgentSkills' | 'pluginNeedsItsPage' | 'pluginCard'>;
-  readonly browser: { cancel(runId: string, reason?: string): void };
+  readonly browser: { cancel(runId: string): void };
   readonly workspace: WorkspaceServices;
   readonly settings: {
     resolveNewSessionModel(
@@ -242,7 +242,7 @@ export interface WorkspaceServices {
   /** True when it was removed; never fails. */
   removeUnusedManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<boolean>;
   readonly terminals: {
-    list(ownerSessionId?: string): { id: string; cwd: string }[];
+    list(): { id: string; cwd: string }[];
     kill(id: string): void;
     killForSession(sessionId: string): void;
   };

@@ -9,7 +9,7 @@ import {
   TOO_MANY_COMMANDS,
   TOO_MANY_SKILLS,
 } from '../../protocol/referenceLimits.ts';
-import { normalizeCommandSlug, occurrenceOf, referenceStartsAt } from '../../protocol/referenceMarkers.ts';
+import { normalizeCommandSlug, occurrenceOf, beginsWithReference } from '../../protocol/referenceMarkers.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { PromptLibraries, ReferenceResolution, ResolvedCommand, ResolvedSkill } from './chatHost.ts';
@@ -140,7 +140,7 @@ async function resolveSkillReferences(
 function readTypedLeadingCommandSlug(text: string, references: unknown): string {
   const trimmed = text.trim();
   const [, word = ''] = /^\/(\S+)/.exec(trimmed) ?? [];
-  return word && !referenceStartsAt(trimmed, references, 0) ? normalizeCommandSlug(word) : '';
+  return word && !beginsWithReference(trimmed, references) ? normalizeCommandSlug(word) : '';
 }
 
 function describeUnavailableCommands(slugs: string[]): string {

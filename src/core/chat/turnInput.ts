@@ -9,7 +9,7 @@ import {
   normalizeBrowserElementReferences,
   normalizeQuoteReferences,
 } from '../../protocol/quotesAndElements.ts';
-import { referenceStartsAt } from '../../protocol/referenceMarkers.ts';
+import { beginsWithReference } from '../../protocol/referenceMarkers.ts';
 import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
@@ -213,7 +213,7 @@ async function expandText(
   let commandText = mentionedText;
   if (resolved) {
     commandText = buildReferencePrompt(resolved.commands, resolved.skills, mentionedText);
-  } else if (!referenceStartsAt(text, [...elements, ...quotes], 0)) {
+  } else if (!beginsWithReference(text, [...elements, ...quotes])) {
     // A message may begin with the marker of a quote, which looks like a command.
     commandText = await expandSlashCommand(libraries, mentionedText, workspaceRoot);
   }

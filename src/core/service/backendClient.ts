@@ -185,9 +185,9 @@ export class BackendClient {
     }
   }
 
-  async getBootstrap(signal?: AbortSignal): Promise<BackendBootstrap | null> {
+  async getBootstrap(): Promise<BackendBootstrap | null> {
     try {
-      return objectOrNull(await this.#get('/api/bootstrap', signal));
+      return objectOrNull(await this.#get('/api/bootstrap'));
     } catch {
       return null;
     }

@@ -76,7 +76,7 @@ export class HistoryLogFiles {
     const raw = (await readTextIfPresent(path)) ?? '';
     const parsed = parseSessionHistory(raw, sessionId);
     const { history } = parsed;
-    if (history.isNewer) throw new NewerFileError('This conversation');
+    if (history.isNewer) throw new NewerFileError();
     // A write can also be cut off just before its last line feed.
     let needsRepair = history.hasInvalidSuffix || (raw !== '' && !raw.endsWith('\n'));
     if (needsRepair && repair) {

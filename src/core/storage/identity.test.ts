@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, realpath, rm, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import {
   getWorkspaceSessionRoot,
@@ -12,7 +12,10 @@ import {
 test('folders that differ only in symbols share a storage folder but not an id', async () => {
   const dotted = await resolveWorkspaceIdentity('/srv/a.b');
   const underscored = await resolveWorkspaceIdentity('/srv/a_b');
-  expect([dotted.projectSlug, underscored.projectSlug]).toEqual(['srv-a-b', 'srv-a-b']);
+  expect([dotted, underscored].map(({ storageRoot }) => basename(storageRoot))).toEqual([
+    'srv-a-b',
+    'srv-a-b',
+  ]);
   expect(dotted.projectId).toBe('93f5bb32-00c7-454a-c905-beb012d16601');
   expect(underscored.projectId).toBe('7daf2705-040f-4556-ee53-b4a0e4cb7d96');
 });

@@ -15,7 +15,6 @@ export interface WorkspaceIdentity {
   /** The folder's real path, in Unicode NFC. */
   workspaceRoot: string;
   projectId: string;
-  projectSlug: string;
   /** The folder that holds everything stored for the project. */
   storageRoot: string;
 }
@@ -23,12 +22,10 @@ export interface WorkspaceIdentity {
 /** Reads the file system for the real path only; creates nothing. */
 export async function resolveWorkspaceIdentity(workspaceRoot?: string | null): Promise<WorkspaceIdentity> {
   const root = await canonicalizeWorkspaceRoot(workspaceRoot);
-  const projectSlug = sanitizeWorkspacePath(root);
   return {
     workspaceRoot: root,
     projectId: formatUuid(hashText(root).slice(0, 32)),
-    projectSlug,
-    storageRoot: join(getWorkspacesStorageRoot(), projectSlug),
+    storageRoot: join(getWorkspacesStorageRoot(), sanitizeWorkspacePath(root)),
   };
 }
 

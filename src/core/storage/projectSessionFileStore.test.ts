@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { writeJsonLinesAtomically } from './atomicWrites.ts';
+import { parseSessionHistory } from './historyLog.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
 vi.mock('./atomicWrites.ts', { spy: true });
@@ -53,6 +54,10 @@ async function events(id = 'c'): Promise<any[]> {
 async function eventNames() {
   return (await events()).map(event => `${event.seq} ${event.status ?? event.reason ?? event.type}`);
 }
+/** What the user typed for each message of the log. */
+async function typedTexts() {
+  return parseSessionHistory(await readFile(logPath(), 'utf8'), 'c').history.displayTexts;
+}
 async function messages(from = store, id = 'c') {
   return (await from.readSessionHistory(id)).messages;
 }
@@ -71,16 +76,17 @@ test('a turn cut off by a crash is closed by the next one', async () => {
   store = openStore();
   expect(await store.readSessionHistory('c')).toMatchObject({
     messages: [user('one')],
-    displayTexts: [' Fix\tit \nplease'],
     interrupted: true,
   });
+  expect(await typedTexts()).toEqual([' Fix\tit \nplease']);
   expect(await readFile(logPath(), 'utf8')).toBe(before);
 
   await store.startSessionHistoryTurn('c', user('two'), 'two');
   expect((await eventNames()).slice(3)).toEqual(['4 interrupted', '5 started', '6 message']);
   expect((await events())[3].turnId).toBe(turnId);
   await store.finishSessionHistoryTurn('c', 'completed');
-  expect(await store.readSessionHistory('c')).toMatchObject({ interrupted: false, lastSequence: 7 });
+  expect(await store.readSessionHistory('c')).toMatchObject({ interrupted: false });
+  expect((await events()).at(-1).seq).toBe(7);
   expect(await readdir(join(root, 'sessions', 'c'))).toEqual(['history.jsonl']);
 });
 
@@ -102,9 +108,9 @@ test('a tool call that was cut off says so, and leaves the positions of later me
   );
   await store.finishSessionHistoryTurn('c', 'completed');
 
-  const loaded = await openStore().readSessionHistory('c');
-  expect(loaded.messages).toEqual([...cutOff, user('two'), call('c2', 'more text'), result('c2')]);
-  expect(loaded.displayTexts[0]).toBe('typed one');
+  const loaded = await messages(openStore());
+  expect(loaded).toEqual([...cutOff, user('two'), call('c2', 'more text'), result('c2')]);
+  expect((await typedTexts())[0]).toBe('typed one');
 });
 
 test('saving a history writes only what the log does not have yet', async () => {
@@ -137,10 +143,9 @@ test('going on after a crash without a new turn settles the tool call that was c
   expect((await eventNames()).slice(4)).toEqual(['5 interrupted', '6 message', '7 message']);
   expect(await openStore().readSessionHistory('c')).toEqual({
     messages: [user('one'), call('c1'), interrupted('c1'), reply('again')],
-    displayTexts: ['typed', undefined, undefined, undefined],
     interrupted: false,
-    lastSequence: 7,
   });
+  expect(await typedTexts()).toEqual(['typed', undefined, undefined, undefined]);
 });
 
 test('what is cut from a damaged log is kept beside it, each time', async () => {
@@ -190,7 +195,8 @@ test('replacements leave one snapshot, with the metadata and the open turn', asy
   expect(await eventNames()).toHaveLength(4);
   await store.replaceSessionHistory('c', [user('one')], 'sync');
   expect(await eventNames()).toEqual(['6 compact', '7 meta', '8 started']);
-  expect(await store.readSessionHistory('c')).toMatchObject({ displayTexts: ['typed'], interrupted: false });
+  expect(await store.readSessionHistory('c')).toMatchObject({ interrupted: false });
+  expect(await typedTexts()).toEqual(['typed']);
   await store.replaceSessionHistory('c', [], 'reset');
   expect(await eventNames()).toEqual(['10 compact', '11 started']);
   await store.finishSessionHistoryTurn('c', 'error');

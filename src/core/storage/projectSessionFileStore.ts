@@ -42,11 +42,8 @@ export interface StoredSessionRecord {
 
 export interface SessionHistory {
   messages: CanonicalMessage[];
-  /** One entry for each message: what the user typed for it, when that was recorded. */
-  displayTexts: (string | undefined)[];
   /** The log ends inside a turn that this process does not hold open. */
   interrupted: boolean;
-  lastSequence: number;
 }
 
 /** A stored record with inline pictures, its messages and how its log ended. */
@@ -193,9 +190,8 @@ export class ProjectSessionFileStore {
   async updateSessionRecord(
     sessionId: string,
     change: (stored: StoredSessionRecord) => StoredSessionRecord | null,
-    options?: ChangeOptions,
   ): Promise<StoredSessionRecord | null> {
-    const changed = await this.changeSessionRecord(sessionId, change, options);
+    const changed = await this.changeSessionRecord(sessionId, change);
     await changed?.written;
     return changed && changed.record;
   }
@@ -314,14 +310,12 @@ export class ProjectSessionFileStore {
       const hasLost = log.losesWholeLines || (record && hasLostMessages(record, log));
       if (hasLost && !this.#activeTurnIdBySessionId.has(sessionId))
         log = await this.#logs.noteLoss(sessionId);
-      const { messages, displayTexts, interrupted, lastSequence } = log;
+      const { messages, interrupted } = log;
       if (interrupted && log.activeTurnId === this.#activeTurnIdBySessionId.get(sessionId)) {
-        return { messages, displayTexts, interrupted: false, lastSequence };
+        return { messages, interrupted: false };
       }
       this.#activeTurnIdBySessionId.delete(sessionId);
-      const kept = loadableMessages(log);
-      const keptTexts = reconcileDisplayTexts(messages, displayTexts, kept);
-      return { messages: kept, displayTexts: keptTexts, interrupted, lastSequence };
+      return { messages: loadableMessages(log), interrupted };
     });
     return { ...history, messages: await this.#blobs.decodeHistoryMessages(history.messages) };
   }

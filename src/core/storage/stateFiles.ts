@@ -143,7 +143,7 @@ function ownCopy(value: unknown, known: unknown) {
 export async function readRecord(path: string): Promise<StoredSessionRecord | null> {
   const envelope = await readEnvelope(path);
   if (!envelope) return null;
-  if (envelope.storageVersion > FILE_SESSION_STORAGE_VERSION) throw new NewerFileError('This conversation');
+  if (envelope.storageVersion > FILE_SESSION_STORAGE_VERSION) throw new NewerFileError();
   return envelope.session;
 }
 

@@ -29,11 +29,8 @@ export interface IgnoreMatcher {
  * Judges single paths by the built-in patterns and the .gitignore in the root, as they are now. What lies in an
  * ignored folder is not ignored by itself: see `ignoringFolders`. Fails when the .gitignore can't be read.
  */
-export async function createIgnoreMatcher(
-  root: string,
-  extraPatterns: readonly string[] = [],
-): Promise<IgnoreMatcher> {
-  const own = new PatternList([...extraPatterns, ...(await loadGitignore(root))].map(compilePattern));
+export async function createIgnoreMatcher(root: string): Promise<IgnoreMatcher> {
+  const own = new PatternList((await loadGitignore(root)).map(compilePattern));
   return {
     isIgnored(path, isFolder) {
       const plainPath = path.replaceAll('\\', '/').replace(/^(\.\/|\/)/, '');

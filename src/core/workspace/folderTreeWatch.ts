@@ -10,7 +10,7 @@ const readFolder = promisify(readdir);
 
 export interface FolderTreeOptions {
   /** Names in the top folder whose content isn't watched. */
-  ignored: string[];
+  ignored: readonly string[];
   /** Gets absolute paths, each once. */
   onChanged(paths: string[]): void;
   onError(error: Error): void;

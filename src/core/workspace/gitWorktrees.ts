@@ -5,6 +5,7 @@ import type { GitWorktree } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
+import { GENERATED_FOLDERS } from './generatedFolders.ts';
 import { listLocalBranches, throwIfFailed } from './gitActions.ts';
 import { runGit } from './runGit.ts';
 
@@ -14,18 +15,7 @@ const UNKNOWN_SWITCH_PATTERN = /unknown (?:switch|option).*['‘`]z/is;
 /** What git ends with when it doesn't know an option, whatever language it says so in. */
 const USAGE_ERROR = 129;
 /** Folders and files that tools make anew. */
-const REMADE_NAMES = new Set([
-  'node_modules',
-  'dist',
-  'build',
-  'target',
-  'coverage',
-  '.next',
-  '.cache',
-  '.venv',
-  '__pycache__',
-  '.DS_Store',
-]);
+const REMADE_NAMES = new Set([...GENERATED_FOLDERS, 'target', '.venv', '__pycache__', '.DS_Store']);
 const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
 /** The main one comes first; none outside of a repository. */

@@ -5,6 +5,7 @@ import type { QuickOpenHit } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';
 import type { WorkerAnswer, WorkerMessage } from './fileSearchWorker.ts';
+import { GENERATED_FOLDERS } from './generatedFolders.ts';
 
 const MAX_CATALOG_BYTES = 64 * 1024 * 1024;
 const MAX_CACHED_WORKSPACES = 4;
@@ -13,16 +14,7 @@ const MAX_QUERY_CHARS = 512;
 const MAX_RECENT_PATHS = 50;
 const MAX_HITS = 200;
 const DEFAULT_HITS = 30;
-const EXCLUDED_FOLDERS = [
-  '.git',
-  '.orvanteel',
-  'node_modules',
-  'dist',
-  'build',
-  'coverage',
-  '.next',
-  '.cache',
-];
+const EXCLUDED_FOLDERS = [...GENERATED_FOLDERS, '.git', '.orvanteel'];
 
 /** As the page sends it. */
 export interface FileSearchInput {

@@ -6,6 +6,7 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
+import { GENERATED_FOLDERS } from './generatedFolders.ts';
 import { compareNames } from './nameOrder.ts';
 
 const MAX_PREVIEW_BYTES = 512 * 1024;
@@ -25,16 +26,7 @@ const IMAGE_TYPES = new Map([
   ['.svg', SVG_TYPE],
 ]);
 
-const HIDDEN_NAMES = new Set([
-  '.git',
-  'node_modules',
-  'dist',
-  'build',
-  '.next',
-  '.cache',
-  'coverage',
-  '.DS_Store',
-]);
+const HIDDEN_NAMES = new Set([...GENERATED_FOLDERS, '.git', '.DS_Store']);
 
 /** The absolute path; fails when it leaves the workspace. Looks at no file, so links may still lead elsewhere. */
 export function resolveWorkspacePath(workspaceRoot: string, relativePath: string): string {

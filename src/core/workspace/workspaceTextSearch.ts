@@ -4,6 +4,7 @@ import type { LinePreview, TextSearchFile, TextSearchResult } from '../../protoc
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { LineSplitter } from '../tools/ripgrepSearch.ts';
 import { sortPaths, toPosix } from '../tools/toolPaths.ts';
+import { GENERATED_FOLDERS } from './generatedFolders.ts';
 
 const MAX_MATCHES = 500;
 const MAX_MATCHES_PER_FILE = 20;
@@ -14,7 +15,7 @@ const PREVIEW_CHARS = 160;
 /** A match further along the line than this would hardly be seen; the preview then starts shortly before it. */
 const FAR_MATCH_CHARS = 96;
 const CHARS_BEFORE_FAR_MATCH = 24;
-const EXCLUDED_FOLDERS = ['.git', 'node_modules', 'dist', 'build', 'coverage', '.next', '.cache'];
+const EXCLUDED_FOLDERS = [...GENERATED_FOLDERS, '.git'];
 
 /** The search under way. There is one at a time, whatever the workspace. */
 let running: AbortController | undefined;

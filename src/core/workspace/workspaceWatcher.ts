@@ -4,13 +4,13 @@ import { join, relative, resolve, sep } from 'node:path';
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
 import { watchFolderTree } from './folderTreeWatch.ts';
+import { GENERATED_FOLDERS } from './generatedFolders.ts';
 import { runGit } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 const WATCH_DEBOUNCE_MS = 1000;
-const IGNORED_TOP_LEVEL = ['node_modules', 'dist', 'build', '.next', '.cache', 'coverage'];
 /** Changes below folders of these names, at any depth, never concern a search for files. */
-const NEVER_SEARCHED = new Set([...IGNORED_TOP_LEVEL, '.git', '.orvanteel']);
+const NEVER_SEARCHED = new Set([...GENERATED_FOLDERS, '.git', '.orvanteel']);
 
 /** What is watched for all subscribers of one folder. */
 interface WatchRecord {
@@ -99,7 +99,7 @@ export class WorkspaceWatcher {
       for (const target of await collectWatchTargets(rootPath)) {
         const stop = await watchFolderTree(target, {
           // They can hold more files than all the rest.
-          ignored: target === rootPath ? IGNORED_TOP_LEVEL : [],
+          ignored: target === rootPath ? GENERATED_FOLDERS : [],
           onChanged: paths => paths.forEach(path => this.#onChanged(record, path)),
           onError: error => this.#fail(record, error),
         });
@@ -132,7 +132,7 @@ export class WorkspaceWatcher {
           this.#observeChange(workspaceRoot, join(resolve(workspaceRoot), relativePath));
         }
       }
-      if (IGNORED_TOP_LEVEL.includes(names[0]!)) return;
+      if (GENERATED_FOLDERS.includes(names[0]!)) return;
     }
     record.changedPaths.add(path);
     clearTimeout(record.timer);

@@ -55,11 +55,6 @@ export interface RemoteHost {
   configure(sessionId: string, settings: RemoteSettings): Promise<unknown>;
 }
 
-type Client = Pick<
-  RemoteControlClient,
-  'register' | 'getShareableUrl' | 'startHeartbeatLoop' | 'emitEvent' | 'dispose'
->;
-
 type QueuedMessage =
   | { text: string; images?: InlineImage[]; model?: string }
   | { text: string; mode: ChatMode; approvesPlan: true };
@@ -79,7 +74,7 @@ class RemoteEntry {
   readonly earlyMeta: Partial<MirroredSession> = {};
   models: ModelDescriptor[] = [];
   /** Set once the conversation is registered; before that nothing is sent. */
-  client: Client | undefined;
+  client: RemoteControlClient | undefined;
   /** Waits for the user's decision; offered on the dashboard once its run has ended. */
   plan: { id: string; artifact: PlanArtifact; offered: boolean } | undefined;
   delivering = false;
@@ -92,15 +87,10 @@ class RemoteEntry {
 /** Shows conversations on the service's dashboard, and does here what their user asks for there. */
 export class DesktopRemote {
   readonly #host: RemoteHost;
-  readonly #create: (options: RemoteControlOptions) => Client;
   readonly #entryBySessionId = new Map<string, RemoteEntry>();
 
-  constructor(
-    host: RemoteHost,
-    create: (options: RemoteControlOptions) => Client = options => new RemoteControlClient(options),
-  ) {
+  constructor(host: RemoteHost) {
     this.#host = host;
-    this.#create = create;
   }
 
   /** The number of conversations under remote control. */
@@ -146,7 +136,7 @@ export class DesktopRemote {
     entry.session = { workspaceRoot, model, mode, title };
     this.#applySessionMeta(entry, entry.earlyMeta);
     entry.models = availableModels;
-    const client = this.#create({
+    const client = new RemoteControlClient({
       ...options,
       remoteId: randomUUID(),
       onConnectionChange: connected => this.#onConnectionChange(entry, connected),

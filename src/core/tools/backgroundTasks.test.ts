@@ -2,11 +2,7 @@ import { mkdir, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import {
-  awaitShellTask,
-  runTerminalCommand,
-  stopBackgroundShellTask,
-} from '../tools/backgroundShellManager.ts';
+import { awaitShellTask, runTerminalCommand, stopBackgroundShellTask } from './backgroundShellManager.ts';
 import {
   listSessionBackgroundTasks,
   readBackgroundTaskOutput,

@@ -12,8 +12,8 @@ import {
   listBackgroundShellTasks,
   stopBackgroundShellTask,
   type ListedShellTask,
-} from '../tools/backgroundShellManager.ts';
-import { fromWholeCharacter, readBytes, readOutputTail } from '../tools/shellOutput.ts';
+} from './backgroundShellManager.ts';
+import { fromWholeCharacter, readBytes, readOutputTail } from './shellOutput.ts';
 
 const TAIL_BYTES = 4096;
 const LINE_CHARS = 160;

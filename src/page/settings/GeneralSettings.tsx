@@ -1,6 +1,4 @@
-import { useContext } from 'react';
 import { Button } from '../kit/Button.tsx';
-import { HostProfileContext, type HostProfile } from './hostProfile.ts';
 import { SettingsCard, SettingsRow } from './SettingsCard.tsx';
 import { SettingsChoice } from './SettingsChoice.tsx';
 import type { SettingsDocument } from './settingsDocument.ts';
@@ -14,6 +12,12 @@ const textSizeOptions = [
   { value: 'small', label: 'Small' },
   { value: 'medium', label: 'Medium' },
   { value: 'large', label: 'Large' },
+] as const;
+const chatThemeOptions = [
+  { value: 'auto', label: 'Auto' },
+  { value: 'slate', label: 'Slate' },
+  { value: 'ocean', label: 'Ocean' },
+  { value: 'light', label: 'Light' },
 ] as const;
 const permissionModeOptions = [
   { value: 'ask', label: 'Ask Every Time' },
@@ -41,10 +45,8 @@ const permissions = [
 /** Account, appearance, and what the agent may do without asking. */
 export function GeneralSettings({ screen }: SettingsTabProps) {
   const general = useSettings(screen, state => state.draft.general);
-  const profile = useContext(HostProfileContext);
   const change = (fields: Partial<General>) =>
     screen.edit(draft => ({ ...draft, general: { ...draft.general, ...fields } }));
-  const themes = chatThemeOptions(profile);
   return (
     <>
       <AccountRows screen={screen} />
@@ -62,12 +64,12 @@ export function GeneralSettings({ screen }: SettingsTabProps) {
         </SettingsRow>
         <SettingsRow
           title="Chat theme"
-          subtitle={`Choose the chat color style. Auto follows your ${profile.themes.autoSource} appearance.`}
+          subtitle="Choose the chat color style. Auto follows your system appearance."
         >
           <SettingsChoice
             label="Chat theme"
-            options={themes}
-            value={themes.find(({ value }) => value === general.chatTheme)?.value ?? 'auto'}
+            options={chatThemeOptions}
+            value={general.chatTheme === 'editor' ? 'auto' : general.chatTheme}
             onChange={chatTheme => change({ chatTheme })}
           />
         </SettingsRow>
@@ -120,14 +122,4 @@ function AccountRows({ screen }: SettingsTabProps) {
       )}
     </SettingsCard>
   );
-}
-
-function chatThemeOptions({ themes }: HostProfile): { value: General['chatTheme']; label: string }[] {
-  return [
-    { value: 'auto', label: 'Auto' },
-    ...(themes.supportsEditor ? [{ value: 'editor' as const, label: 'Editor' }] : []),
-    { value: 'slate', label: 'Slate' },
-    { value: 'ocean', label: 'Ocean' },
-    { value: 'light', label: 'Light' },
-  ];
 }

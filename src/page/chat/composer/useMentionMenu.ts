@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react';
 import type { ChipEditor } from '../editor/ChipEditor.ts';
-import { pressInMenu, type EditorMenuItem } from '../editor/EditorMenu.tsx';
+import type { EditorMenuItem } from '../editor/EditorMenu.tsx';
 import { findMentionTrigger } from '../editor/mentionTrigger.ts';
+import { useMenuKeys } from '../editor/useMenuKeys.ts';
 import { useThrottledHostMessage } from '../editor/useThrottledHostMessage.ts';
 import { findMentionCandidates, listMentionPaths, mentionLabel } from './mentionCandidates.ts';
 
@@ -13,30 +14,18 @@ interface MentionMenuOptions {
   onPick(path: string, start: number, end: number): void;
 }
 
-export interface MentionMenuState {
-  items: EditorMenuItem[];
-  activeKey: string | undefined;
-  /** To be called after every change of the editor. */
-  update(): void;
-  /** True when the key was for the menu. */
-  onKeyDown(event: KeyboardEvent): boolean;
-  /** Marks another item. */
-  moveTo(index: number): void;
-  pick(item: EditorMenuItem): void;
-  close(): void;
-}
+export type MentionMenuState = ReturnType<typeof useMentionMenu>;
 
 /** The files and folders that fit what is typed after an "@". */
-export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions): MentionMenuState {
+export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions) {
   const [trigger, setTrigger] = useState<{ anchor: number; query: string } | null>(null);
-  const [index, setIndex] = useState(0);
   const refreshFileList = useThrottledHostMessage('refreshFileList');
 
   // There can be a hundred thousand, and most messages mention none.
   const isWanted = trigger !== null;
   const paths = useMemo(() => (isWanted ? listMentionPaths(fileList) : []), [fileList, isWanted]);
   const query = trigger?.query;
-  const items = useMemo(
+  const items = useMemo<EditorMenuItem[]>(
     () =>
       query === undefined
         ? []
@@ -47,7 +36,6 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
           })),
     [paths, query],
   );
-  const activeIndex = Math.min(index, items.length - 1);
   const close = () => setTrigger(null);
   const pick = ({ key: path }: EditorMenuItem) => {
     if (!trigger) return;
@@ -55,24 +43,18 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
     onPick(path, trigger.anchor, trigger.anchor + 1 + trigger.query.length);
   };
 
+  const keys = useMenuKeys({ items, onPick: pick, onClose: close });
+
   return {
+    ...keys,
     items,
-    activeKey: items[activeIndex]?.key,
+    /** To be called after every change of the editor. */
     update() {
       const next = findMentionTrigger(editor);
       setTrigger(next);
-      setIndex(0);
+      keys.moveTo(0);
       if (next) refreshFileList();
     },
-    onKeyDown: event =>
-      pressInMenu(event, {
-        count: items.length,
-        activeIndex,
-        onMove: setIndex,
-        onPick: chosen => pick(items[chosen]!),
-        onClose: close,
-      }),
-    moveTo: setIndex,
     pick,
     close,
   };

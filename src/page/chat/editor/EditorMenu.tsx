@@ -86,27 +86,3 @@ export function EditorMenu<Item extends EditorMenuItem>({
     </div>
   );
 }
-
-interface EditorMenuKeys {
-  count: number;
-  activeIndex: number;
-  onMove(index: number): void;
-  onPick(index: number): void;
-  onClose(): void;
-}
-
-/** Lets a key of the editor act on the menu; false when it means nothing there. */
-export function pressInMenu(event: KeyboardEvent, keys: EditorMenuKeys): boolean {
-  const { count, activeIndex, onMove, onPick, onClose } = keys;
-  if (count === 0) return false;
-  // The caret leaves what the menu is about.
-  if (['ArrowLeft', 'ArrowRight', 'Home', 'End'].includes(event.key)) onClose();
-  if (event.key === 'ArrowDown') onMove((activeIndex + 1) % count);
-  else if (event.key === 'ArrowUp') onMove((activeIndex - 1 + count) % count);
-  else if (event.key === 'Enter' && !event.shiftKey) onPick(activeIndex);
-  else if (event.key === 'Escape') onClose();
-  else return false;
-  event.preventDefault();
-  event.stopPropagation();
-  return true;
-}

@@ -1,7 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import type { ChipEditor } from './ChipEditor.ts';
-import { pressInMenu } from './EditorMenu.tsx';
 import {
   actionChipReference,
   buildSlashMenuGroups,
@@ -13,6 +12,7 @@ import {
   type SlashTrigger,
 } from './slashItems.ts';
 import type { SlashAction } from '../../state/slashActions.ts';
+import { useMenuKeys } from './useMenuKeys.ts';
 import { useThrottledHostMessage } from './useThrottledHostMessage.ts';
 
 interface SlashMenuOptions {
@@ -25,35 +25,14 @@ interface SlashMenuOptions {
   onAction?(action: SlashAction): void;
 }
 
-export interface SlashMenuState {
-  /** There is something to choose. */
-  isOpen: boolean;
-  groups: SlashGroup[];
-  activeKey: string | undefined;
-  /** To be called after every change of the editor. False when no slash is being typed. */
-  update(): boolean;
-  /** To be called first with every key. True when the key was for the menu. */
-  onKeyDown(event: KeyboardEvent): boolean;
-  /** Marks another item. */
-  moveTo(index: number): void;
-  pick(item: SlashItem): void;
-  /** What Enter would choose. */
-  pickActive(): void;
-  close(): void;
-}
+export type SlashMenuState = ReturnType<typeof useSlashMenu>;
 
-export function useSlashMenu({
-  editor,
-  commands,
-  skills,
-  actions,
-  onAction,
-}: SlashMenuOptions): SlashMenuState {
+/** The actions, commands and skills that fit what is typed after a slash. */
+export function useSlashMenu({ editor, commands, skills, actions, onAction }: SlashMenuOptions) {
   const [trigger, setTrigger] = useState<SlashTrigger | null>(null);
-  const [index, setIndex] = useState(0);
   const refreshCommands = useThrottledHostMessage('refreshCommands');
 
-  const groups = useMemo(
+  const groups = useMemo<SlashGroup[]>(
     () =>
       trigger
         ? buildSlashMenuGroups({
@@ -67,8 +46,6 @@ export function useSlashMenu({
     [trigger, actions, commands, skills],
   );
   const items = flattenSlashItems(groups);
-  // The catalogue may have become shorter meanwhile.
-  const activeIndex = Math.min(index, items.length - 1);
   const close = () => setTrigger(null);
 
   const pick = (item: SlashItem) => {
@@ -80,28 +57,22 @@ export function useSlashMenu({
     else if (item.type === 'action') onAction?.(item.action);
   };
 
+  const keys = useMenuKeys({ items, onPick: pick, onClose: close });
+
   return {
+    ...keys,
+    /** There is something to choose. */
     isOpen: items.length > 0,
     groups,
-    activeKey: items[activeIndex]?.key,
+    /** To be called after every change of the editor. False when no slash is being typed. */
     update() {
       const next = actions || commands.length > 0 || skills.length > 0 ? findSlashTrigger(editor) : null;
       setTrigger(next);
-      setIndex(0);
+      keys.moveTo(0);
       if (next) refreshCommands();
       return next !== null;
     },
-    onKeyDown: event =>
-      pressInMenu(event, {
-        count: items.length,
-        activeIndex,
-        onMove: setIndex,
-        onPick: chosen => pick(items[chosen]!),
-        onClose: close,
-      }),
-    moveTo: setIndex,
     pick,
-    pickActive: () => pick(items[activeIndex]!),
     close,
   };
 }

@@ -43,6 +43,7 @@ export function useBrowserAutomation(sessionId: string): BrowserAutomation {
     state: state?.sessionId === sessionId ? state : null,
     error: failure.sessionId === sessionId ? failure.text : '',
     takeOver: () => {
+      setFailure({ sessionId, text: '' });
       orvanteelDesktop
         .takeOverBrowser(sessionId)
         .catch(error => fail(error, 'Could not take over the browser.'));

@@ -2,10 +2,12 @@ import { access, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
-import { isMissingFileError, readText } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
+import { readJson } from '../storage/jsonFile.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
+import { changeInOrder } from '../storage/processOrder.ts';
 import type { CliConfig } from '../storage/config.ts';
 
 /** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */
@@ -31,7 +33,7 @@ export function updateMcpServers(
   path: string,
   change: (servers: Record<string, McpServerConfig>) => Promise<Record<string, McpServerConfig> | undefined>,
 ): Promise<void> {
-  return inFileOrder(path, async () => {
+  return changeInOrder(path, async () => {
     const file = await read(path);
     const mcpServers = await change({ ...file.mcpServers });
     if (mcpServers) await writeMcpConfig(path, { ...file, mcpServers });
@@ -73,8 +75,7 @@ export function sanitizeMcpServerConfig(value: unknown): McpServerConfig {
 async function read(path: string): Promise<McpConfigFile> {
   let file: unknown;
   try {
-    // Some editors on Windows begin a file with a mark that JSON doesn't know.
-    file = JSON.parse((await readText(path)).replace(/^\uFEFF/, ''));
+    file = await readJson(path);
     if (!isObject(file)) throw new SyntaxError('It must hold a JSON object.');
   } catch (error) {
     if (isMissingFileError(error)) return { mcpServers: {} };

@@ -84,10 +84,13 @@ export async function removeDirectoryIfEmpty(path: string): Promise<void> {
 }
 
 /** A repository may hold a link to a device, and reading "/dev/zero" or a terminal would never end. */
-export async function readText(path: string): Promise<string> {
+export async function readText(path: string, maxMegabytes = Infinity): Promise<string> {
   const found = await stat(path);
   if (!found.isFile() && !found.isDirectory()) {
     throw new Error(`Cannot read ${path}: it is not a regular file.`);
+  }
+  if (found.size > maxMegabytes * 1024 * 1024) {
+    throw new Error(`Cannot read ${path}: it is larger than ${maxMegabytes} MB.`);
   }
   // Decoding the whole is several times faster than letting `readFile` decode piece by piece.
   return (await readFile(path)).toString('utf8');

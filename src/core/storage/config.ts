@@ -1,10 +1,12 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import type { SharedSettings } from '../../protocol/settings.ts';
 import { getOrvanteelHomeDir } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
 import { readUserSettings } from './damagedSettings.ts';
 import { overwriteFile } from './overwriteFile.ts';
+import { changeInOrder } from './processOrder.ts';
 import { asRecord, DEFAULT_DISCOVERY } from './settingsDocument.ts';
 
 /** Nothing answers there. */
@@ -85,7 +87,11 @@ async function ensureCliDirectories(): Promise<void> {
 
 /** Reads the file afresh; a missing or damaged one gives the defaults. To change the configuration, use `updateConfig`. */
 export function loadConfig(): Promise<CliConfig> {
-  return inFileOrder(getConfigPath(), () => read('load'));
+  return inFileOrder(getConfigPath(), async () => {
+    // Reading needs no folders; whoever writes into them makes them again, and says why that can't be done.
+    await ensureCliDirectories().catch(() => {});
+    return mergeConfig(await readFileContent('load'));
+  });
 }
 
 /**
@@ -95,9 +101,11 @@ export function loadConfig(): Promise<CliConfig> {
 export function updateConfig(
   change: (config: CliConfig) => CliConfig | Promise<CliConfig>,
 ): Promise<CliConfig> {
-  return inFileOrder(getConfigPath(), async () => {
-    const changed = await change(await read('change'));
-    await save(changed);
+  return changeInOrder(getConfigPath(), async () => {
+    const content = await readFileContent('change');
+    const config = mergeConfig(content);
+    const changed = await change(structuredClone(config));
+    if (content === undefined || !isDeepStrictEqual(changed, config)) await save(changed);
     return changed;
   });
 }
@@ -134,11 +142,8 @@ export function mergeConfig(content: unknown): CliConfig {
   });
 }
 
-async function read(purpose: 'load' | 'change') {
-  await ensureCliDirectories();
-  return mergeConfig(
-    await readUserSettings(getConfigPath(), purpose, '[CLI] Failed to read config, using defaults:'),
-  );
+function readFileContent(purpose: 'load' | 'change') {
+  return readUserSettings(getConfigPath(), purpose, '[CLI] Failed to read config, using defaults:');
 }
 
 async function save(config: CliConfig) {

@@ -1,4 +1,9 @@
+import { stat } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
 import { isMissingFileError, keepDamagedFile, readText } from './atomicWrites.ts';
+
+/** These files are read at almost every step of the user's, and one that is larger would stop everything each time. */
+const MAX_MEGABYTES = 64;
 
 /**
  * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
@@ -10,18 +15,33 @@ export async function readJsonFile(
   path: string,
   purpose: 'load' | 'change',
   warning: string,
-  onDamaged?: () => Promise<void>,
+  onUnusable?: (isDamaged: boolean) => Promise<void>,
 ): Promise<unknown> {
-  let text = '';
   try {
-    text = await readText(path);
-    return JSON.parse(text);
+    return await readJson(path);
   } catch (error) {
     if (isMissingFileError(error)) return undefined;
-    if (purpose === 'change' && !(error instanceof SyntaxError)) throw error;
+    const isDamaged = error instanceof SyntaxError;
+    if (purpose === 'change' && !isDamaged) throw error;
     console.warn(warning, error);
-    if (purpose === 'change' && text.trim()) await keepDamagedFile(path);
-    if (text.trim()) await onDamaged?.();
+    if (isDamaged && !(await readText(path).catch(() => '')).trim()) return undefined;
+    if (purpose === 'change') await keepDamagedFile(path);
+    await onUnusable?.(isDamaged);
     return undefined;
+  }
+}
+
+/** The parsed content of a file that people and other programs write, too. */
+export async function readJson(path: string): Promise<unknown> {
+  for (let isFirst = true; ; isFirst = false) {
+    // Some editors put a mark at the start, which is no JSON.
+    const text = (await readText(path, MAX_MEGABYTES)).replace(/^\uFEFF/, '');
+    try {
+      return JSON.parse(text);
+    } catch (error) {
+      // Most programs write in place, and this one may be in the middle of it.
+      if (!isFirst || Date.now() - (await stat(path)).mtimeMs > 1000) throw error;
+      await delay(100);
+    }
   }
 }

@@ -16,7 +16,8 @@ test.skipIf(process.platform === 'win32')(
       'project/agent.txt': 'old '.repeat(100),
       'project/editor.txt': 'old '.repeat(100),
       'project/.orvanteel/settings.json': '{"general":{"textSize":"large"}}',
-      '.orvanteel/config.json': '{"theme":"mine"}',
+      '.orvanteel/config.json': JSON.stringify({ theme: 'mine '.repeat(600) }),
+      '.orvanteel/settings.json': '{"general":{"textSize":"large"}}',
       '.orvanteel/mcp.json': '{"mcpServers":{"a":{"command":"a"}}}',
     };
     for (const folder of ['project/.orvanteel', '.orvanteel'])
@@ -28,7 +29,7 @@ test.skipIf(process.platform === 'win32')(
         contents: `
         import { updateConfig } from './storage/config.ts';
         import { getMcpConfigPath, updateMcpServers } from './mcp/mcpConfigFile.ts';
-        import { saveProjectSettings } from './storage/settingsFiles.ts';
+        import { saveGlobalSettings, saveProjectSettings } from './storage/settingsFiles.ts';
         import { writeFileHandler } from './tools/fileChanges.ts';
         import { writeWorkspaceFile } from './workspace/workspaceFiles.ts';
         const root = ${JSON.stringify(join(home, 'project'))};
@@ -39,6 +40,8 @@ test.skipIf(process.platform === 'win32')(
           writeWorkspaceFile(root, 'editor.txt', long),
           saveProjectSettings(root, { general: { defaultModel: long } }),
           updateConfig(config => ({ ...config, theme: long })),
+          // There is room for it in one of the two files.
+          saveGlobalSettings({ mcp: { serverEnabled: { ['a'.repeat(5000)]: true } } }),
           updateMcpServers(getMcpConfigPath({}), async servers => ({ ...servers, b: { command: long } })),
         ];
         for (const write of await Promise.allSettled(writes)) console.log(write.reason?.code);`,
@@ -53,7 +56,7 @@ test.skipIf(process.platform === 'win32')(
     // No file may grow beyond some kilobytes, as on a disk that is nearly full.
     const limited = `trap '' XFSZ; ulimit -f 8; exec "$0" "$1"`;
     const { stdout } = await promisify(execFile)('bash', ['-c', limited, process.execPath, program]);
-    expect(stdout).toBe('EFBIG\n'.repeat(6));
+    expect(stdout).toBe('EFBIG\n'.repeat(7));
     for (const [path, text] of Object.entries(old))
       expect(await readFile(join(home, path), 'utf8')).toBe(text);
     await expect(readFile(join(home, 'project/new.txt'))).rejects.toThrow('ENOENT');

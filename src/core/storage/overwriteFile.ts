@@ -12,7 +12,11 @@ const MAX_PADDING = 1024 * 1024;
  * the process was killed there, finds the old or the new text with empty lines behind it, but not the end of another one.
  * For that, the writer first makes room with line breaks, then writes the text over them, and cuts off the rest last.
  */
-export async function overwriteFile(path: string, text: string, mode = 0o666): Promise<Buffer | null> {
+export async function overwriteFile(
+  path: string,
+  text: string | Buffer,
+  mode = 0o666,
+): Promise<Buffer | null> {
   const existing = await stat(path).catch(error => {
     if (isMissingFileError(error)) return null;
     throw error;
@@ -25,7 +29,7 @@ export async function overwriteFile(path: string, text: string, mode = 0o666): P
   const flags = existing ? constants.O_WRONLY : constants.O_WRONLY | constants.O_CREAT;
   const file = await open(path, flags, mode);
   try {
-    const bytes = Buffer.from(text);
+    const bytes = typeof text === 'string' ? Buffer.from(text) : text;
     const { size } = await file.stat();
     await makeRoom(file, size, bytes.length);
     try {
@@ -35,12 +39,23 @@ export async function overwriteFile(path: string, text: string, mode = 0o666): P
       throw error;
     }
   } catch (error) {
-    if (!existing) await rm(await realpath(path).catch(() => path), { force: true }).catch(() => {});
+    if (!existing) await removeTarget(path).catch(() => {});
     throw error;
   } finally {
     await file.close();
   }
   return before;
+}
+
+/** Takes back an `overwriteFile` that has answered `before`. */
+export async function undoOverwrite(path: string, before: Buffer | null): Promise<void> {
+  if (before) await overwriteFile(path, before);
+  else await removeTarget(path);
+}
+
+/** A link may have led to where there was no file yet; it stays. */
+async function removeTarget(path: string) {
+  await rm(await realpath(path).catch(() => path), { force: true });
 }
 
 /** The one step that a full disk refuses, while nothing of the old text is gone yet. */
@@ -57,7 +72,8 @@ async function makeRoom(file: FileHandle, size: number, needed: number) {
 async function replaceContent(file: FileHandle, bytes: Buffer, size: number) {
   const padding = Math.min(Math.max(0, size - bytes.length), MAX_PADDING);
   await writeAt(file, Buffer.concat([bytes, Buffer.alloc(padding, '\n')]), 0);
-  await file.truncate(bytes.length);
+  // Another program may have written a shorter text meanwhile, which must not grow.
+  if ((await file.stat()).size > bytes.length) await file.truncate(bytes.length);
   // A full network drive may say so only now.
   await file.sync();
 }

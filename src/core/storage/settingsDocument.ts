@@ -91,6 +91,27 @@ export function mergePartial(base: PartialSettings, patch: PartialSettings): Par
   });
 }
 
+/**
+ * The settings as they are to be stored in a file: with everything that it holds and that only others know, such as a newer
+ * version or another program.
+ */
+export function keepUnknownFields<Settings extends object>(
+  settings: Settings,
+  file: unknown,
+  known: object = DEFAULT_SETTINGS,
+): Settings {
+  const kept = Object.entries(asRecord(file) ?? {}).flatMap(([key, value]) => {
+    if (!Object.hasOwn(known, key)) return [[key, value]];
+    const knownGroup = asRecord((known as Record<string, unknown>)[key]);
+    // What users name themselves, such as servers, is a part of the settings as a whole.
+    if (!knownGroup || !Object.keys(knownGroup).length) return [];
+    const group = asRecord((settings as Record<string, unknown>)[key]);
+    const fullGroup = keepUnknownFields(group ?? {}, value, knownGroup);
+    return group || Object.keys(fullGroup).length ? [[key, fullGroup]] : [];
+  });
+  return { ...settings, ...Object.fromEntries(kept) };
+}
+
 function normalizeGeneral(general: Record<string, unknown>) {
   return present<Partial<SharedSettings['general']>>({
     textSize: oneOf(general.textSize, ['small', 'medium', 'large']),

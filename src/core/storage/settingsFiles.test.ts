@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -142,4 +142,68 @@ test('a permission that another program changes is shown as it holds, and other 
   expect((await getGlobalSettings()).general.terminalPermissionMode).toBe('always');
   await saveGlobalSettings({ general: { textSize: 'small' } });
   expect((await loadConfig()).approvalPolicy).toEqual(approvalPolicy);
+});
+
+test('a save keeps what only a newer version or another program knows, and what that has changed meanwhile', async () => {
+  const { settingsPath, project } = await scratchProject();
+  const configPath = join(dirname(settingsPath), 'config.json');
+  const projectPath = join(project, '.orvanteel/settings.json');
+  const future = {
+    added: [1],
+    general: { added: 2 },
+    models: { modelOverrides: { a: { enabled: false } } },
+    rulesSkillsCommands: { added: 3, thirdPartyDiscovery: { added: 4 } },
+  };
+  await mkdir(dirname(settingsPath), { recursive: true });
+  // The mark at the start is some editors' own.
+  for (const path of [settingsPath, projectPath]) await writeFile(path, `\uFEFF${JSON.stringify(future)}`);
+  await writeFile(configPath, JSON.stringify({ ...future, defaultModel: 'new', general: undefined }));
+  const change = {
+    general: { textSize: 'large' },
+    models: { modelOverrides: {} },
+    rulesSkillsCommands: { thirdPartyDiscovery: { codex: false } },
+  };
+  await saveGlobalSettings({ general: { defaultModel: 'old' } });
+  await updateConfig(config => ({ ...config, defaultModel: 'newer' }));
+  await saveGlobalSettings(change);
+  await saveProjectSettings(project, change);
+
+  const stored = async (path: string) => JSON.parse(await readFile(path, 'utf8'));
+  const rulesSkillsCommands = { added: 3, thirdPartyDiscovery: { added: 4, codex: false } };
+  const general = { added: 2, textSize: 'large' };
+  expect(await stored(settingsPath)).toMatchObject({ added: [1], general, rulesSkillsCommands });
+  expect((await stored(settingsPath)).models.modelOverrides).toEqual({});
+  expect(await stored(projectPath)).toMatchObject({ added: [1], general, rulesSkillsCommands });
+  expect(await stored(configPath)).toMatchObject({ added: [1], rulesSkillsCommands, defaultModel: 'newer' });
+});
+
+test('settings hold also where no folder can be created, and a change that the configuration lacks is stored', async () => {
+  const { settingsPath } = await scratchProject();
+  const home = dirname(settingsPath);
+  await mkdir(home);
+  await writeFile(join(home, 'cli'), 'in the way');
+  await writeFile(join(home, 'config.json'), '{"approvalPolicy":{"confirmMcp":false}}');
+  await saveGlobalSettings({ general: { textSize: 'large' } });
+  expect((await getGlobalSettings()).general).toMatchObject({
+    textSize: 'large',
+    mcpPermissionMode: 'always',
+  });
+  await expect(saveGlobalSettings({ general: { mcpPermissionMode: 'ask' } })).rejects.toThrow('EEXIST');
+  expect((await getGlobalSettings()).general.mcpPermissionMode).toBe('always');
+});
+
+test('the user hears of settings that cannot be read, such as a folder or a file without end', async () => {
+  const { settingsPath } = await scratchProject();
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  const told = vi.fn();
+  onTestFinished(onDamagedSettings(told));
+  const configPath = join(dirname(settingsPath), 'config.json');
+  await mkdir(settingsPath, { recursive: true });
+  await writeFile(configPath, '');
+  await truncate(configPath, 200 * 1024 ** 2);
+  for (let time = 0; time < 2; time++) expect((await getGlobalSettings()).general.textSize).toBe('medium');
+  expect(told.mock.calls.flat().sort()).toEqual(
+    [configPath, settingsPath].map(path => expect.stringContaining(`The file ${path} can't be read`)),
+  );
+  await expect(saveGlobalSettings({})).rejects.toThrow('larger than 64 MB');
 });

@@ -3,13 +3,15 @@ import { dirname, join, resolve } from 'node:path';
 import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
 import { CODEX_DIR_NAME, expandHome, getOrvanteelHomeDir } from './identity.ts';
 import { contains, findRealPath, inFileOrder } from './fileOrder.ts';
+import { changeInOrder } from './processOrder.ts';
 import { readUserSettings } from './damagedSettings.ts';
 import { readJsonFile } from './jsonFile.ts';
-import { overwriteFile } from './overwriteFile.ts';
+import { overwriteFile, undoOverwrite } from './overwriteFile.ts';
 import { type CliConfig, loadConfig, updateConfig } from './config.ts';
 import {
   asRecord,
   getDefaultSettings,
+  keepUnknownFields,
   mergePartial,
   mergeSettings,
   normalizePartial,
@@ -25,21 +27,30 @@ function getGlobalSettingsPath(): string {
 /** The user's settings. What their file leaves open comes from the configuration. */
 export async function getGlobalSettings(config?: CliConfig): Promise<SharedSettings> {
   const loaded = config ?? (await loadConfig());
-  return inFileOrder(getGlobalSettingsPath(), () => readGlobal(loaded, 'load'));
+  return inFileOrder(getGlobalSettingsPath(), async () => withConfig(await readGlobalFile('load'), loaded));
 }
 
-/** Stores the changed fields, and brings the configuration in step. */
+/** Stores the changed fields, in the configuration too as far as it has them; after a failure, in neither. */
 export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
-  return inFileOrder(getGlobalSettingsPath(), async () => {
+  const path = getGlobalSettingsPath();
+  return changeInOrder(path, async () => {
     let settings!: SharedSettings;
-    await updateConfig(async config => {
-      const changes = normalizePartial(patch);
-      if (takesBackOverrides(patch)) changes.models = { ...changes.models, modelOverrides: {} };
-      settings = mergeSettings(await readGlobal(config, 'change'), changes);
-      await mkdir(getOrvanteelHomeDir(), { recursive: true, mode: 0o700 });
-      await overwriteFile(getGlobalSettingsPath(), toFileText(settings), 0o600);
-      return syncCliConfigFromSettings(config, settings);
-    });
+    let before: Buffer | null | undefined;
+    try {
+      await updateConfig(async config => {
+        const changes = normalizePartial(patch);
+        if (takesBackOverrides(patch)) changes.models = { ...changes.models, modelOverrides: {} };
+        const content = await readGlobalFile('change');
+        settings = mergeSettings(withConfig(content, config), changes);
+        await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+        before = await overwriteFile(path, toFileText(keepUnknownFields(settings, content)), 0o600);
+        // The command-line program changes the configuration too; the other fields here may be older than those there.
+        return syncCliConfigFromSettings(config, mergeSettings(settingsFromCliConfig(config), changes));
+      });
+    } catch (error) {
+      if (before !== undefined) await undoOverwrite(path, before);
+      throw error;
+    }
     return settings;
   });
 }
@@ -54,15 +65,19 @@ function takesBackOverrides(patch: unknown) {
 export async function readProjectSettings(workspaceRoot?: string | null): Promise<PartialSettings | null> {
   if (!workspaceRoot) return null;
   const path = join(workspaceRoot, PROJECT_SETTINGS_RELATIVE_PATH);
-  return inFileOrder(path, () => readProject(path, 'load'));
+  return inFileOrder(path, async () => {
+    const content = await readProjectFile(path, 'load');
+    return content === undefined ? null : normalizePartial(content);
+  });
 }
 
 export function saveProjectSettings(workspaceRoot: string, patch: unknown): Promise<PartialSettings> {
   const path = join(workspaceRoot, PROJECT_SETTINGS_RELATIVE_PATH);
   return inFileOrder(path, async () => {
-    const settings = mergePartial((await readProject(path, 'change')) ?? {}, normalizePartial(patch));
+    const content = await readProjectFile(path, 'change');
+    const settings = mergePartial(normalizePartial(content), normalizePartial(patch));
     await mkdir(dirname(path), { recursive: true });
-    await overwriteFile(path, toFileText({ version: 1, ...settings }));
+    await overwriteFile(path, toFileText(keepUnknownFields({ version: 1, ...settings }, content)));
     return settings;
   });
 }
@@ -135,13 +150,21 @@ function syncCliConfigFromSettings(config: CliConfig, settings: SharedSettings):
       confirmDeletes: fileDeletePermissionMode !== 'always',
     },
     mcp: { ...config.mcp, serverEnabled: settings.mcp.serverEnabled },
-    rulesSkillsCommands: settings.rulesSkillsCommands,
+    rulesSkillsCommands: keepUnknownFields(
+      settings.rulesSkillsCommands,
+      config.rulesSkillsCommands,
+      getDefaultSettings().rulesSkillsCommands,
+    ),
   });
 }
 
-async function readGlobal(config: CliConfig, purpose: 'load' | 'change') {
+function readGlobalFile(purpose: 'load' | 'change') {
   const warning = '[Desktop Settings] Failed to read global settings:';
-  const content = await readUserSettings(getGlobalSettingsPath(), purpose, warning);
+  return readUserSettings(getGlobalSettingsPath(), purpose, warning);
+}
+
+/** The settings that a file with this content stands for. */
+function withConfig(content: unknown, config: CliConfig) {
   const configured = settingsFromCliConfig(config);
   const settings = mergeSettings(configured, normalizePartial(content));
   // Runs go by the configuration, which the command-line program changes too; the copies here may be older.
@@ -150,9 +173,8 @@ async function readGlobal(config: CliConfig, purpose: 'load' | 'change') {
   return settings;
 }
 
-async function readProject(path: string, purpose: 'load' | 'change') {
-  const content = await readJsonFile(path, purpose, '[Desktop Settings] Failed to read project settings:');
-  return content === undefined ? null : normalizePartial(content);
+function readProjectFile(path: string, purpose: 'load' | 'change') {
+  return readJsonFile(path, purpose, '[Desktop Settings] Failed to read project settings:');
 }
 
 function toFileText(value: unknown) {

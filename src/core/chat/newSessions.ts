@@ -4,7 +4,7 @@ import { normalizeMode, type DesktopSession } from '../../protocol/conversation.
 import type { CreateSessionInput, CreateWorktreeSessionInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { getBootstrapWithCache } from '../service/backendCache.ts';
+import { getBootstrapInTime } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
 import { forkCompactedTranscript } from '../storage/forkCompactedTranscript.ts';
@@ -13,6 +13,9 @@ import { sameWorkspacePath } from '../storage/identity.ts';
 import { modelsOf, type ChatHost } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree, whileNoRunIsActive } from './managedWorktrees.ts';
 import { persistSession, requireSession } from './sessionWrites.ts';
+
+/** A conversation can do without the list of models: it then begins with the user's default. */
+const MODELS_PATIENCE_MS = 3000;
 
 type NewSessionHost = Pick<
   ChatHost,
@@ -38,7 +41,7 @@ export async function createSession(
   await host.repositories.ensure(projectRoot);
 
   const client = new BackendClient(config.backendUrl, await host.signIn.getAccessToken(config.backendUrl));
-  const models = modelsOf(await getBootstrapWithCache(client, config.backendUrl));
+  const models = modelsOf(await getBootstrapInTime(client, config.backendUrl, MODELS_PATIENCE_MS));
   const session = await host.sessions.createSession({
     workspaceRoot,
     projectRoot,

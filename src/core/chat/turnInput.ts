@@ -12,7 +12,7 @@ import {
 import { beginsWithReference } from '../../protocol/referenceMarkers.ts';
 import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { getBootstrapWithCache } from '../service/backendCache.ts';
+import { getBootstrapInTime } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import type { CliConfig } from '../storage/config.ts';
@@ -30,7 +30,6 @@ import {
 import { truncateMessagesForEditedUserTurn } from './runHistory.ts';
 import { expandTabMentions } from './tabMentions.ts';
 import { truncateTitle } from './titles.ts';
-import { withTimeout } from '../withTimeout.ts';
 
 const BOOTSTRAP_TIMEOUT_MS = 15_000;
 
@@ -72,12 +71,8 @@ export async function prepareTurn(
   if (retry && session.messages.length === 0) throw new Error('There is no conversation history to retry.');
 
   const model = trimmedText(input.model) || session.model || config.defaultModel;
-  const bootstrap = await withTimeout(
-    getBootstrapWithCache(client, config.backendUrl),
-    BOOTSTRAP_TIMEOUT_MS,
-    // Until here the run can't be stopped, so it must not hang on a service that doesn't answer.
-    () => getBootstrapWithCache(client, config.backendUrl, { cacheOnly: true }),
-  );
+  // Until here the run can't be stopped, so it must not hang on a service that doesn't answer.
+  const bootstrap = await getBootstrapInTime(client, config.backendUrl, BOOTSTRAP_TIMEOUT_MS);
   const gateway = await resolveGatewayAuth(host.gatewayAccounts, model, bootstrap, session);
   keepGoogleContentOut(session, gateway.gatewayAuth);
 

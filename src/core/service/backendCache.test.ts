@@ -5,6 +5,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import {
   clearBackendCache,
   getAuthProfileWithCache,
+  getBootstrapInTime,
   getBootstrapWithCache,
   getPlansWithCache,
 } from './backendCache.ts';
@@ -42,6 +43,13 @@ test('a document is read again after five minutes, and stays when the service gi
   expect(await read('http://other', { cacheOnly: true })).toBeNull();
   vi.advanceTimersByTime(300_001);
   expect(await read(url, { allowExpiredOnFailure: false })).toBeNull();
+});
+
+test('a service that never answers is waited for only so long', async () => {
+  const silent = { getBootstrap: () => new Promise<null>(() => {}) };
+  expect(await getBootstrapInTime(silent, 'http://silent', 10)).toBeNull();
+  await getBootstrapWithCache(answering({ models: [1] }), 'http://other');
+  expect(await getBootstrapInTime(silent, 'http://other', 10)).toEqual({ models: [1] });
 });
 
 test('readers at the same time share one request, and their documents do not overwrite each other', async () => {

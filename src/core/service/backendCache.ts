@@ -6,6 +6,7 @@ import { writeRenewableJson } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
+import { withTimeout } from '../withTimeout.ts';
 import type { BackendClient } from './backendClient.ts';
 import { normalizeBaseUrl } from './baseUrl.ts';
 
@@ -39,6 +40,17 @@ export function getBootstrapWithCache(
   options?: CachedReadOptions,
 ): Promise<BackendBootstrap | null> {
   return getWithCache('bootstrap', backendUrl, () => client.getBootstrap(), options);
+}
+
+/** For steps that the user waits for: what was known last, however old, when the service takes longer. */
+export function getBootstrapInTime(
+  client: Pick<BackendClient, 'getBootstrap'>,
+  backendUrl: string,
+  milliseconds: number,
+): Promise<BackendBootstrap | null> {
+  return withTimeout(getBootstrapWithCache(client, backendUrl), milliseconds, () =>
+    getBootstrapWithCache(client, backendUrl, { cacheOnly: true }),
+  );
 }
 
 export function getAuthProfileWithCache(

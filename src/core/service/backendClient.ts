@@ -61,8 +61,8 @@ const AUTH_FAILURE_BY_REFRESH_FAILURE: Record<string, BackendAuthFailure | undef
   unreachable: 'refresh_unreachable',
 } satisfies Record<AuthRecoveryFailure, BackendAuthFailure>;
 
-/** The account is asked for while the user waits for the start screen. */
-const AUTH_PROFILE_TIMEOUT_MS = 30_000;
+/** For a whole document: screens wait for them, and a service may answer without ever coming to an end. */
+const DOCUMENT_TIMEOUT_MS = 30_000;
 
 /** A turn is silent for as long as the user takes to answer a question, or a command to run. */
 const patientAgent = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
@@ -158,7 +158,9 @@ export class BackendClient {
 
   async checkHealth(): Promise<boolean> {
     try {
-      const response = await fetch(this.#url('/api/health'));
+      const response = await fetch(this.#url('/api/health'), {
+        signal: AbortSignal.timeout(DOCUMENT_TIMEOUT_MS),
+      });
       discardBody(response);
       return response.ok;
     } catch (error) {
@@ -195,7 +197,7 @@ export class BackendClient {
 
   async getAuthProfile(): Promise<AccountDocument | null> {
     try {
-      return objectOrNull(await this.#get('/api/v1/auth/me', AbortSignal.timeout(AUTH_PROFILE_TIMEOUT_MS)));
+      return objectOrNull(await this.#get('/api/v1/auth/me'));
     } catch (error) {
       console.error('Error fetching auth profile:', error);
       return null;
@@ -272,7 +274,8 @@ export class BackendClient {
   }
 
   /** The JSON of the answer; undefined when the service refuses. */
-  async #get(path: string, signal?: AbortSignal): Promise<unknown> {
+  async #get(path: string): Promise<unknown> {
+    const signal = AbortSignal.timeout(DOCUMENT_TIMEOUT_MS);
     const { response } = await this.authorizedFetch(this.#url(path), {}, { signal });
     if (response.ok) return readJson(response);
     discardBody(response);

@@ -33,7 +33,7 @@ export async function buildSettingsPayload(
 ): Promise<SettingsPayload> {
   const config = await loadConfig();
   const { backendUrl } = config;
-  const globalSettings = await getGlobalSettings(config);
+  const globalSettings = await getGlobalSettings();
   const projectSettings = await readProjectSettings(workspaceRoot);
   const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
 

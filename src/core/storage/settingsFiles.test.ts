@@ -42,6 +42,14 @@ test('saved settings come back, and the configuration follows them', async () =>
   });
 });
 
+test('whoever reads the settings while they are saved finds all of the change', async () => {
+  await scratchProject();
+  const general = { textSize: 'large', terminalPermissionMode: 'always' };
+  const saved = saveGlobalSettings({ general });
+  expect((await getGlobalSettings()).general).toMatchObject(general);
+  await saved;
+});
+
 test('the last model that was switched can be switched back', async () => {
   await scratchProject();
   const models = { enabledModelIds: [], modelOverrides: { a: { enabled: false } } };

@@ -25,9 +25,11 @@ function getGlobalSettingsPath(): string {
 }
 
 /** The user's settings. What their file leaves open comes from the configuration. */
-export async function getGlobalSettings(config?: CliConfig): Promise<SharedSettings> {
-  const loaded = config ?? (await loadConfig());
-  return inFileOrder(getGlobalSettingsPath(), async () => withConfig(await readGlobalFile('load'), loaded));
+export function getGlobalSettings(): Promise<SharedSettings> {
+  // Both files in the same step: a save under way would else be found in one of them only.
+  return inFileOrder(getGlobalSettingsPath(), async () =>
+    withConfig(await readGlobalFile('load'), await loadConfig()),
+  );
 }
 
 /** Stores the changed fields, in the configuration too as far as it has them; after a failure, in neither. */

@@ -1,7 +1,9 @@
-import { useState } from 'react';
+import { memo, useState } from 'react';
 import { Brain } from 'lucide-react';
 import { isModelEnabled } from '../../protocol/modelValues.ts';
+import type { ModelOption } from '../../protocol/settingsRequests.ts';
 import { Icon } from '../kit/Icon.tsx';
+import { RevealedName } from '../kit/RevealedName.tsx';
 import { SearchField } from '../kit/SearchField.tsx';
 import { switchModel } from './modelSwitch.ts';
 import { NothingReceived } from './NothingReceived.tsx';
@@ -44,40 +46,13 @@ export function ModelsSettings({ screen }: SettingsTabProps) {
         </div>
       )}
       {matching.map(model => (
-        <SettingsRow
+        <ModelRow
           key={model.value}
-          title={
-            <>
-              {model.label}
-              {model.reasoning && (
-                <span
-                  role="img"
-                  className="settings-reasoning"
-                  aria-label="Reasoning model"
-                  title="Reasoning model"
-                >
-                  <Icon of={Brain} size={14} />
-                </span>
-              )}
-            </>
-          }
-          subtitle={
-            model.availableGatewayIds?.some(id => connected.has(id))
-              ? `${model.value} • Will use your local OpenAI Codex sign-in`
-              : model.value
-          }
-        >
-          <Switch
-            label={`Toggle ${model.label}`}
-            checked={isModelEnabled(model, choice)}
-            onChange={enabled =>
-              screen.edit(draft => ({
-                ...draft,
-                models: switchModel(draft.models, models, model.value, enabled),
-              }))
-            }
-          />
-        </SettingsRow>
+          model={model}
+          isEnabled={isModelEnabled(model, choice)}
+          usesGateway={model.availableGatewayIds?.some(id => connected.has(id)) === true}
+          screen={screen}
+        />
       ))}
       {models.length === 0 && (
         <NothingReceived screen={screen}>No models were provided by backend bootstrap.</NothingReceived>
@@ -88,3 +63,41 @@ export function ModelsSettings({ screen }: SettingsTabProps) {
     </SettingsCard>
   );
 }
+
+interface ModelRowProps extends SettingsTabProps {
+  model: ModelOption;
+  isEnabled: boolean;
+  /** One that the user has signed in to. */
+  usesGateway: boolean;
+}
+
+const ModelRow = memo(function ModelRow({ model, isEnabled, usesGateway, screen }: ModelRowProps) {
+  const { label, value, reasoning } = model;
+  const change = (enabled: boolean) =>
+    screen.edit(draft => ({
+      ...draft,
+      models: switchModel(draft.models, screen.get().models, value, enabled),
+    }));
+  return (
+    <SettingsRow
+      title={
+        <>
+          <RevealedName name={label} />
+          {reasoning && (
+            <span
+              role="img"
+              className="settings-reasoning"
+              aria-label="Reasoning model"
+              title="Reasoning model"
+            >
+              <Icon of={Brain} size={14} />
+            </span>
+          )}
+        </>
+      }
+      subtitle={usesGateway ? `${value} • Will use your local OpenAI Codex sign-in` : value}
+    >
+      <Switch label={`Toggle ${label}`} checked={isEnabled} onChange={change} />
+    </SettingsRow>
+  );
+});

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { RevealedName } from '../kit/RevealedName.tsx';
 import './SettingsCard.css';
 
 interface SettingsCardProps {
@@ -42,7 +43,7 @@ export function SettingsRow({ title, subtitle, highlighted, children }: Settings
   return (
     <div className="settings-row" data-highlighted={highlighted || undefined}>
       <div className="settings-row-text">
-        <strong>{title}</strong>
+        <strong>{typeof title === 'string' ? <RevealedName name={title} /> : title}</strong>
         {subtitle && <div>{subtitle}</div>}
       </div>
       {children && <div className="settings-row-controls">{children}</div>}

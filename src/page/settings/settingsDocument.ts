@@ -76,7 +76,8 @@ export function documentOf(values: SentSettings): object {
     const last = keys.pop()!;
     let group = document;
     for (const key of keys) group = group[key] ??= {};
-    group[last] = JSON.parse(value);
+    // Assigning would not make a field of a server that is called "__proto__".
+    Object.defineProperty(group, last, { value: JSON.parse(value), enumerable: true, configurable: true });
   }
   return document;
 }

@@ -37,9 +37,12 @@ export function normalizeLists(payload: Record<string, any>): SettingsLists {
 
 /** Without "auto", which is always offered. */
 function normalizeSettingsModels(value: unknown): ModelOption[] {
+  const seen = new Set(['']);
   return objectsIn(value).flatMap(model => {
     const id = trimmedText(model.value);
-    if (!id || id.toLowerCase() === 'auto') return [];
+    // Of two with the same value, one switch would turn both.
+    if (id.toLowerCase() === 'auto' || seen.has(id)) return [];
+    seen.add(id);
     return {
       ...model,
       value: id,

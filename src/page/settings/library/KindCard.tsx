@@ -4,6 +4,7 @@ import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/se
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { MenuItem, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { useStore } from '../../state/useStore.ts';
 import { ActionError } from '../ActionError.tsx';
@@ -171,7 +172,9 @@ const ItemRow = memo(function ItemRow({ item, isEnabled, items }: ItemRowProps) 
   return (
     <div className="library-item">
       <button type="button" title={path} onClick={() => void items.edit(item)}>
-        <strong>{name}</strong>
+        <strong>
+          <RevealedName name={name} />
+        </strong>
         <span>
           {kind === 'commands' && `/${commandSlugFromPath(path)} | `}
           {scope} | {shortenPathTail(path)}

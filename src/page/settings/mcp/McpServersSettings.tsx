@@ -5,6 +5,7 @@ import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../../kit/plainErrorText.ts';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
@@ -164,7 +165,9 @@ function ServerRow(props: ServerRowProps) {
       title={name}
       subtitle={
         <>
-          {server.url ? `URL: ${server.url}` : `Command: ${server.command || '-'}`}
+          <div className="mcp-address">
+            <RevealedName name={server.url ? `URL: ${server.url}` : `Command: ${server.command || '-'}`} />
+          </div>
           <div className="mcp-status" data-expected={props.expectsStatus || undefined}>
             {isConnecting ? (
               <>

@@ -45,6 +45,15 @@ test('a document is read again after five minutes, and stays when the service gi
   expect(await read(url, { allowExpiredOnFailure: false })).toBeNull();
 });
 
+test('what cannot be stored is remembered', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  await mkdir(join(folder, 'cache.json'), { recursive: true });
+  const client = answering({ models: [1] });
+  for (const cacheOnly of [false, true, false])
+    expect(await getBootstrapWithCache(client, url, { cacheOnly })).toEqual({ models: [1] });
+  expect(client.getBootstrap).toHaveBeenCalledTimes(1);
+});
+
 test('a service that never answers is waited for only so long', async () => {
   const silent = { getBootstrap: () => new Promise<null>(() => {}) };
   expect(await getBootstrapInTime(silent, 'http://silent', 10)).toBeNull();

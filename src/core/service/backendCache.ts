@@ -30,6 +30,8 @@ interface BackendCacheEntry {
 
 type BackendCacheFile = Record<string, unknown>;
 
+/** Holds in place of the file while that can't be written, as on a full disk: the service would else be asked each time. */
+let unstored: { path: string; cache: BackendCacheFile } | undefined;
 const pendingReads = new Map<string, Promise<unknown>>();
 /** Raised when the entry is cleared: what was asked for before belongs to an account that may be gone. */
 const cacheGenerations = new Map<BackendCacheKey, number>();
@@ -143,14 +145,17 @@ async function readCachedValue<T>(
 function updateCache(change: (cache: BackendCacheFile) => false | void): Promise<void> {
   const path = cachePath();
   return inFileOrder(path, async () => {
-    const cache = await readCache();
+    const cache = { ...(await readCache()) };
     if (change(cache) === false) return;
+    unstored = { path, cache };
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     await writeRenewableJson(path, cache);
+    unstored = undefined;
   });
 }
 
 async function readCache(): Promise<BackendCacheFile> {
+  if (unstored?.path === cachePath()) return unstored.cache;
   const content = await readJsonFile(cachePath(), 'load', '[Desktop] Failed to read backend cache:');
   return isObject(content) ? content : {};
 }

@@ -86,9 +86,12 @@ export async function removeDirectoryIfEmpty(path: string): Promise<void> {
 /** A repository may hold a link to a device, and reading "/dev/zero" or a terminal would never end. */
 export async function readText(path: string, maxMegabytes = Infinity): Promise<string> {
   const found = await stat(path);
-  if (!found.isFile() && !found.isDirectory()) {
-    throw new Error(`Cannot read ${path}: it is not a regular file.`);
+  if (found.isDirectory()) {
+    // The system's own error doesn't say which.
+    const error = new Error(`EISDIR: illegal operation on a directory, read '${path}'`);
+    throw Object.assign(error, { code: 'EISDIR', path });
   }
+  if (!found.isFile()) throw new Error(`Cannot read ${path}: it is not a regular file.`);
   if (found.size > maxMegabytes * 1024 * 1024) {
     throw new Error(`Cannot read ${path}: it is larger than ${maxMegabytes} MB.`);
   }

@@ -8,6 +8,7 @@ const sentenceByCode: Record<string, (path: string) => string> = {
   ENOENT: path => `Could not find ${path}. It may have been moved or deleted.`,
   ENOTDIR: path => `There is no folder at ${path}. It may have been moved or deleted.`,
   EISDIR: path => `A file was expected, but ${path} is a folder.`,
+  ELOOP: path => `The link at ${path} leads in a circle. Remove it and try again.`,
   EEXIST: path => `There is something at ${path} already. Choose another name.`,
   ENOTEMPTY: path => `The folder ${path} isn't empty.`,
   EBUSY: path => `Another program is using ${path}. Close it and try again.`,

@@ -149,11 +149,14 @@ test('only the settings of the project that is shown last are taken', async () =
 });
 
 test('a failed save is told and stays to be saved; one that still waits goes out when the window closes', async () => {
-  const { screen, change, saves, sent, hide } = await openSettings();
+  const { screen, asked, change, saves, sent, hide } = await openSettings();
   change({ textSize: 'large' });
   await vi.advanceTimersByTimeAsync(300);
   saves()[0]!.refuse('The disk is full.');
   await settled();
+  // Somebody signs in.
+  void screen.load({ keepsContent: true });
+  await asked.at(-1)!.answer({ workspaceRoot: '/one', effectiveSettings: stored });
   expect(screen.get().error?.text).toBe('The disk is full.');
   change({ chatTheme: 'light' });
   hide();

@@ -99,6 +99,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   #lastAnsweredSave = 0;
   #waitingSave: ReturnType<typeof setTimeout> | undefined;
   #savesUnderWay = 0;
+  /** The latest save has failed, so the draft holds what is stored nowhere. */
+  #hasUnsaved = false;
   /** Of the settings that are shown, as far as the answer hasn't shown that they are stored. */
   #sent: SentSettings = new Map();
   readonly #gatewayChange = new LatestRequest();
@@ -148,6 +150,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   showWorkspace(workspaceRoot: string) {
     if (workspaceRoot === this.get().workspaceRoot) return;
     this.#workspaceNumber++;
+    this.#hasUnsaved = false;
     clearTimeout(this.#waitingSave);
     this.#waitingSave = undefined;
     this.set({ workspaceRoot });
@@ -173,7 +176,12 @@ export class SettingsScreen extends Store<SettingsScreenState> {
 
   /** Without `keepsContent`, nothing can be changed until the answer is there. */
   readonly load = async ({ keepsContent = false } = {}) => {
-    this.set({ error: null, ...(!keepsContent && { loading: true }) });
+    const clearError = () => {
+      // Why a change is not stored stays to be read.
+      if (!this.#hasUnsaved || this.get().error?.canRetry) this.set({ error: null });
+    };
+    clearError();
+    if (!keepsContent) this.set({ loading: true });
     const takeAnswer = this.#expectPayload();
     const { id, answer } = this.#ask('settings:get', {});
     this.#latestRead = id;
@@ -181,7 +189,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       const payload = await answer;
       if (id !== this.#latestRead) return;
       takeAnswer(payload);
-      this.set({ error: null });
+      clearError();
     } catch (error) {
       if (id !== this.#latestRead) return;
       this.set({ error: { text: invokeErrorMessage(error), canRetry: true } });
@@ -199,7 +207,10 @@ export class SettingsScreen extends Store<SettingsScreenState> {
         return;
       }
       const hasChanged =
-        change !== this.#changeNumber || this.#waitingSave !== undefined || this.#savesUnderWay > 0;
+        change !== this.#changeNumber ||
+        this.#waitingSave !== undefined ||
+        this.#savesUnderWay > 0 ||
+        this.#hasUnsaved;
       // What the user has changed since must not be undone by settings that were read before.
       if (hasChanged && !isStale(this.get())) this.set(normalizeLists(payload));
       else this.#takePayload(payload);
@@ -288,6 +299,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       this.#changeNumber++;
       if (isOvertaken()) return;
       this.#lastAnsweredSave = save;
+      this.#hasUnsaved = false;
       const { draft, stored: before } = this.get();
       const stored = normalizeSettings(answer.effectiveSettings);
       this.set({ stored, draft: takeStored(draft, before, stored, this.#sent) });
@@ -295,7 +307,9 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       if (this.#savesUnderWay === 1)
         this.#sent = settingsForSave(this.get().draft, stored, new Map()) ?? new Map();
     } catch (error) {
-      if (!isOvertaken()) this.set({ error: { text: invokeErrorMessage(error), canRetry: false } });
+      if (isOvertaken()) return;
+      this.#hasUnsaved = true;
+      this.set({ error: { text: invokeErrorMessage(error), canRetry: false } });
     } finally {
       this.#savesUnderWay--;
     }

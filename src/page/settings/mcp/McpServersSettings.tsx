@@ -94,7 +94,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
         {!hasWorkspace && (
           <SettingsNote kind="warning">Open a workspace to check runtime MCP connection status.</SettingsNote>
         )}
-        {fileProblem && <SettingsNote kind="error">{fileProblem}</SettingsNote>}
+        {fileProblem && <SettingsNote kind="error">{plainErrorText(fileProblem)}</SettingsNote>}
         {problem && <ActionError>{problem}</ActionError>}
         {isSaving && <SettingsNote>Saving server and checking status...</SettingsNote>}
         {entries.map(([name, server]) => {

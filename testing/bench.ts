@@ -1,7 +1,7 @@
 /** One way to do the work. Answers its own figure, or nothing, and then its duration in milliseconds counts. */
-export type Measured = () => Promise<number | void> | number | void;
+type Measured = () => Promise<number | void> | number | void;
 
-export interface Comparison {
+interface Comparison {
   name: string;
   ours: Measured;
   /** What it is measured against, side by side in the same run; `yardstickName` says what that is. */

@@ -4,7 +4,7 @@ import type { UpdateState } from '../protocol/updates.ts';
 import type { MenuItem, Platform, TopMenu } from '../platform/platform.ts';
 
 /** Takes what the page is to do. */
-export type SendMenuChoice = (
+type SendMenuChoice = (
   ...choice: [kind: 'pane', action: PaneAction] | [kind: 'action', action: MenuAction]
 ) => void;
 

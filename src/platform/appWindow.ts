@@ -5,7 +5,7 @@ import type { WindowHost } from './windowHost.ts';
 import { areaOf, placeWithin } from './windowPlace.ts';
 
 /** What the page reports of its window; no event of the browser tells it. */
-export interface WindowState {
+interface WindowState {
   content: Size;
   outer: Size;
   visible: boolean;

@@ -10,7 +10,7 @@ import { mendProfile } from './profileMending.ts';
 
 type TargetInfo = { type: string; url: string; targetId: string };
 
-export interface ChromiumOptions {
+interface ChromiumOptions {
   executable: string;
   /** Of its own: Chromium opens a profile once at a time. */
   profileDir: string;

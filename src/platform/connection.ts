@@ -1,7 +1,7 @@
 import type { Readable, Writable } from 'node:stream';
 import type { Off } from '../protocol/off.ts';
 
-export type EventHandler = (params: any) => void;
+type EventHandler = (params: any) => void;
 
 /** The browser, a page or a frame went away while somebody still waited for its answer. */
 export class ConnectionClosedError extends Error {

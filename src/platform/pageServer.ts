@@ -10,7 +10,7 @@ import { PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 import { decodePicture } from './pictures.ts';
 import { plainIcon } from './plainIcon.ts';
 
-export interface PageLook {
+interface PageLook {
   title: string;
   backgroundColor: string;
   /** A file. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-export interface ProgramOptions {
+interface ProgramOptions {
   env?: NodeJS.ProcessEnv;
   input?: string;
   /** A program still running by then has done what was asked, such as a browser that stays open. */

@@ -5,7 +5,7 @@ type Complete = Extract<ChatEvent, { type: 'complete' }>;
 type Lists = Pick<DesktopSession, 'messages' | 'chat'>;
 
 /** As it crosses the bridge: `kept` of the messages and rows are the first ones of the turn that was complete before. */
-export type SentChatEvent = ChatEvent & { kept?: { messages: number; chat: number } };
+type SentChatEvent = ChatEvent & { kept?: { messages: number; chat: number } };
 
 const KEPT_CONVERSATIONS = 4;
 

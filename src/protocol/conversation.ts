@@ -31,7 +31,7 @@ export interface StoredTranscriptRow {
 }
 
 /** A message waiting to be sent; the page's own, stored as it is, but for pictures. */
-export interface StoredQueuedMessage {
+interface StoredQueuedMessage {
   images?: InlineImage[];
   [key: string]: unknown;
 }

@@ -120,16 +120,16 @@ export type OpenReferenceSourceInput = { sessionId: string } & (
 );
 
 /** Where the text of a command or a skill lies; outside the workspace its path is absolute. */
-export type ReferenceSource =
+type ReferenceSource =
   { ok: true; relativePath: string } | { ok: true; externalPath: string } | { ok: false; error: string };
 
-export interface UpdateConfigInput {
+interface UpdateConfigInput {
   defaultModel?: string;
   defaultMode?: ChatMode;
   autoApprove?: boolean;
 }
 
-export interface CreateTerminalInput {
+interface CreateTerminalInput {
   sessionId: string;
   /** "dock" when left out. */
   placement?: TerminalPlacement;
@@ -140,7 +140,7 @@ export interface CreateTerminalInput {
 }
 
 /** Anywhere in a workspace; its folders are told apart by "/". */
-export interface WorkspacePath {
+interface WorkspacePath {
   workspaceRoot: string;
   relativePath: string;
 }

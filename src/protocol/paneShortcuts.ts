@@ -3,7 +3,7 @@ export type PaneAction = 'quickOpen' | 'searchFiles' | 'sidebar' | 'workbench' |
 export type MenuAction = 'settings' | 'newChat' | 'openFolder' | 'about';
 
 /** A KeyboardEvent has these. */
-export interface PaneKey {
+interface PaneKey {
   /** Of the physical key: shortcuts stay where they are on every keyboard layout. */
   code: string;
   metaKey: boolean;

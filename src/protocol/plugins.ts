@@ -69,7 +69,7 @@ export interface PluginConnectField extends PluginInputText {
   stage: 'connect' | 'register';
 }
 
-export interface CommunityPluginListing {
+interface CommunityPluginListing {
   /** "owner/repository". */
   marketplace: string;
   /** Its name there. */

@@ -39,7 +39,7 @@ export interface BrowserElementReference extends MessageReference {
 }
 
 /** What the page said of the element. */
-export interface BrowserElementDetails {
+interface BrowserElementDetails {
   pageUrl?: string;
   tag?: string;
   selector?: string;

@@ -1,4 +1,4 @@
-export interface ResponseFileLink {
+interface ResponseFileLink {
   path: string;
   /** From 1. */
   line?: number;

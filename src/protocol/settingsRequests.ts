@@ -73,7 +73,7 @@ export type SettingsRequest<Type extends SettingsRequestType = SettingsRequestTy
   workspaceRoot?: string;
 } & SettingsRequests[Type]['input'];
 
-export interface ScopedItemInput {
+interface ScopedItemInput {
   kind: LibraryKind;
   scope: LibraryScope;
   name: string;

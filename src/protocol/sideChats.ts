@@ -19,7 +19,7 @@ export interface SideMeter {
 }
 
 /** What changes with every update of a running side chat. */
-export interface SideTurnState {
+interface SideTurnState {
   running: boolean;
   meter?: SideMeter;
   error?: string;

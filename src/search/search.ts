@@ -16,7 +16,7 @@ const UPDATE_LIMIT_MS = 500;
 /** Far below what systems allow for a command line. */
 const MAX_TARGET_CHARS = 256 * 1024;
 
-export interface SearchRequest {
+interface SearchRequest {
   args: GrepToolArgs & { pattern: string };
   /** Relative to the root; none for all of it. */
   paths: string[];

@@ -11,7 +11,7 @@ import type { PluginConnectionState } from '../../src/protocol/settingsRequests.
 import type { Platform } from '../../src/platform/platform.ts';
 
 /** "loading" never ends, "failing" has no catalogue, "single" has one long category. */
-export type PluginAmount = 'usual' | 'many' | 'single' | 'empty' | 'loading' | 'failing';
+type PluginAmount = 'usual' | 'many' | 'single' | 'empty' | 'loading' | 'failing';
 
 const icon = (color: string, letter: string) =>
   `data:image/svg+xml;utf8,${encodeURIComponent(

@@ -81,7 +81,7 @@ export class Remote {
 }
 
 /** One mirrored conversation as its dashboard sees it. */
-export class RemoteSession {
+class RemoteSession {
   readonly registration: RemoteRegistration;
   readonly attachUrl: string;
   unregistered = false;

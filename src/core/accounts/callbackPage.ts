@@ -1,6 +1,6 @@
 import { escapeHtml } from '../../protocol/values.ts';
 
-export interface CallbackPage {
+interface CallbackPage {
   isSuccess: boolean;
   /** Of the browser's tab. */
   title: string;

@@ -9,7 +9,7 @@ export interface BrowserCallback {
   errorDescription?: string;
 }
 
-export interface CallbackReceiverOptions {
+interface CallbackReceiverOptions {
   /** What the sign-in page was given to send back: any program on this computer can reach the receiver. */
   state: string;
   /** Any free one when left out. */

@@ -5,7 +5,7 @@ import type { CodexUsageReader } from './codexUsage.ts';
 import type { DesktopCodexAccounts } from './desktopCodexAccounts.ts';
 
 /** A message box; the window layer takes it as it is. */
-export interface DisconnectQuestion {
+interface DisconnectQuestion {
   type: 'warning';
   message: string;
   detail: string;
@@ -14,7 +14,7 @@ export interface DisconnectQuestion {
   cancelId: number;
 }
 
-export interface CodexRequestsNeeds {
+interface CodexRequestsNeeds {
   accounts: Pick<DesktopCodexAccounts, 'accounts' | 'change'>;
   usage: Pick<CodexUsageReader, 'read'>;
   sessions: Pick<DesktopSessionStore, 'storeForSession' | 'serializeSessionTurnStartWrite' | 'updateSession'>;

@@ -21,7 +21,7 @@ export interface StoredGatewaySession {
   email?: string;
 }
 
-export type TokenClaims = Record<string, unknown>;
+type TokenClaims = Record<string, unknown>;
 
 /** What the answer leaves out stays as it was in the previous session. */
 export function buildStoredGatewaySession(

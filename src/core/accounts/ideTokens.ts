@@ -14,7 +14,7 @@ export interface IdeTokens {
   refreshExpiresIn?: number;
 }
 
-export type IdeTokenRequest =
+type IdeTokenRequest =
   | { grantType: 'authorization_code'; code: string; codeVerifier: string; redirectUri: string }
   | { grantType: 'refresh_token'; refreshToken: string };
 

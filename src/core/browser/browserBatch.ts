@@ -6,13 +6,13 @@ export interface BatchStep {
   [argument: string]: unknown;
 }
 
-export type BatchStepResult = { step: number; tool: string } & (
+type BatchStepResult = { step: number; tool: string } & (
   | { status: 'not_run' }
   | { status: 'completed'; result: object }
   | { status: 'failed'; effectsMayHaveOccurred: true; error: string }
 );
 
-export interface BatchReport {
+interface BatchReport {
   /** Every step was carried out, and the page read afterwards if that was wanted. */
   completed: boolean;
   completedCount: number;

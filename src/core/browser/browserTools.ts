@@ -1,7 +1,7 @@
 import { browserCdpMethods } from './cdpArguments.ts';
 import type { ActionWord } from './inPage/pageAnswer.ts';
 
-export interface BrowserToolSchema {
+interface BrowserToolSchema {
   type: 'object';
   properties: Record<string, ArgumentSchema>;
   required?: string[];
@@ -25,7 +25,7 @@ export interface ArgumentSchema {
 }
 
 /** A tool as the agent reads of it. */
-export interface BrowserTool {
+interface BrowserTool {
   name: string;
   description: string;
   inputSchema: BrowserToolSchema;

@@ -12,7 +12,7 @@ export interface AccessibilityNode {
   backendDOMNodeId?: number;
 }
 
-export interface FormattedSnapshot {
+interface FormattedSnapshot {
   snapshotId: string;
   snapshot: string;
   truncated: boolean;

@@ -11,7 +11,7 @@ import type { PromptBroker, QuestionInput } from './chatHost.ts';
 type Prompt = ApprovalPrompt | QuestionPrompt;
 
 /** Hears of every prompt that opens and closes, so that it can be shown elsewhere, too. */
-export interface PromptObserver {
+interface PromptObserver {
   promptOpened(prompt: Prompt): void;
   promptClosed(prompt: Prompt, answer: { approved: boolean } | QuestionAnswers): void;
 }

@@ -19,7 +19,7 @@ const BACKEND_FIELDS = new Set([
   'meta',
 ]);
 
-export interface ChatContextInput extends Pick<ChatContext, 'mcp' | 'rules' | 'skills' | 'promptCacheKey'> {
+interface ChatContextInput extends Pick<ChatContext, 'mcp' | 'rules' | 'skills' | 'promptCacheKey'> {
   workspaceRoot: string;
   projectRoot: string;
   mode: ChatMode;

@@ -168,7 +168,7 @@ export interface GatewayAccounts {
 }
 
 /** Shows the conversations under remote control on the service's dashboard. */
-export interface RemoteMirror {
+interface RemoteMirror {
   event(event: ChatEvent): void;
   turnStarted(input: StartChatInput): void;
   disable(sessionId: string): Promise<unknown>;

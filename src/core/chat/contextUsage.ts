@@ -1,6 +1,6 @@
 import type { ContextUsage } from '../../protocol/conversation.ts';
 
-export interface ContextUsageInput {
+interface ContextUsageInput {
   /** As the service reports it; gateways name the same figures differently. */
   usage?: Record<string, any>;
   /** What the conversation has stored. */

@@ -24,7 +24,7 @@ const workspacePlans = [
   'sci_plus',
 ];
 
-export interface ResolvedGateway {
+interface ResolvedGateway {
   gatewayAuth?: GatewayAuth;
   /** The conversation's Codex account from now on; to be saved with what is asked for. */
   codexConnection?: string;

@@ -14,12 +14,12 @@ import { isObject, trimmedText } from '../../protocol/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { PromptLibraries, ReferenceResolution, ResolvedCommand, ResolvedSkill } from './chatHost.ts';
 
-export interface CommandReference extends MessageReference {
+interface CommandReference extends MessageReference {
   kind: 'command';
   label: string;
 }
 
-export interface SkillReference extends MessageReference {
+interface SkillReference extends MessageReference {
   kind: 'skill';
   id: string;
   label: string;

@@ -9,7 +9,7 @@ import { requireSession } from './sessionWrites.ts';
 
 type ReferenceFileHost = Pick<ChatHost, 'sessions' | 'libraries' | 'workspace'>;
 
-export interface ReferenceFileAuthorization {
+interface ReferenceFileAuthorization {
   /** The file's real path. */
   path: string;
   readOnly: boolean;

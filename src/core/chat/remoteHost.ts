@@ -7,7 +7,7 @@ import type { ApprovalBroker } from './approvalBroker.ts';
 import type { ChatHost } from './chatHost.ts';
 import { emitChat, requireSession } from './sessionWrites.ts';
 
-export interface RemoteHostSources {
+interface RemoteHostSources {
   chat: Pick<ChatHost, 'state' | 'sessions' | 'signIn' | 'remote' | 'push' | 'isWindowOpen'>;
   engine: {
     startDetachedChatRun(input: StartChatInput, retry: boolean, options: { isRemote: true }): unknown;

@@ -16,7 +16,7 @@ import type { ChatHost, SideRunHooks } from './chatHost.ts';
 import { stampAssistantMessageTime } from './messageTimes.ts';
 import { stampPersistedSession } from './sessionWrites.ts';
 
-export interface TurnStart {
+interface TurnStart {
   /** The conversation with the user message at the end of its messages. */
   session: DesktopSession;
   /** What was before the message has changed too. */

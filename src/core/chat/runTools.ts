@@ -37,7 +37,7 @@ const TOOL_TIMEOUT_EXCLUDED_TOOLS = [
 const SIDE_CHAT_COMMAND_NOTE =
   'Side chats cannot notify you when a command ends. Use await_shell_task to wait for it.';
 
-export interface RunToolsOptions {
+interface RunToolsOptions {
   runId: string;
   workspaceRoot: string;
   config: CliConfig;

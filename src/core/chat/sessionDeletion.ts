@@ -2,7 +2,7 @@ import type { ChatEngine } from './chatEngine.ts';
 import type { ChatHost, ChatRunState, SideChatsOwner } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
 
-export interface DeletionSources {
+interface DeletionSources {
   host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace'>;
   engine: Pick<ChatEngine, 'cancelDesktopRun'>;
   sideChats: SideChatsOwner;

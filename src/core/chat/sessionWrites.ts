@@ -4,7 +4,7 @@ import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
 import type { HistoryReplaceReason } from '../storage/historyLog.ts';
 import type { ChatHost } from './chatHost.ts';
 
-export interface PersistOptions extends RunWriteOptions {
+interface PersistOptions extends RunWriteOptions {
   /** The page's fields stay as they are stored. */
   preserveRendererState?: boolean;
 }

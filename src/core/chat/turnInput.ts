@@ -54,7 +54,7 @@ export interface PreparedTurn {
   replaceFromMessageIndex?: number;
 }
 
-export interface TurnSources {
+interface TurnSources {
   host: Pick<ChatHost, 'gatewayAccounts' | 'libraries' | 'workspace'>;
   config: CliConfig;
   client: BackendClient;

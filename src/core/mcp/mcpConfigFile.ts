@@ -11,7 +11,7 @@ import { changeInOrder } from '../storage/processOrder.ts';
 import type { CliConfig } from '../storage/config.ts';
 
 /** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */
-export interface McpConfigFile {
+interface McpConfigFile {
   mcpServers: Record<string, McpServerConfig>;
   [key: string]: unknown;
 }

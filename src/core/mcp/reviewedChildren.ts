@@ -8,7 +8,7 @@ import { requireOutsideWorkspace, reviewedServerHost, type LaunchRecord } from '
 
 export const NEEDS_TOKEN = 'Connect this plugin with its token. Browser sign-in is not used.';
 
-export interface BoundChild extends LaunchRecord {
+interface BoundChild extends LaunchRecord {
   id: string;
   /** The variable that gets the secret. */
   envName: string;

@@ -10,7 +10,7 @@ import { validChildEnvPolicy } from './childEnvPolicy.ts';
 const PUBLIC_REGISTRY = 'https://registry.npmjs.org/';
 const INSTALL_SCRIPTS = ['install', 'preinstall', 'postinstall', 'prepare'];
 
-export interface ReviewedServerHost {
+interface ReviewedServerHost {
   /** The servers that come with the application lie there. */
   resourcesDir: string;
   /** How the application's own executable runs a script instead of the application. */

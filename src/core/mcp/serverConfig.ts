@@ -11,7 +11,7 @@ export interface UrlServerConfig {
   headers?: Record<string, string>;
 }
 
-export interface CommandServerConfig {
+interface CommandServerConfig {
   command: string;
   args: string[];
   env?: Record<string, string>;

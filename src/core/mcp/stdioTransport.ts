@@ -16,7 +16,7 @@ export const LONGEST_MESSAGE = 256 * 1024 * 1024;
 /** A program that never stops writing must not keep the application from everything else. */
 const LONGEST_READING_MS = 5;
 
-export interface StdioServer {
+interface StdioServer {
   command: string;
   args: string[];
   env: Record<string, string>;

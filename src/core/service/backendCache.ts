@@ -12,7 +12,7 @@ import { normalizeBaseUrl } from './baseUrl.ts';
 
 const CACHE_TTL_MS = 300_000;
 
-export type BackendCacheKey = 'bootstrap' | 'authProfile' | 'plans';
+type BackendCacheKey = 'bootstrap' | 'authProfile' | 'plans';
 
 export interface CachedReadOptions {
   /** Answer from the file, however old, and never ask the service. */

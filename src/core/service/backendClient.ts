@@ -14,13 +14,13 @@ import {
   type ToolResultOptions,
 } from './toolResults.ts';
 
-export type AuthRecoveryFailure = 'fixed_token' | 'signed_out' | 'rejected' | 'unreachable';
+type AuthRecoveryFailure = 'fixed_token' | 'signed_out' | 'rejected' | 'unreachable';
 
 /** A renewed access token, or why there is none. */
 export type AuthRecoveryResult = { token: string } | { failure: AuthRecoveryFailure };
 
 /** Renews a sign-in whose access token the service has rejected. */
-export type AuthRecovery = (rejectedToken: string | undefined) => Promise<AuthRecoveryResult>;
+type AuthRecovery = (rejectedToken: string | undefined) => Promise<AuthRecoveryResult>;
 
 export interface BackendClientOptions {
   recoverAuth?: AuthRecovery;
@@ -29,7 +29,7 @@ export interface BackendClientOptions {
   toolResultRequestTimeoutMs?: number;
 }
 
-export interface AuthorizedFetchOptions {
+interface AuthorizedFetchOptions {
   /** For the head of the answer. */
   timeoutMs?: number;
   signal?: AbortSignal;
@@ -37,19 +37,19 @@ export interface AuthorizedFetchOptions {
   recover?: AuthRecovery;
 }
 
-export interface AuthorizedAnswer {
+interface AuthorizedAnswer {
   response: Response;
   authFailure?: BackendAuthFailure;
 }
 
 /** Kept as received, so any field may be missing or wrong. */
-export interface AccountDocument {
+interface AccountDocument {
   user?: BackendUser;
   subscription?: { status?: string; planName?: string; [key: string]: unknown };
   [key: string]: unknown;
 }
 
-export interface PlanList {
+interface PlanList {
   plans: any[];
   [key: string]: unknown;
 }

@@ -11,7 +11,7 @@ import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
 import { getBackendState } from './backendState.ts';
 
-export interface BootstrapSources {
+interface BootstrapSources {
   accounts: {
     getAccessToken(backendUrl: string): Promise<string | undefined>;
     /** Answers without asking the service. */

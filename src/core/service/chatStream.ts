@@ -20,7 +20,7 @@ import { untilAborted } from './requests.ts';
 import { ServerSentEvents, type ServerSentEvent } from './serverSentEvents.ts';
 import type { ToolResultDispatch, ToolResultOptions } from './toolResults.ts';
 
-export interface BackendErrorDetails {
+interface BackendErrorDetails {
   retryable: boolean;
   statusCode?: number;
   authFailure?: BackendAuthFailure;
@@ -86,7 +86,7 @@ class ChatStreamError extends Error {
 }
 
 /** What a stream needs of its client. */
-export interface ChatStreamConnection {
+interface ChatStreamConnection {
   /** Fails when the answer isn't a success. */
   open: (signal: AbortSignal) => Promise<Response>;
   sendToolResult: (

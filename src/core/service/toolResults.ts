@@ -21,7 +21,7 @@ export interface ToolResultOptions {
 
 export type ToolResultDispatch = { ok: true } | ToolResultDispatchFailure;
 
-export interface ToolResultDispatchFailure {
+interface ToolResultDispatchFailure {
   ok: false;
   reason: string;
   statusCode?: number;

@@ -12,7 +12,7 @@ import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
 
 const ACTIONS: readonly PluginConnectionAction[] = ['check', 'signIn', 'signOut', 'cancel', 'connect'];
 
-export interface PluginConnectionRequest {
+interface PluginConnectionRequest {
   id: string;
   server: string;
   action: PluginConnectionAction;

@@ -19,8 +19,7 @@ const CREDENTIAL_NAME = /^(account|gateway|mcp-[a-f0-9]{64})$/;
 /** What the keyring calls them. */
 const KEY_SERVICE = 'Orvanteel Desktop Credentials';
 
-export type CredentialErrorCode =
-  'io' | 'unavailable' | 'unsupported' | 'unreadable' | 'key-missing' | 'busy';
+type CredentialErrorCode = 'io' | 'unavailable' | 'unsupported' | 'unreadable' | 'key-missing' | 'busy';
 
 /** Its message is shown to the user as it is. */
 export class CredentialStoreError extends Error {
@@ -44,7 +43,7 @@ class OsStoreUnavailableError extends CredentialStoreError {
   }
 }
 
-export interface CredentialStoreOptions {
+interface CredentialStoreOptions {
   directory?: string;
   /** Used instead of the operating system's keyring. */
   keyStore?: SecretEntry;

@@ -34,7 +34,7 @@ import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 const SUMMARY_INDEX_FILE_NAME = 'desktop-summaries.json';
 const LONGEST_GATHERING_MS = 50;
 
-export interface NewSession {
+interface NewSession {
   workspaceRoot: string;
   projectRoot?: string;
   workspaceName?: string;

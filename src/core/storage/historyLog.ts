@@ -25,8 +25,8 @@ const TURN_STATUSES = ['started', 'completed', 'cancelled', 'error', 'interrupte
 export type HistoryReplaceReason = (typeof REPLACE_REASONS)[number];
 export type HistoryTurnStatus = (typeof TURN_STATUSES)[number];
 /** What the user typed for a message, when that was recorded. */
-export type DisplayText = string | undefined;
-export type HistoryMeta = Record<string, unknown>;
+type DisplayText = string | undefined;
+type HistoryMeta = Record<string, unknown>;
 
 /** An event's own fields, in the order in which they are written. Messages are in their stored form. */
 export type HistoryEventBody =
@@ -66,7 +66,7 @@ export interface ReplayedHistory {
 }
 
 /** The same with the text that it was read from. */
-export interface ParsedSessionHistory {
+interface ParsedSessionHistory {
   history: ReplayedHistory;
   /** The accepted lines, each with its line feed. */
   readonly validContent: string;

@@ -11,7 +11,7 @@ const MAX_SEGMENT_LENGTH = 120;
 const PROJECT_HASH_LENGTH = 12;
 
 /** How a project folder is known to every store that keeps files for it. */
-export interface WorkspaceIdentity {
+interface WorkspaceIdentity {
   /** The folder's real path, in Unicode NFC. */
   workspaceRoot: string;
   projectId: string;

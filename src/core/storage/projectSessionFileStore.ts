@@ -40,17 +40,17 @@ export interface StoredSessionRecord {
   [key: string]: unknown;
 }
 
-export interface SessionHistory {
+interface SessionHistory {
   messages: CanonicalMessage[];
   /** The log ends inside a turn that this process does not hold open. */
   interrupted: boolean;
 }
 
 /** A stored record with inline pictures, its messages and how its log ended. */
-export type OpenedSession = StoredSessionRecord & { history: CanonicalMessage[]; interrupted: boolean };
+type OpenedSession = StoredSessionRecord & { history: CanonicalMessage[]; interrupted: boolean };
 
 /** A record with changes that are on their way to the disk. */
-export interface ChangedSession {
+interface ChangedSession {
   record: StoredSessionRecord;
   /** Settles when the changes are stored; at once when they may wait. */
   written: Promise<void>;
@@ -62,7 +62,7 @@ export interface ChangeOptions {
 }
 
 /** What is known of a conversation without its state file. */
-export interface RecalledSession {
+interface RecalledSession {
   /** It was there the last time, so a missing file is a lost one. */
   wasListed: boolean;
   fields: Partial<StoredSessionRecord>;

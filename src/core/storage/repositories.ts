@@ -6,7 +6,7 @@ import { keepDamagedFile, readTextIfPresent, writeFileAtomically } from './atomi
 import { formatUuid, getOrvanteelHomeDir, hashText } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
 
-export interface RepositoryList {
+interface RepositoryList {
   /** The one opened last comes first. */
   repositories: RepositoryRecord[];
   /** The conversation that was active last. */
@@ -20,7 +20,7 @@ export interface KnownProject {
   lastUsedAt: string;
 }
 
-export interface RepositorySources {
+interface RepositorySources {
   /** From these a damaged or lost list is made anew. */
   findProjects?(): Promise<KnownProject[]>;
   /** Tells the user. */

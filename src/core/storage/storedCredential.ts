@@ -1,6 +1,6 @@
 import { CredentialStoreError, getCredentialStore, type CredentialStore } from './credentials.ts';
 
-export interface StoredCredentialOptions {
+interface StoredCredentialOptions {
   /** How notices call it, at the start of a sentence. */
   label: string;
   /** What the user does to get a new one. */

@@ -19,13 +19,13 @@ interface OutputOwner {
   toolId?: string;
 }
 
-export interface McpToolOutput extends OutputOwner {
+interface McpToolOutput extends OutputOwner {
   result: unknown;
   server: string;
   toolName: string;
 }
 
-export interface TerminalToolOutput extends OutputOwner {
+interface TerminalToolOutput extends OutputOwner {
   command: string;
   /** An output in a file may be larger than the memory. */
   stdout: string | FilePart;

@@ -40,7 +40,7 @@ export interface ListedShellTask {
   outputFilePath: string;
 }
 
-export interface TerminalCommandOptions {
+interface TerminalCommandOptions {
   sessionId?: string;
   /** Left out when nobody could be told of the command's end. */
   notifications?: ShellNotificationSession;
@@ -75,7 +75,7 @@ interface FinishedCommand {
   discard(): Promise<void>;
 }
 
-export interface ShellTaskResult {
+interface ShellTaskResult {
   status: 'running' | 'completed';
   output_file_path: string;
   /** In bytes. */

@@ -6,7 +6,7 @@ import { createIgnoreMatcher } from './ignore.ts';
 import { unreadableNote } from './unreadableNote.ts';
 import { isOutsideWorkspace, resolveToolPath, toPosix } from './toolPaths.ts';
 
-export interface ListDirResult {
+interface ListDirResult {
   files: string[];
   error?: string;
   /** Names the folders that had to be left out. */

@@ -13,7 +13,7 @@ const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
-export interface ReadFileResult {
+interface ReadFileResult {
   content: string;
   images?: InlineImage[];
 }

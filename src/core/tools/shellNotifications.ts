@@ -41,7 +41,7 @@ export interface ShellNotificationSession {
   flush(): void;
 }
 
-export type ShellNotify = { on: 'exit' } | { on: 'output'; pattern: string };
+type ShellNotify = { on: 'exit' } | { on: 'output'; pattern: string };
 
 export interface WatchedShellTask {
   taskId: string;
@@ -56,7 +56,7 @@ export interface ShellTaskWatch {
   cancel(): void;
 }
 
-export interface ShellTaskReading {
+interface ShellTaskReading {
   status: 'running' | 'completed';
   /** What the agent looked for, and the text that matched. */
   pattern?: string;

@@ -10,7 +10,7 @@ const MAX_FOOTER_BYTES = 256;
 const SCAN_BYTES = 65_536;
 
 /** Positions in the output file between which the command's output lies. */
-export interface OutputRange {
+interface OutputRange {
   start: number;
   end: number;
 }

@@ -20,7 +20,7 @@ const KILLED_EXIT_CODE = 130;
 const FAILED_EXIT_CODE = 1;
 
 /** A command as its metadata file describes it. */
-export interface BackgroundShellTask {
+interface BackgroundShellTask {
   task_id: string;
   command: string;
   cwd: string;
@@ -45,7 +45,7 @@ export interface NewShellTask {
 }
 
 /** What can be asked of any command, also of one from an earlier run of the application. */
-export interface ReadableShellTask {
+interface ReadableShellTask {
   readonly record: Readonly<BackgroundShellTask>;
   readonly status: 'running' | 'completed';
   /** Empty when the file can't be read. A command that has ended gets no more output. */

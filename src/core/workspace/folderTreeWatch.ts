@@ -8,7 +8,7 @@ const FOLDERS_AT_ONCE = 4;
 /** Takes a third of the time that the function of `node:fs/promises` takes; a project has thousands of folders. */
 const readFolder = promisify(readdir);
 
-export interface FolderTreeOptions {
+interface FolderTreeOptions {
   /** Names in the top folder whose content isn't watched. */
   ignored: readonly string[];
   /** Gets absolute paths, each once. */

@@ -5,7 +5,7 @@ import type { IPty } from '@lydell/node-pty';
 const WRITE_RETRY_MS = 10;
 const END_CHECK_MS = 50;
 
-export interface PseudoTerminalOptions {
+interface PseudoTerminalOptions {
   program: string;
   args: string[];
   cwd: string;

@@ -30,7 +30,7 @@ export interface CreateTerminalOptions {
 }
 
 /** May answer a promise for when it is done with the event; a program that prints faster is held up. */
-export type TerminalListener = (event: TerminalEvent) => void | Promise<void>;
+type TerminalListener = (event: TerminalEvent) => void | Promise<void>;
 
 interface Terminal {
   record: TerminalRecord;

@@ -17,7 +17,7 @@ const DEFAULT_HITS = 30;
 const EXCLUDED_FOLDERS = [...GENERATED_FOLDERS, '.git', '.orvanteel'];
 
 /** As the page sends it. */
-export interface FileSearchInput {
+interface FileSearchInput {
   workspaceRoot: string;
   query?: unknown;
   /** Relative paths, the most recent first. */

@@ -4,7 +4,7 @@ import { cutText } from '../../protocol/values.ts';
 const MOST_ENTRIES = 50;
 const LONGEST_MESSAGE = 1000;
 
-export interface ConsoleEntry {
+interface ConsoleEntry {
   level: string;
   message: string;
   /** In milliseconds. */
@@ -12,7 +12,7 @@ export interface ConsoleEntry {
 }
 
 /** What a later snapshot of the same document is compared with. */
-export interface SnapshotBaseline {
+interface SnapshotBaseline {
   sessionId: string;
   /** Only one that was taken with the same options tells what has changed. */
   options: string;

@@ -22,7 +22,7 @@ const rowEvents: ReadonlySet<ChatEvent['type']> = new Set([
   'assistant_message',
 ]);
 
-export interface SideTurnInput {
+interface SideTurnInput {
   /** The side chat's file. */
   file: string;
   /** What the run works on: the messages before the question. */

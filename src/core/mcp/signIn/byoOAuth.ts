@@ -34,7 +34,7 @@ export interface RegistrationPolicy {
   inputs: RegistrationInput[];
 }
 
-export interface RegistrationInput {
+interface RegistrationInput {
   id: string;
   type: 'string';
   sensitive: boolean;

@@ -14,7 +14,7 @@ export interface LoopbackRedirect {
   pathname: '/mcp/callback' | '/' | '/oauth/callback';
 }
 
-export interface LoopbackCallback {
+interface LoopbackCallback {
   /** To register, and to send as `redirect_uri`. */
   redirectUrl: URL;
   /** To send as `state`. */

@@ -8,7 +8,7 @@ export const desktopMcpSessionTokens = new Map<string, string>();
 export const desktopMcpAuthChallenges = new Set<string>();
 
 /** What a manager does when the sign-in of one of its servers is forgotten. */
-export interface SignInHolder {
+interface SignInHolder {
   dropSignIn(sourcePath: string, serverName: string): Promise<void>;
 }
 

@@ -46,7 +46,7 @@ export interface CatalogEntry {
 }
 
 /** For a server that takes a token of the user's. */
-export interface BearerPolicy {
+interface BearerPolicy {
   header: 'Authorization';
   value: string;
   input: { id: string; type: 'string'; sensitive: true; required: true; title: string; help: string };

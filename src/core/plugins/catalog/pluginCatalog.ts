@@ -13,7 +13,7 @@ const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_ADVERTISEMENT_BYTES = 256 * 1024;
 const MAX_ARCHIVE_BYTES = 16 * 1024 * 1024;
 
-export interface PluginCatalogOptions {
+interface PluginCatalogOptions {
   /** The folder that keeps the copies, each named by its commit. */
   cache(): Promise<string> | string;
   /** Whether a copy has anything to show. */

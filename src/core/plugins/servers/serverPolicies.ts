@@ -27,11 +27,11 @@ import { communityIdPrefix } from '../listingTexts.ts';
 // follows what is installed now. No entry is read that holds an invalid policy.
 
 /** A server as its manager knows it. */
-export type ServerEntry = Pick<ConfiguredServer, 'name' | 'source' | 'sourcePath' | 'config'>;
+type ServerEntry = Pick<ConfiguredServer, 'name' | 'source' | 'sourcePath' | 'config'>;
 /** "mismatch": the server's address is not the reviewed one, so nothing may be sent there. */
 type Target<Reviewed> = Reviewed | 'mismatch' | undefined;
 
-export interface RegistrationServer {
+interface RegistrationServer {
   policy: RegistrationPolicy;
   sourcePath: string;
 }

@@ -9,13 +9,13 @@ import {
 } from '../../../protocol/prompts.ts';
 import { summarizeRemoteToolResult } from './remoteToolSummary.ts';
 
-export interface DashboardEvent {
+interface DashboardEvent {
   kind: string;
   data: Record<string, unknown>;
 }
 
 /** Something that the dashboard's user can decide on. */
-export interface RemotePrompt {
+interface RemotePrompt {
   promptId: string;
   kind: 'confirm' | 'question';
   /** "in_app": only shown; "once": the answer holds for this one request. */

@@ -39,7 +39,7 @@ export interface RemotePresence {
   status: 'idle' | 'processing' | 'waiting_approval';
 }
 
-export interface RemoteCallbacks {
+interface RemoteCallbacks {
   /** Undefined when there is nothing to tell any more. */
   getPresence(): RemotePresence | undefined;
   onMessage(message: DashboardMessage): void;

@@ -1,5 +1,5 @@
 /** What the dashboard learns of a finished tool call. */
-export interface RemoteToolSummary {
+interface RemoteToolSummary {
   action?: string;
   error?: string;
   [field: string]: string | number | boolean | undefined;

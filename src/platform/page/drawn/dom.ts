@@ -64,7 +64,7 @@ const paths = {
   up: ['M12 19V5', 'm6 11 6-6 6 6'],
   home: ['m4 11 8-7 8 7v8a1 1 0 0 1-1 1H5a1 1 0 0 1-1-1z', 'M10 20v-6h4v6'],
 };
-export type IconName = keyof typeof paths;
+type IconName = keyof typeof paths;
 
 export function icon(name: IconName): SVGElement {
   const namespace = 'http://www.w3.org/2000/svg';

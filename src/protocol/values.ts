@@ -14,6 +14,11 @@ export function objectsIn(list: unknown): Record<string, any>[] {
 }
 
 /** Empty for anything but text. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : '';
+}
+
+/** Empty for anything but text. */
 export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }

@@ -1,4 +1,4 @@
-import { isObject } from '../../protocol/values.ts';
+import { isObject, textOf } from '../../protocol/values.ts';
 
 /** Why the service refused a request, as far as signing in matters. */
 export type BackendAuthFailure =
@@ -183,5 +183,3 @@ const isConnectionFailure = (lowerCased: string) =>
 
 const hasConnectionCode = (cause: unknown) =>
   isObject(cause) && CONNECTION_CAUSE_CODES.includes(textOf(cause.code).toLowerCase());
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

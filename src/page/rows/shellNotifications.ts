@@ -1,6 +1,6 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isShellNotificationCall } from '../../protocol/shellNotifications.ts';
-import { isObject, parseJsonObject } from '../../protocol/values.ts';
+import { isObject, parseJsonObject, textOf } from '../../protocol/values.ts';
 
 /** Puts what became of the background commands into the results of the calls that started them. */
 export function foldShellNotifications(messages: CanonicalMessage[]): CanonicalMessage[] {
@@ -49,5 +49,3 @@ function shellNotificationLabel(reason: string, exitCode: number | undefined) {
   if (reason === 'monitor_error') return 'Background notification monitor failed';
   return `Background process exited (${exitCode ?? 'unknown'})`;
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -1,6 +1,7 @@
 import { normalizeMode, type SentMessage } from '../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
+import { mentionLabel } from '../kit/mentionLabel.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { EditDraft, ModelMode, RestorablePayload } from './conversationRecord.ts';
@@ -65,8 +66,7 @@ export class ComposerDraft {
   /** Answers the name that the mention is shown by. */
   readonly onAddMention = (path: string, sessionId: string | null): string => {
     const fullPath = path.replaceAll('\\', '/');
-    const isFolder = fullPath.endsWith('/');
-    const fileName = (fullPath.split('/').findLast(Boolean) ?? '') + (isFolder ? '/' : '');
+    const fileName = mentionLabel(fullPath);
     this.#app.changeConversation(sessionId, ({ tabs }) =>
       tabs.some(tab => tab.fullPath === fullPath) ? {} : { tabs: [...tabs, { fileName, fullPath }] },
     );

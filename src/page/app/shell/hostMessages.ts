@@ -1,8 +1,6 @@
 import { useEffect } from 'react';
-import { isObject } from '../../../protocol/values.ts';
+import { isObject, textOf } from '../../../protocol/values.ts';
 import type { AppStore } from '../../state/appStore.ts';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
 /** Carries out what composer, transcript and settings have posted to their host. False for what isn't meant for the
  *  shell, such as the messages of the settings screens among themselves. */

@@ -1,4 +1,4 @@
-import { isObject, objectsIn } from '../../../protocol/values.ts';
+import { isObject, objectsIn, textOf } from '../../../protocol/values.ts';
 
 const PREVIEW_LENGTH = 6000;
 
@@ -42,10 +42,6 @@ export function mcpResultFiles(result: unknown): string[] {
 
 function savedPath(entry: Record<string, unknown>) {
   return textOf(entry.path) || textOf(entry.filePath);
-}
-
-function textOf(value: unknown) {
-  return typeof value === 'string' ? value : '';
 }
 
 function asJson(value: unknown) {

@@ -4,12 +4,12 @@ import type { InlineImage, MessageReference, TabMention } from '../../../protoco
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { mentionLabel } from '../../kit/mentionLabel.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
 import { Attachments, AttachButton } from './Attachments.tsx';
-import { mentionLabel } from './mentionCandidates.ts';
 import { MentionMenu } from './MentionMenu.tsx';
 import { returnToComposer } from './returnToComposer.ts';
 import { SendButton } from './SendButton.tsx';

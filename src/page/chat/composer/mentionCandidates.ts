@@ -34,8 +34,3 @@ export function findMentionCandidates(paths: readonly string[], query: string): 
   }
   return [...folders, ...files].slice(0, MAX_ROWS);
 }
-
-/** A path's last part; a folder's keeps its "/". */
-export function mentionLabel(path: string): string {
-  return /[^/]*\/?$/.exec(path)![0];
-}

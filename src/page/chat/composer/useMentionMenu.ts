@@ -4,7 +4,8 @@ import type { EditorMenuItem } from '../editor/EditorMenu.tsx';
 import { findMentionTrigger } from '../editor/mentionTrigger.ts';
 import { useMenuKeys } from '../editor/useMenuKeys.ts';
 import { useThrottledHostMessage } from '../editor/useThrottledHostMessage.ts';
-import { findMentionCandidates, listMentionPaths, mentionLabel } from './mentionCandidates.ts';
+import { mentionLabel } from '../../kit/mentionLabel.ts';
+import { findMentionCandidates, listMentionPaths } from './mentionCandidates.ts';
 
 interface MentionMenuOptions {
   editor: ChipEditor;

@@ -1,5 +1,5 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
-import { cutText, isObject } from '../../../protocol/values.ts';
+import { cutText, isObject, parseJsonObject } from '../../../protocol/values.ts';
 import { fileIconUrl } from '../../kit/fileIcon.ts';
 import './chips.css';
 
@@ -113,9 +113,9 @@ export function readReferenceChip(chip: HTMLElement): ChipReference {
     case 'skill':
       return { kind: 'skill', id: data.skillId, ...common };
     case 'element':
-      return { kind: 'element', id: data.elementId, ...common, element: parseObject(data.element) };
+      return { kind: 'element', id: data.elementId, ...common, element: parseJsonObject(data.element) ?? {} };
     case 'quote':
-      return { kind: 'quote', id: data.quoteId, ...common, quote: parseObject(data.quote) };
+      return { kind: 'quote', id: data.quoteId, ...common, quote: parseJsonObject(data.quote) ?? {} };
     default:
       return { kind: referenceKind === 'action' ? 'action' : 'command', ...common };
   }
@@ -150,13 +150,4 @@ function createRemoveButton(name: string) {
   button.ariaLabel = `Remove ${name}`;
   button.textContent = '×';
   return button;
-}
-
-function parseObject(text = ''): Record<string, any> {
-  try {
-    const value: unknown = JSON.parse(text);
-    return isObject(value) ? value : {};
-  } catch {
-    return {};
-  }
 }

@@ -11,10 +11,10 @@ import type {
   SideTurnView,
 } from '../../../protocol/sideChats.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { mentionLabel } from '../../kit/mentionLabel.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
-import { mentionLabel } from '../composer/mentionCandidates.ts';
 import type {
   AskRow,
   ComposerRestoreRequest,

@@ -1,6 +1,6 @@
 import { isSummaryNotice } from '../../rows/summaryRecovery.ts';
 import type { TranscriptRow } from '../../rows/types.ts';
-import { estimatedHeight, FORK_BANNER_HEIGHT, textOf } from './rowHeights.ts';
+import { estimatedHeight, FORK_BANNER_HEIGHT, rowText } from './rowHeights.ts';
 
 /** Something in the list: a row, or the banner "Forked from conversation". */
 export interface Entry {
@@ -127,7 +127,7 @@ export function isVisibleRow(row: TranscriptRow): boolean {
 export function measurementKey(row: TranscriptRow, index: number): string {
   if (row.id) return `id:${row.id}`;
   if (row.key) return `key:${row.key}`;
-  const start = (field: 'text' | 'code') => textOf(row, field).slice(0, 64);
+  const start = (field: 'text' | 'code') => rowText(row, field).slice(0, 64);
   return `${row.type || 'msg'}:${start('text')}:${start('code')}:${index}`;
 }
 

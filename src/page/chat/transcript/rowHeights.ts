@@ -1,3 +1,4 @@
+import { textOf } from '../../../protocol/values.ts';
 import type { TranscriptRow } from '../../rows/types.ts';
 
 /** Below each row. */
@@ -55,14 +56,13 @@ function firstIndex(offsets: Float64Array, matches: (offset: number) => boolean)
 }
 
 /** The field's text, if it has one. */
-export function textOf(row: TranscriptRow, field: 'text' | 'code'): string {
-  const value = (row as Record<string, unknown>)[field];
-  return typeof value === 'string' ? value : '';
+export function rowText(row: TranscriptRow, field: 'text' | 'code'): string {
+  return textOf((row as Record<string, unknown>)[field]);
 }
 
 /** The height of a row that was never drawn, with the gap below it. */
 export function estimatedHeight(row: TranscriptRow): number {
-  const text = `${textOf(row, 'text')}\n${textOf(row, 'code')}`.trim();
+  const text = `${rowText(row, 'text')}\n${rowText(row, 'code')}`.trim();
   const wrapped = Math.ceil(text.length / 90) * 22;
   const code = text ? Math.min(text.split('\n').length, 40) * 18 : 0;
   switch (row.type) {

@@ -6,6 +6,7 @@ import { appForTest, homeForTest } from '../appForTest.ts';
 import { OAuthProvider } from '../oauthProvider.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { startExamplePlugins } from '../service/examplePlugins.ts';
+import { pluginEntry } from '../pluginEntry.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 test('skills of installed plugins reach the slash menu and the agent, which can read them', async () => {
@@ -62,12 +63,7 @@ test.runIf(process.platform === 'linux')(
     const provider = await OAuthProvider.start();
     provider.content = [{ type: 'text', text: 'Three ships are due.' }];
     const home = await homeForTest();
-    const entry = {
-      ...{ id: 'acme', name: 'Harbour log', publisher: 'Acme Inc.', version: '1.0.0', description: 'Ships' },
-      ...{ channel: 'stable', revision: 'a'.repeat(40), tree: 'b'.repeat(40), skills: [] },
-      source: 'https://github.com/acme/harbour',
-      servers: { log: provider.resource },
-    };
+    const entry = pluginEntry({ name: 'Harbour log', servers: { log: provider.resource } });
     const folder = join(home, '.orvanteel/desktop/plugins/acme', entry.revision);
     await mkdir(folder, { recursive: true });
     await writeFile(join(folder, '.orvanteel-install.json'), JSON.stringify(entry));

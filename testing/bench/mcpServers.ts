@@ -6,6 +6,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { ChatMcpManager } from '../../src/core/plugins/servers/runMcpManager.ts';
 import { agentTools } from '../../src/core/tools/agentTools.ts';
 import { compare, limit } from '../bench.ts';
+import { runMcpOptions } from '../runMcpOptions.ts';
 
 const CALLS = 50;
 
@@ -86,16 +87,7 @@ async function withManager(
   const mcpServers = Object.fromEntries(Array.from({ length: count }, (_, index) => [`s${index}`, program]));
   await mkdir(join(home, '.orvanteel'));
   await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
-  const manager = new ChatMcpManager({
-    workspaceTrusted: true,
-    serverEnabled: {},
-    runId: 'bench',
-    workspaceRoot: home,
-    projectRoot: home,
-    canAskUser: () => false,
-    approvalForms: { version: '1', choose: async () => undefined },
-    orvanteelGoogleApp: true,
-  });
+  const manager = new ChatMcpManager(runMcpOptions(home));
   try {
     return await measure(manager, home);
   } finally {

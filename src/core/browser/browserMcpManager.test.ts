@@ -1,6 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { runMcpOptions } from '../../../testing/runMcpOptions.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { BrowserBackend, BrowserToolResult } from './browserBackend.ts';
 import { BrowserDescriptorCache } from './browserDescriptors.ts';
@@ -112,16 +113,7 @@ async function openRun() {
     cancel: vi.fn(),
     waitForCleanup: vi.fn(async () => {}),
   };
-  const manager = new DesktopBrowserMcpManager(browser, {
-    workspaceTrusted: true,
-    serverEnabled: {},
-    runId: 'run',
-    workspaceRoot: home,
-    projectRoot: home,
-    canAskUser: () => false,
-    approvalForms: { version: '1', choose: async () => undefined },
-    orvanteelGoogleApp: true,
-  });
+  const manager = new DesktopBrowserMcpManager(browser, runMcpOptions(home));
   onTestFinished(() => manager.dispose());
   return { home, browser, manager };
 }

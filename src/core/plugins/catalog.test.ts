@@ -2,25 +2,19 @@ import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { declaredSecret, validEntry } from './catalog/catalogEntry.ts';
 import { CATALOG_INDEX_FILE, readEntries, verifyCatalog } from './catalog/catalogIndex.ts';
 import { assertManifest, copyCatalogTree } from './catalog/catalogPackage.ts';
 
 const url = 'https://mcp.acme.example/mcp';
-const entry = {
+const entry = pluginEntry({
   id: 'acme.tools-2',
-  name: 'Acme',
-  publisher: 'Acme Inc.',
-  version: '1.0.0',
-  description: 'Tools',
-  channel: 'stable',
-  revision: 'a'.repeat(40),
-  tree: 'b'.repeat(40),
   source: 'https://github.com/acme/tools.git',
   skills: ['deploy'],
   servers: { main: url, constructor: url },
-};
+});
 const publicClient = {
   clientId: 'acme',
   redirect: { hostname: 'localhost', port: 4000, pathname: '/mcp/callback' },

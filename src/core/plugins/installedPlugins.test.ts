@@ -1,6 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CatalogEntry } from './catalog/catalogEntry.ts';
 import {
@@ -11,20 +12,6 @@ import {
   pluginServerSource,
 } from './installedPlugins.ts';
 import { DISABLED_FILE, RECEIPT_FILE } from './download/packageFiles.ts';
-
-const entryOf = (id: string): CatalogEntry => ({
-  id,
-  name: 'Acme',
-  publisher: 'Acme Inc.',
-  version: '1.0.0',
-  description: 'Tools',
-  channel: 'stable',
-  revision: 'a'.repeat(40),
-  tree: 'b'.repeat(40),
-  source: 'https://github.com/acme/tools',
-  skills: [],
-  servers: {},
-});
 
 async function install(entry: CatalogEntry, files: Record<string, string>) {
   for (const [name, text] of Object.entries(files)) {
@@ -40,13 +27,17 @@ test('a damaged plugin costs only itself', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   onTestFinished(() => warn.mockRestore());
   expect(await installedPlugins([])).toEqual([]);
-  const [good, off, demo] = [entryOf('good'), entryOf('off'), entryOf('demo')];
+  const [good, off, demo] = [
+    pluginEntry({ id: 'good' }),
+    pluginEntry({ id: 'off' }),
+    pluginEntry({ id: 'demo' }),
+  ];
   await withReceipt(good);
   await withReceipt(off);
   await install(off, { [DISABLED_FILE]: '' });
   await install(demo, { [RECEIPT_FILE]: '{' });
   // A receipt that lies in another plugin's folder, and an install that was interrupted.
-  await install(entryOf('moved'), { [RECEIPT_FILE]: JSON.stringify(good) });
+  await install(pluginEntry({ id: 'moved' }), { [RECEIPT_FILE]: JSON.stringify(good) });
   await install({ ...good, revision: '.install-1' }, { [RECEIPT_FILE]: JSON.stringify(good) });
   const plugins = (await installedPlugins([])).sort((left, right) => left.id.localeCompare(right.id));
   expect(plugins).toEqual([
@@ -59,7 +50,7 @@ test('a damaged plugin costs only itself', async () => {
 test('a plugin without a receipt gets that of the catalogue, if it is the one described there', async () => {
   await scratchHome();
   vi.stubEnv('ORVANTEEL_PLUGIN_SCHEMA_ORIGIN', 'https://schemas.example');
-  const entry = entryOf('old');
+  const entry = pluginEntry({ id: 'old' });
   const $schema = 'https://schemas.example/schemas/1.0.0/plugin.schema.json';
   await install(entry, { 'plugin.json': JSON.stringify({ $schema, version: '1.0.0' }) });
   expect(await installedEntries([])).toEqual([]);
@@ -72,7 +63,7 @@ test('a plugin without a receipt gets that of the catalogue, if it is the one de
 test("a plugin's servers bear its name, and its fingerprint tells any change", () => {
   const url = 'https://mcp.acme.example/';
   const entry = {
-    ...entryOf('acme'),
+    ...pluginEntry({ id: 'acme' }),
     servers: { main: url, later: url },
     unavailable: { later: { help: 'Not yet.' } },
   };

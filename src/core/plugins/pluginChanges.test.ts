@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { publishRepository } from '../../../testing/publicRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { SCHEMA_ORIGIN, writeExampleCatalog } from '../../../testing/service/examplePlugins.ts';
@@ -93,19 +94,11 @@ test.each([
   );
   vi.stubEnv('ORVANTEEL_PLUGIN_REPO', home);
   vi.stubEnv('ORVANTEEL_PLUGIN_SCHEMA_ORIGIN', SCHEMA_ORIGIN);
-  const entry = {
-    id: 'acme',
-    name: 'Acme',
-    publisher: 'Acme Inc.',
-    version: '1.0.0',
-    description: 'Tools',
-    channel: 'stable',
+  const entry = pluginEntry({
     revision: sh('git rev-parse HEAD').trim(),
     tree: sh('git rev-parse HEAD^{tree}').trim(),
     source: `${process.env.ORVANTEEL_GITHUB_ORIGIN}/acme/tools`,
-    skills: [],
-    servers: {},
-  };
+  });
   await mkdir(join(home, '.orvanteel-plugin'));
   await writeFile(join(home, CATALOG_INDEX_FILE), JSON.stringify({ catalogVersion: 1, plugins: [entry] }));
   const change = changePlugin('acme', 'install', (await rowOf('acme')).fingerprint);

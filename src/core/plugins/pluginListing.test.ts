@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { publishRepository } from '../../../testing/publicRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { sheetsUrl } from '../mcp/signIn/googleAddresses.ts';
@@ -19,19 +20,7 @@ import { reviewedPlugins } from './community/reviewedPlugins.ts';
 
 const url = 'https://mcp.acme.example/';
 
-const entry: CatalogEntry = {
-  id: 'acme',
-  name: 'Acme',
-  publisher: 'Acme Inc.',
-  version: '1.0.0',
-  description: 'Tools',
-  channel: 'stable',
-  revision: 'a'.repeat(40),
-  tree: 'b'.repeat(40),
-  source: 'https://github.com/acme/tools',
-  skills: [],
-  servers: {},
-};
+const entry = pluginEntry();
 
 async function write(path: string, content: unknown) {
   await mkdir(dirname(path), { recursive: true });

@@ -1,6 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CatalogEntry } from './catalog/catalogEntry.ts';
 import { installFolder } from './installedPlugins.ts';
@@ -9,20 +10,7 @@ import { pluginAgentSkills, pluginSkills } from './pluginSkills.ts';
 
 /** `skills` has the front matter of each by its name. */
 async function install(id: string, skills: Record<string, string>, more: Partial<CatalogEntry> = {}) {
-  const entry: CatalogEntry = {
-    id,
-    name: id.toUpperCase(),
-    publisher: 'Acme Inc.',
-    version: '1.0.0',
-    description: 'Tools',
-    channel: 'stable',
-    revision: 'a'.repeat(40),
-    tree: 'b'.repeat(40),
-    source: 'https://github.com/acme/tools',
-    skills: Object.keys(skills),
-    servers: {},
-    ...more,
-  };
+  const entry = pluginEntry({ id, name: id.toUpperCase(), skills: Object.keys(skills), ...more });
   const pathOf = (skill: string) => join(installFolder(entry), 'skills', skill, 'SKILL.md');
   for (const [skill, frontMatter] of Object.entries(skills)) {
     await mkdir(dirname(pathOf(skill)), { recursive: true });

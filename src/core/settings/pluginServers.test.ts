@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { freePort, OAuthProvider } from '../../../testing/oauthProvider.ts';
 import { installReviewedServer } from '../../../testing/reviewedServer.ts';
+import { pluginEntry } from '../../../testing/pluginEntry.ts';
+import { runMcpOptions } from '../../../testing/runMcpOptions.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { CatalogEntry } from '../plugins/catalog/catalogEntry.ts';
@@ -352,13 +354,8 @@ async function homeWith(policies: Partial<CatalogEntry>, url?: string, given?: s
   stored.current = new CredentialStore({ directory: join(home, 'credentials'), keyStore });
   desktopMcpSessionTokens.clear();
 
-  const entryWith = (more: Partial<CatalogEntry>): CatalogEntry => ({
-    ...{ id: 'acme', name: 'Acme', publisher: 'Acme Inc.', version: '1.0.0', description: 'Tools' },
-    ...{ channel: 'stable', revision: 'a'.repeat(40), tree: 'b'.repeat(40), skills: [] },
-    source: `https://github.com/acme/tools`,
-    servers: url ? { main: url } : {},
-    ...more,
-  });
+  const entryWith = (more: Partial<CatalogEntry>) =>
+    pluginEntry({ servers: url ? { main: url } : {}, ...more });
   const offer = (more: Partial<CatalogEntry>) =>
     writeFile(
       join(catalog, '.orvanteel-plugin/marketplace.json'),
@@ -377,18 +374,7 @@ async function homeWith(policies: Partial<CatalogEntry>, url?: string, given?: s
       workspace,
     );
   const openRun = (orvanteelGoogleApp = true) => {
-    const manager = new ChatMcpManager({
-      ...{
-        workspaceTrusted: true,
-        serverEnabled: {},
-        runId: 'run',
-        workspaceRoot: workspace,
-        projectRoot: workspace,
-      },
-      canAskUser: () => false,
-      approvalForms: { version: '1', choose: async () => undefined },
-      orvanteelGoogleApp,
-    });
+    const manager = new ChatMcpManager({ ...runMcpOptions(workspace), orvanteelGoogleApp });
     onTestFinished(() => manager.dispose());
     return manager;
   };

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { runMcpOptions } from '../../../../testing/runMcpOptions.ts';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { ChatMcpManager } from './runMcpManager.ts';
 
@@ -14,16 +15,7 @@ test('a stopped run waits neither for a tool nor for a server that is slow to st
     return writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
   };
   const openRun = () => {
-    const manager = new ChatMcpManager({
-      workspaceTrusted: true,
-      serverEnabled: {},
-      runId: 'run',
-      workspaceRoot: home,
-      projectRoot: home,
-      canAskUser: () => false,
-      approvalForms: { version: '1', choose: async () => undefined },
-      orvanteelGoogleApp: true,
-    });
+    const manager = new ChatMcpManager(runMcpOptions(home));
     onTestFinished(() => manager.dispose());
     return manager;
   };

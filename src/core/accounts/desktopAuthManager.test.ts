@@ -99,6 +99,19 @@ test('other programs that reach the receiver neither end the sign-in nor say any
   expect(await signedIn).toMatchObject({ user: { name: 'Robin Example' } });
 });
 
+test('asking again while the browser has the turn opens the sign-in page again', async () => {
+  const open = vi.fn(async (_url: string) => {});
+  const manager = new DesktopAuthManager(open, credential);
+  const signIn = () => manager.loginInteractive(service.url, async () => service.bootstrap);
+  const first = signIn();
+  await vi.waitFor(() => expect(open).toHaveBeenCalledOnce());
+  const second = signIn();
+  const [[url], [again]] = open.mock.calls;
+  expect(again).toBe(url);
+  await fetch(again);
+  expect(await second).toBe(await first);
+});
+
 test.each([
   [{ status: 400, body: 'used up' }, 'Token exchange failed (400): used up'],
   [{ body: { refreshToken: 'r' } }, 'Token exchange response is missing an access token.'],

@@ -40,6 +40,8 @@ export class DesktopAuthManager {
   readonly #credential: StoredCredential<StoredSession>;
   readonly #requestByBackendUrl = new Map<string, TokenRequest>();
   #pendingLogin: { backendUrl: string; session: Promise<StoredSession> } | null = null;
+  /** Set while a sign-in waits for the browser. */
+  #openSignInPage: (() => void) | null = null;
   /** Raised by every completed sign-in and sign-out. */
   #generation = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -79,15 +81,19 @@ export class DesktopAuthManager {
     }
   }
 
-  /** Everybody who signs in to the same service at the same time gets the same outcome. */
+  /** Everybody who signs in to the same service at the same time gets the same outcome. Whoever asks again may have
+   *  closed the sign-in page, so it opens once more. */
   loginInteractive(
     backendUrl: string,
     loadBootstrap: () => Promise<SignInBootstrap>,
   ): Promise<StoredSession> {
     const url = normalizeBaseUrl(backendUrl);
     if (this.#pendingLogin) {
-      if (this.#pendingLogin.backendUrl === url) return this.#pendingLogin.session;
-      return Promise.reject(new Error('Sign-in is already in progress for another backend.'));
+      if (this.#pendingLogin.backendUrl !== url) {
+        return Promise.reject(new Error('Sign-in is already in progress for another backend.'));
+      }
+      this.#openSignInPage?.();
+      return this.#pendingLogin.session;
     }
     const signIn = async () => this.login(url, await loadBootstrap());
     const session = signIn().finally(() => (this.#pendingLogin = null));
@@ -143,7 +149,8 @@ export class DesktopAuthManager {
       }).toString();
       // A browser that starts with this page may keep its opener waiting for longer than the sign-in takes.
       const notOpened = new Promise<never>((_resolve, reject) => {
-        this.#openExternal(page.href).catch(reject);
+        this.#openSignInPage = () => void this.#openExternal(page.href).catch(reject);
+        this.#openSignInPage();
       });
       const callback = await Promise.race([notOpened, receiver.waitForCallback(CALLBACK_TIMEOUT_MS)]);
       if (callback.error) throw new Error(`Authentication failed: ${callback.error}`);
@@ -156,6 +163,7 @@ export class DesktopAuthManager {
         redirectUri,
       });
     } finally {
+      this.#openSignInPage = null;
       await receiver.close();
     }
   }

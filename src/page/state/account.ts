@@ -21,7 +21,11 @@ export class Account {
 
   /** Takes as long as the user needs in the browser. */
   readonly signInFromPage = async () => {
-    if (this.#app.get().signingIn) return;
+    if (this.#app.get().signingIn) {
+      // Whoever has closed the sign-in page gets it again; how it ends, the first call tells.
+      await this.#app.desktop.login().catch(() => {});
+      return;
+    }
     this.#app.set({ signingIn: true, errorText: '' });
     try {
       this.#app.takeBootstrap(await this.#app.desktop.login());

@@ -106,12 +106,7 @@ export function AccountBox(props: AccountBoxProps) {
               onClick={closing(() => setConfirmsSignOut(true))}
             />
           ) : (
-            <MenuItem
-              icon={<Icon of={LogIn} />}
-              label="Sign in"
-              disabled={signingIn}
-              onClick={closing(props.onSignIn)}
-            />
+            <MenuItem icon={<Icon of={LogIn} />} label="Sign in" onClick={closing(props.onSignIn)} />
           )}
         </PopupMenu>
       )}

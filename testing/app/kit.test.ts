@@ -362,7 +362,7 @@ describe('the transcript', () => {
     await expect.poll(distance).toBe(0);
   });
 
-  test.each(['PageUp', 'the scroll bar'])('lets go for %s while text streams in', async way => {
+  test.each(['PageUp', 'Tab', 'the scroll bar'])('lets go for %s while text streams in', async way => {
     await app.click('button', 'Streaming');
     await app.evaluate(() => {
       const buttons = [...document.querySelectorAll('button')];
@@ -375,9 +375,9 @@ describe('the transcript', () => {
         else clearInterval(streaming);
       }, 30);
     });
-    if (way === 'PageUp') {
+    if (way !== 'the scroll bar') {
       await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
-      await app.press('PageUp');
+      await app.press(way);
     } else {
       const { right, bottom } = await boxOf('.transcript');
       await mouse('mousePressed', right - 5, bottom - 40);

@@ -17,7 +17,7 @@ const MOST_ROOM = { growing: 0.75, ended: 0.2 };
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Spacebar'];
 const INTERACTIVE =
   'a, button, input, select, textarea, [contenteditable="true"], [role="button"], [role="textbox"]';
-const INTENT_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown'] as const;
+const INTENT_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'] as const;
 
 type Settling = { movedUp: boolean; until: number };
 type Restore = { position: ReadingPosition; attempts: number; idleFrames: number };
@@ -357,6 +357,8 @@ function isUserScrollIntent(event: Event) {
   const pressesKeyOrPointer = event.type === 'keydown' || event.type === 'pointerdown';
   if (pressesKeyOrPointer && event.target instanceof Element && event.target.closest(INTERACTIVE))
     return false;
+  // Tab scrolls to what it gives the focus to.
+  if (event.type === 'focusin') return event.target instanceof Element && event.target.matches(':focus-visible');
   if (!(event instanceof KeyboardEvent)) return true;
   return SCROLL_KEYS.includes(event.key) && !event.metaKey && !event.ctrlKey && !event.altKey;
 }

@@ -49,6 +49,20 @@ test('text that is not saved survives other conversations, and is asked about be
   expect(await onDisk()).toContain('typed');
 });
 
+test('whoever has made a file writes in it, as does who opens one by key', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': '' });
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  await panel.click('button', 'New file');
+  for (const key of ['b', 'Enter']) await app.press(key);
+  await expect.poll(focused).toMatch(/^b/);
+  for (const key of ['x', 'Control+s']) await app.press(key);
+  await expect.poll(() => readFile(join(folder, 'b'), 'utf8')).toBe('x');
+
+  await panel.within('region', 'Files').click('button', 'b');
+  for (const key of ['ArrowUp', 'Enter']) await app.press(key);
+  await expect.poll(focused).toMatch(/^a\.txt/);
+});
+
 test('a terminal keeps its size while the panel is hidden, and its screen while another conversation is shown', async () => {
   const { app, panel } = await openPanel();
   await openFromNewTab(app, 'Terminal');

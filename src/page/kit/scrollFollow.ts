@@ -358,7 +358,8 @@ function isUserScrollIntent(event: Event) {
   if (pressesKeyOrPointer && event.target instanceof Element && event.target.closest(INTERACTIVE))
     return false;
   // Tab scrolls to what it gives the focus to.
-  if (event.type === 'focusin') return event.target instanceof Element && event.target.matches(':focus-visible');
+  if (event.type === 'focusin')
+    return event.target instanceof Element && event.target.matches(':focus-visible');
   if (!(event instanceof KeyboardEvent)) return true;
   return SCROLL_KEYS.includes(event.key) && !event.metaKey && !event.ctrlKey && !event.altKey;
 }

@@ -194,7 +194,7 @@ interface ExplorerProps extends TreeSize, Pick<FileExplorerProps, 'workspaceRoot
 const Explorer = memo(function Explorer(props: ExplorerProps) {
   const { workspaceRoot, workspaceName, treeWidth, onTreeResize, onTreeResizeEnd } = props;
   const { files, workbench } = useAppStore();
-  const open = (path: string, line?: number) =>
+  const open = (path: string, line?: number | 'last') =>
     void workbench.openWorkspaceFile(path, line, { workspaceRoot, workspaceName });
   return (
     <>
@@ -213,9 +213,11 @@ const Explorer = memo(function Explorer(props: ExplorerProps) {
           revealToken={props.revealCount}
           refreshToken={useApp(state => state.workspaceVersion)}
           searchRequest={props.searchRequest}
-          onSelectFile={({ relativePath }) => open(relativePath)}
-          onOpenCreatedFile={open}
-          onOpenMatch={open}
+          onSelectFile={({ relativePath }, { takesFocus }) =>
+            open(relativePath, takesFocus ? 'last' : undefined)
+          }
+          onOpenCreatedFile={path => open(path, 'last')}
+          onOpenMatch={(path, line) => open(path, line ?? 'last')}
           onEntryRenamed={(path, newPath) => files.follow(workspaceRoot, path, newPath)}
           onEntryDeleted={path => files.follow(workspaceRoot, path)}
         />

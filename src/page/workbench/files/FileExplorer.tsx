@@ -28,7 +28,7 @@ export interface FileExplorerProps {
   /** Another number whenever the workspace may have changed. */
   refreshToken: number;
   searchRequest?: FileSearchRequest;
-  onSelectFile(entry: WorkspaceEntry): void;
+  onSelectFile: FileTreeActions['onSelectFile'];
   onOpenCreatedFile(relativePath: string): void;
   onEntryRenamed(oldPath: string, newPath: string): void;
   onEntryDeleted(relativePath: string): void;
@@ -73,7 +73,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
   const { open: openMenu } = menu;
   const actions = useMemo<FileTreeActions>(
     () => ({
-      onSelectFile: entry => latest.current.onSelectFile(entry),
+      onSelectFile: (...selected) => latest.current.onSelectFile(...selected),
       onSelectDirectory: setActiveDirectory,
       onContextMenu: openMenu,
     }),
@@ -144,7 +144,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
             onCreate={create}
             onRename={entry => setDialog({ kind: 'rename', entry })}
             onDelete={entry => setDialog({ kind: 'delete', entry })}
-            onOpen={props.onSelectFile}
+            onOpen={entry => props.onSelectFile(entry, { takesFocus: true })}
             onDismiss={menu.close}
           />
         </PopupMenu>

@@ -33,7 +33,8 @@ interface FileTreeProps {
 }
 
 export interface FileTreeActions {
-  onSelectFile(entry: WorkspaceEntry): void;
+  /** Whoever opens a file by key goes on in its text; a click may be no more than a look. */
+  onSelectFile(entry: WorkspaceEntry, options: { takesFocus: boolean }): void;
   onSelectDirectory(relativePath: string): void;
   /** Without an entry it is about the workspace. */
   onContextMenu(event: SyntheticEvent<HTMLElement>, entry?: WorkspaceEntry): void;
@@ -134,8 +135,8 @@ const FileTreeRow = memo(function FileTreeRow(props: FileTreeRowProps) {
       tabIndex={isTabStop ? 0 : -1}
       aria-expanded={isFolder ? isOpen : undefined}
       aria-current={isSelected || undefined}
-      onClick={() => {
-        if (!isFolder) return actions.onSelectFile(entry);
+      onClick={event => {
+        if (!isFolder) return actions.onSelectFile(entry, { takesFocus: event.detail === 0 });
         tree.toggle(entry.relativePath);
         actions.onSelectDirectory(entry.relativePath);
       }}

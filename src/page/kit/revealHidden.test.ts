@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { revealHidden, revealSigns, type TextPart } from './revealHidden.ts';
+import { markSigns, revealHidden, revealSigns, type TextPart } from './revealHidden.ts';
 
 /** Marks stand in brackets, letters that run from right to left in braces. */
 const shown = (parts: TextPart[]) =>
@@ -26,6 +26,13 @@ test.each([
   ['Bildschirmfoto um 10.00\u202FPM 👩‍💻 אבג.png', 'Bildschirmfoto um 10.00\u202FPM 👩‍💻 אבג.png'],
 ])('a name shows the signs that mislead, and no others: %j', (name, expected) => {
   expect(shown(revealSigns(name))).toBe(expected);
+});
+
+test('code keeps its misleading signs, each behind its name and within itself', () => {
+  const sign = (name: string, text: string) => `<span class="marked-sign" data-name="${name}">${text}</span>`;
+  expect(markSigns('\tif (\u202Eadmin\u2066) {\r\n אבג')).toBe(
+    `\tif (${sign('U+202E', '\u202E')}admin${sign('U+2066', '\u2066')}) {\r\n אבג`,
+  );
 });
 
 test('a text of nothing but hidden signs shows them all, in parts that a page can draw', () => {

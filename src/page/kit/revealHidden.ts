@@ -61,6 +61,18 @@ function nameOf(found: string, hidden: string | undefined) {
   return `U+${code}${count > 1 ? ` × ${count}` : ''}`;
 }
 
+/** Signs that make code read as something else than it does; all of them are visible in an editor. */
+const MISLEADING_IN_CODE = new RegExp(`(?![\\t\\n\\r])${MISLEADING.source}`, 'gu');
+
+/** Names such signs in highlighted code. They stay in it, for whoever copies it, but turn nothing around any more. */
+export function markSigns(html: string): string {
+  return html.replace(
+    MISLEADING_IN_CODE,
+    (found: string, sign: string) =>
+      `<span class="marked-sign" data-name="${nameOf(found, sign)}">${found}</span>`,
+  );
+}
+
 /** Takes apart a name so that it can't pass for another one. */
 export function revealSigns(name: string): TextPart[] {
   const parts: TextPart[] = [];

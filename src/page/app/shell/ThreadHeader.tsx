@@ -15,6 +15,7 @@ import { useApp, useAppStore } from '../../state/useApp.ts';
 import { centreContent } from './centreContent.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 import '../../kit/HeaderBar.css';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import './ThreadHeader.css';
 
 interface ThreadHeaderProps {
@@ -41,7 +42,9 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
       >
         <Icon of={PanelLeft} />
       </IconButton>
-      <h1>{title}</h1>
+      <h1>
+        <RevealedName name={title} />
+      </h1>
       {overview && <OverviewToggle {...overview} />}
       <IconButton
         name={`${showOrHide(bottomVisible)} terminal panel`}

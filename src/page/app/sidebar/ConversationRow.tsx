@@ -6,6 +6,7 @@ import { isNeverSubmittedSummary } from '../../../protocol/sessionSummaries.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import type { SessionTarget } from '../../state/conversationList.ts';
 import type { SidebarMenuTarget } from './SidebarMenus.tsx';
 import { conversationDisplayTitle, isDraftSummary } from './sidebarRows.ts';
@@ -64,7 +65,9 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
           <ConversationIcon session={session} inPinnedSection={inPinnedSection} />
           {unread && <span className="unread-dot" />}
         </span>
-        <span className="sidebar-row-title">{title}</span>
+        <span className="sidebar-row-title">
+          <RevealedName name={title} />
+        </span>
         {(running || loading) && <Spinner />}
         <time>{time}</time>
       </button>

@@ -2,6 +2,7 @@ import { useMemo, useState, type ReactNode } from 'react';
 import { Braces, CircleCheck, CircleX, Clock, File, ScrollText, ShieldCheck } from 'lucide-react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { McpToolRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
@@ -91,7 +92,7 @@ export function McpToolCard(props: McpToolCardProps) {
           {files.map(path => (
             <button key={path} type="button" className="mcp-file" onClick={() => onOpenFile(path)}>
               <Icon of={File} size={14} />
-              {path}
+              <RevealedName name={path} />
             </button>
           ))}
         </Panel>

@@ -3,6 +3,7 @@ import { ChevronDown, ChevronRight, CircleCheck, CircleX } from 'lucide-react';
 import type { PlanArtifact } from '../../../protocol/plans.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { RichText } from '../markdown/RichText.tsx';
 import type { PlanDecision, PlanRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
@@ -45,7 +46,11 @@ export function PlanCard(props: PlanCardProps) {
           </IconButton>
         )}
       </div>
-      {path && <code className="plan-path">{path}</code>}
+      {path && (
+        <code className="plan-path">
+          <RevealedName name={path} />
+        </code>
+      )}
       <div className="plan-document" data-clipped={clipped || undefined}>
         {/* The keyboard can reach links that are clipped off. */}
         <div

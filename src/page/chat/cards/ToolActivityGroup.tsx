@@ -1,5 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '../../kit/classNames.ts';
+import { RevealedNames } from '../../kit/RevealedName.tsx';
 import type { ToolActivityRow } from '../../rows/types.ts';
 import { readActivity, activitySummaryTitle, type ActivityEntry } from './activityEntries.ts';
 import { FoldHeader } from './FoldHeader.tsx';
@@ -96,7 +97,7 @@ function OverflowTitleText({ text, className }: { text: string; className?: stri
   }, [text]);
   return (
     <span ref={ref} className={classNames('overflow-text', className)} title={isCut ? text : undefined}>
-      {text}
+      <RevealedNames text={text} />
     </span>
   );
 }

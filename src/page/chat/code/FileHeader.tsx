@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 
 interface FileHeaderProps {
   /** A press opens the file; without one there is nothing to press. */
@@ -16,7 +17,7 @@ export function FileHeader({ path, placeholder = '', children }: FileHeaderProps
   const content = (
     <>
       <FileTypeIcon name={name} />
-      <span className="chat-card-title">{name || placeholder}</span>
+      <span className="chat-card-title">{name ? <RevealedName name={name} /> : placeholder}</span>
       {children}
     </>
   );

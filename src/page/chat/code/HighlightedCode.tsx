@@ -1,4 +1,6 @@
 import { useMemo } from 'react';
+import { markSigns } from '../../kit/revealHidden.ts';
+import '../../kit/RevealedName.css';
 
 let policy: TrustedTypePolicy | undefined;
 
@@ -6,7 +8,7 @@ let policy: TrustedTypePolicy | undefined;
 export function HighlightedCode({ html, className }: { html: string; className?: string }) {
   const trusted = useMemo(() => {
     policy ??= trustedTypes.createPolicy('highlighted-code', { createHTML: own => own });
-    return { __html: policy.createHTML(html) };
+    return { __html: policy.createHTML(markSigns(html)) };
   }, [html]);
   return <code className={className} dangerouslySetInnerHTML={trusted} />;
 }

@@ -2,6 +2,7 @@ import { memo } from 'react';
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { chipName, openReference, quoteTooltip } from '../editor/chips.ts';
 import { fileIconUrl } from '../../kit/fileIcon.ts';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { LongText } from '../markdown/LongText.tsx';
 import { splitMessageText, type MentionSegment } from '../editor/messageText.ts';
 
@@ -30,7 +31,9 @@ function MentionToken({ token, path }: MentionSegment) {
       onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
     >
       <img src={fileIconUrl(path)} alt="" />
-      <span className="chip-label">{token}</span>
+      <span className="chip-label">
+        <RevealedName name={token} />
+      </span>
     </button>
   );
 }

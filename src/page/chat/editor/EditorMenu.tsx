@@ -1,5 +1,6 @@
 import { useEffect, useRef, type ReactNode } from 'react';
 import { classNames } from '../../kit/classNames.ts';
+import { RevealedName, RevealedNames } from '../../kit/RevealedName.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
 import './EditorMenu.css';
 
@@ -75,8 +76,14 @@ export function EditorMenu<Item extends EditorMenuItem>({
             >
               <span className="editor-menu-icon">{iconOf(item)}</span>
               <span className="editor-menu-text">
-                <span className="editor-menu-name">{item.name}</span>
-                {item.description && <span className="editor-menu-description">{item.description}</span>}
+                <span className="editor-menu-name">
+                  <RevealedName name={item.name} />
+                </span>
+                {item.description && (
+                  <span className="editor-menu-description">
+                    <RevealedNames text={item.description} />
+                  </span>
+                )}
               </span>
               {item.meta && <span className="editor-menu-meta">{item.meta}</span>}
             </div>

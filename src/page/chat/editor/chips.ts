@@ -1,6 +1,8 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { cutText, isObject, parseJsonObject } from '../../../protocol/values.ts';
 import { fileIconUrl } from '../../kit/fileIcon.ts';
+import { revealSigns } from '../../kit/revealHidden.ts';
+import '../../kit/RevealedName.css';
 import './chips.css';
 
 /** A slash action that waits in the editor for the text it is given. It is never stored or sent. */
@@ -56,7 +58,7 @@ export function createMentionChip({ fileName, fullPath }: Pick<TabMention, 'file
   chip.append(
     createPart('chip-icon', '@'),
     icon,
-    createPart('chip-label', fileName),
+    createNamePart('chip-label', fileName),
     createRemoveButton(fileName),
   );
   return chip;
@@ -138,6 +140,16 @@ function createPart(className: string, text: string) {
   part.className = className;
   part.textContent = text;
   if (className === 'chip-icon') part.ariaHidden = 'true';
+  return part;
+}
+
+/** The signs in a file's name that would make it look like another one are seen. */
+function createNamePart(className: string, name: string) {
+  const part = createPart(className, '');
+  const parts = revealSigns(name).map(({ kind, text }) =>
+    kind === 'mark' ? createPart('revealed-mark', text) : text,
+  );
+  part.append(...parts);
   return part;
 }
 

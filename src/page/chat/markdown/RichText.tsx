@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, type ReactNode } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
+import { RevealedName } from '../../kit/RevealedName.tsx';
 import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
 import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
 import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
@@ -55,12 +56,18 @@ function BlockCode(props: { children?: ReactNode }) {
 function InlineCode({ children, className }: { children?: ReactNode; className?: string }) {
   const fileList = useContext(FileList);
   const text = String(children ?? '');
-  if (!looksLikePath(text)) return <code className={className}>{children}</code>;
+  if (!looksLikePath(text)) {
+    return (
+      <code className={className}>
+        {typeof children === 'string' ? <RevealedName name={text} /> : children}
+      </code>
+    );
+  }
   const path = fileLinkTarget(text, fileList);
   if (!path) {
     return (
       <code className="file-link" title={text}>
-        {text}
+        <RevealedName name={text} />
       </code>
     );
   }
@@ -71,7 +78,7 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
       title={path}
       onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
     >
-      {path.split('/').at(-1)}
+      <RevealedName name={path.split('/').at(-1)!} />
     </button>
   );
 }

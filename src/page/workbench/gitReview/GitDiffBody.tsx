@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react';
 import type { GitFileDiff } from '../../../protocol/git.ts';
+import { escapeHtml } from '../../../protocol/values.ts';
 import { HighlightedCode } from '../../chat/code/HighlightedCode.tsx';
 import { languageOfPath } from '../../chat/code/languageOfPath.ts';
 import { useHighlightedLines } from '../../chat/code/useHighlightedLines.ts';
@@ -66,11 +67,11 @@ const DiffBlock = memo(function DiffBlock({ block, htmlOfRow }: DiffBlockProps) 
     return (
       <div key={place} className="git-diff-row" data-kind={row.kind}>
         {isCode && <span className="git-diff-number">{numberOf(row)}</span>}
-        {isCode && htmlOfRow && row.text ? (
-          <HighlightedCode html={htmlOfRow(block.start + place)} />
-        ) : (
-          <code>{row.text || ' '}</code>
-        )}
+        <HighlightedCode
+          html={
+            isCode && htmlOfRow && row.text ? htmlOfRow(block.start + place) : escapeHtml(row.text || ' ')
+          }
+        />
       </div>
     );
   });

@@ -4,7 +4,7 @@ import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 
 /** What lies above the composer takes the keys for itself. */
-const OPEN_LAYER = '.modal-backdrop:not([hidden]), .quick-open-backdrop, .app-menu, .sidebar-dialog-backdrop';
+const OPEN_LAYER = '.app-menu, dialog[open]';
 const COMPOSER = ':is(.webview-composer, .welcome-composer) [contenteditable]:not([contenteditable="false"])';
 
 /** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. */

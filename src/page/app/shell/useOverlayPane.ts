@@ -3,7 +3,7 @@ import { useLatest } from '../../kit/useLatest.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 
 /** What lies above everything: a press there is none on the page below. */
-const FLOATING = '.app-menu, .sidebar-dialog-backdrop, .quick-open-backdrop, .modal-backdrop, dialog';
+const FLOATING = '.app-menu, dialog';
 const PANE_SELECTORS = { sidebar: '.sidebar', right: '.right-pane' };
 
 /** Closes the side pane that lies over the centre on a press beside it, and the sidebar on Escape too. Its toggle

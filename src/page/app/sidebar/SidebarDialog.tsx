@@ -73,7 +73,6 @@ function RenameDialog({ title, pending, onCancel, onConfirm }: RenameDialogProps
   useLayoutEffect(() => fieldRef.current!.select(), []);
   return (
     <ModalDialog
-      className="sidebar-dialog-backdrop"
       title="Rename conversation"
       onCancel={() => {
         if (!pending) onCancel();

@@ -36,7 +36,7 @@ function Lightbox({ image, fileName, onClose }: ImagePreviewLightboxProps & { im
   return (
     <dialog
       ref={dialog}
-      className="lightbox"
+      className="modal-backdrop lightbox"
       aria-label="Attached image preview"
       onCancel={event => {
         event.preventDefault();

@@ -1,13 +1,10 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { GALLERY, appForTest } from '../appForTest.ts';
 import type { RunningApp, Surface } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
-
-const GALLERY = join(import.meta.dirname, '../../dist/testing/gallery.js');
 
 const site = createServer(({ url }, response) => {
   if (url === '/file') {

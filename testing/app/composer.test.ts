@@ -1,5 +1,5 @@
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { GALLERY } from '../appForTest.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 
 const FIELD = /^Message…/;
@@ -7,7 +7,7 @@ const chosen = { fileName: 'release notes.md', fullPath: 'release notes.md' };
 
 let app: RunningApp;
 beforeAll(async () => {
-  app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  app = await launchApp({ program: GALLERY });
 });
 afterAll(() => app?.close());
 

@@ -1,4 +1,5 @@
-import { access, readdir, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest, homeForTest } from '../appForTest.ts';
@@ -106,11 +107,7 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });
   const project = await openProject(app, 'harbour');
-  const made = () =>
-    access(join(project, 'made.txt')).then(
-      () => true,
-      () => false,
-    );
+  const isMade = () => existsSync(join(project, 'made.txt'));
   service.turn(async turn => {
     await turn.tool('run_terminal_cmd', { command: 'touch made.txt' });
     await turn.say('Made it.');
@@ -124,13 +121,13 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   await app.waitFor('button', 'Run');
   await sendMessage(app, 'Now count');
   await app.waitFor('region', 'Queued messages');
-  expect(await made()).toBe(false);
+  expect(isMade()).toBe(false);
 
   await app.click('button', 'Run');
   // Who has answered writes on.
   await app.waitUntil(() => document.activeElement?.ariaLabel?.startsWith('Message') === true);
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Made it\.[^]*Now count[^]*Counting: 1/);
-  expect(await made()).toBe(true);
+  expect(isMade()).toBe(true);
   await app.waitForGone('region', 'Queued messages');
 
   await app.click('button', 'Stop response');
@@ -349,14 +346,7 @@ test('after a crash a command says whether it was running or still waited for co
   await app.waitFor('heading', 'What should we work on in harbour?');
   await askForCommand('Work for me');
   await app.click('button', 'Run');
-  await expect
-    .poll(() =>
-      access(join(home, 'harbour', 'begun')).then(
-        () => true,
-        () => false,
-      ),
-    )
-    .toBe(true);
+  await expect.poll(() => existsSync(join(home, 'harbour', 'begun'))).toBe(true);
   await app.kill();
 
   app = await launch();

@@ -2,11 +2,12 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { GALLERY } from '../appForTest.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 
 let app: RunningApp;
 beforeAll(async () => {
-  app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  app = await launchApp({ program: GALLERY });
   await app.resize(1100, 760);
 });
 afterAll(() => app.close());

@@ -1,14 +1,14 @@
 import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { GALLERY, appForTest } from '../appForTest.ts';
 import { repositoryWith } from '../gitRepository.ts';
 
 async function openReview(files: Record<string, string>) {
   const repository = await repositoryWith(files);
   const app = await appForTest({
     home: repository.home,
-    program: join(import.meta.dirname, '../../dist/testing/gallery.js'),
+    program: GALLERY,
   });
   await app.resize(1000, 700);
   const show = () =>

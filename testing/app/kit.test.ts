@@ -1,10 +1,10 @@
-import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { GALLERY } from '../appForTest.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 
 let app: RunningApp;
 beforeAll(async () => {
-  app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  app = await launchApp({ program: GALLERY });
 });
 afterAll(() => app.close());
 beforeEach(async () => {

@@ -1,13 +1,12 @@
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { GALLERY, appForTest } from '../appForTest.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { startExamplePlugins } from '../service/examplePlugins.ts';
 
 let gallery: RunningApp;
 beforeAll(async () => {
-  gallery = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  gallery = await launchApp({ program: GALLERY });
 });
 afterAll(() => gallery.close());
 

@@ -1,5 +1,5 @@
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { GALLERY } from '../appForTest.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 
 declare const setCount: (count: number) => void;
@@ -7,7 +7,7 @@ declare const ask: () => void;
 
 let app: RunningApp;
 beforeAll(async () => {
-  app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  app = await launchApp({ program: GALLERY });
   await app.resize(1000, 1000);
 });
 afterAll(() => app.close());

@@ -390,6 +390,24 @@ test('a reply that could not be saved is reported as a failure', async () => {
   expect(JSON.parse(log.at(-1)!)).toMatchObject({ type: 'turn', status: 'error' });
 });
 
+test('the service hears of a message once that is on the disk, and never when it cannot be stored', async () => {
+  const chat = await engineForTest();
+  let stored: unknown;
+  chat.service.turn(async turn => {
+    stored = textsOf((await chat.stored()).messages);
+    turn.reply('Hi');
+  });
+  await chat.send('Hello');
+  expect(stored).toEqual(['Hello']);
+
+  const asked = chat.service.requests.length;
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  vi.spyOn(chat.host.sessions, 'startSessionTurn').mockRejectedValueOnce(new Error('Disk full'));
+  expect(ofType(await chat.send('Again'), 'error')).toMatchObject([{ message: 'Disk full', rollback: true }]);
+  expect(chat.service.requests.slice(asked).map(({ path }) => path)).not.toContain('/api/chat/stream');
+  expect(chat.host.state.browserRunManagers.size).toBe(0);
+});
+
 test('a plan ends the turn once its result is delivered; a plan that failed does not', async () => {
   let plans = 0;
   const chat = await engineForTest(

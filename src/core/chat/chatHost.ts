@@ -25,6 +25,7 @@ import type { AgentTools } from '../tools/agentTools.ts';
 import type { IgnoreMatcher } from '../tools/ignore.ts';
 import type { ShellNotificationEvent, ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { RunEvents } from './runEvents.ts';
+import { SentHistories } from './sentHistories.ts';
 
 /** What the parts of the chat engine have in common: the run state, and the rest of the main process as they use it. */
 export interface ChatHost {
@@ -82,6 +83,7 @@ export class ChatRunState {
   readonly shellNotifications = new Map<string, ShellNotificationSession>();
   /** By conversation: the panel as the page last saved it; every later write keeps it. */
   readonly sessionWorkbenchStates = new Map<string, WorkbenchState>();
+  readonly sentHistories = new SentHistories();
   /** By approval id: sign-ins to MCP servers that are open in the user's browser. */
   readonly chatAuthAttempts = new Map<string, AbortController>();
   /** A worktree is being made or a branch switched; no run may start. */

@@ -4,14 +4,14 @@ import type { DesktopSession, TurnFailure } from '../../protocol/conversation.ts
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
-import { BackendClient } from '../service/backendClient.ts';
+import { BackendClient, type EncodedJson } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '../service/backendErrors.ts';
-import type { ChatContext, ChatRequest } from '../service/chatRequest.ts';
+import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import type { ChatStreamCallbacks } from '../service/chatStream.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
 import { resultsOfOpenCalls, type HistoryTurnStatus } from '../storage/historyLog.ts';
-import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
-import { modelsOf, type ChatHost, type ChatRunOptions } from './chatHost.ts';
+import { buildChatContext, collectUserInfo } from './chatContext.ts';
+import { modelsOf, type ChatHost, type ChatRunOptions, type PromptLibraries } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { buildDesktopContextMeterPayload, buildDesktopContextUsagePayload } from './contextUsage.ts';
@@ -50,6 +50,11 @@ interface Completion {
   model?: string;
 }
 
+interface Surroundings {
+  userInfo: UserInfo;
+  library: Awaited<ReturnType<PromptLibraries['loadPromptLibraries']>>;
+}
+
 /** What is true of one stream only. */
 class StreamState {
   assistantText = '';
@@ -77,6 +82,8 @@ export class ChatRun {
   #history!: RunHistory;
   #tools!: RunTools;
 
+  /** Only the next start of the application asks for it. */
+  #activeSessionNoted: Promise<void> | undefined;
   #stream = new StreamState();
   /** A run repeats its stream only once. */
   #hasAutoContinued = false;
@@ -120,10 +127,13 @@ export class ChatRun {
       if (!notification.isCurrent()) return;
       await this.#appendNotifications(notification.events);
     }
-    await this.#startTurn(session);
+    const saving = this.#startTurn(session);
+    // The service is asked once the turn is on the disk. What it has to know is gathered meanwhile.
+    const surroundings = this.#readSurroundings();
+    await saving;
     try {
       this.#holdRemovedTasks(session.messages);
-      await this.#carryOut();
+      await this.#carryOut(surroundings);
     } catch (error) {
       await this.#handleRunError(describeFailure(error), {
         retryable: isRetryable(error),
@@ -188,12 +198,12 @@ export class ChatRun {
     if (edit.removedTasks.size > 0) this.#notifications?.hold(edit.removedTasks);
   }
 
-  async #carryOut() {
+  async #carryOut(surroundings: Promise<Surroundings>) {
     const { side, notification } = this.#options;
     const { userMessage, base, replaceFromMessageIndex, fallbackTitle } = this.#turn;
     const { state, repositories } = this.#host;
     const sessionId = this.#runId;
-    if (!side && !notification) await repositories.setActiveSession(sessionId);
+    if (!side && !notification) this.#activeSessionNoted = repositories.noteActiveSession(sessionId);
 
     this.#publish({
       type: 'run_started',
@@ -231,7 +241,7 @@ export class ChatRun {
       stopSignal: this.#client.stopSignal,
       mustStop: () => this.#mustStop,
     });
-    await this.#streamUntilDone(await this.#buildContext(mcpManager));
+    await this.#streamUntilDone(await this.#buildContext(mcpManager, surroundings));
   }
 
   #createMcpManager(): RunMcpManager {
@@ -256,22 +266,28 @@ export class ChatRun {
     });
   }
 
-  /** What fails here costs the run only its rules, its skills or its MCP servers. */
-  async #buildContext(mcpManager: RunMcpManager): Promise<ChatContext> {
-    const { libraries, plugins, tools } = this.#host;
-    const { workspaceRoot, projectRoot } = this.#history.session;
-    const logged =
-      <Nothing>(message: string, nothing: Nothing) =>
-      (error: unknown) => {
-        console.warn(message, error);
-        return nothing;
-      };
-    const [userInfo, mcp, library] = await Promise.all([
+  /** All of the first request that can be had before the turn is stored. */
+  async #readSurroundings(): Promise<Surroundings> {
+    const { libraries, state } = this.#host;
+    const { workspaceRoot } = this.#history.session;
+    const reading = Promise.all([
       collectUserInfo(workspaceRoot),
-      mcpManager.prepareForChat(workspaceRoot).catch(logged('[Desktop] MCP preparation failed:', null)),
       libraries
         .loadPromptLibraries({ config: this.#config, workspaceRoot, workspaceTrusted: true })
         .catch(logged('[Desktop] Failed to load rules and skills:', { rules: [], skills: [] })),
+    ]);
+    state.sentHistories.prepare(this.#runId, this.#turn.base);
+    const [userInfo, library] = await reading;
+    return { userInfo, library };
+  }
+
+  /** What fails here costs the run only its MCP servers or the skills of plugins. */
+  async #buildContext(mcpManager: RunMcpManager, surroundings: Promise<Surroundings>): Promise<ChatContext> {
+    const { plugins, tools } = this.#host;
+    const { workspaceRoot, projectRoot } = this.#history.session;
+    const [{ userInfo, library }, mcp] = await Promise.all([
+      surroundings,
+      mcpManager.prepareForChat(workspaceRoot).catch(logged('[Desktop] MCP preparation failed:', null)),
     ]);
     const serverNames = (mcp?.servers ?? []).map(({ name }) => name);
     const usableServers = new Set(serverNames.filter(name => !mcpManager.googleRefusal(name)));
@@ -303,7 +319,8 @@ export class ChatRun {
       const { messages } = await this.#history.latest();
       if (this.#mustStop || notification?.isCurrent() === false) return;
       const { model, gatewayAuth } = this.#turn;
-      await this.#streamOnce({ messages: sanitizeMessagesForBackend(messages), context, model, gatewayAuth });
+      const request = { messages, context, model, gatewayAuth };
+      await this.#streamOnce(this.#host.state.sentHistories.encode(this.#runId, request));
       if (this.#mustStop || !this.#stream.completion) await this.#completeToolHistory();
       const session = withLatestWorkbenchState(this.#host, await this.#history.latest());
       if (this.#history.writeFailure !== undefined) return this.#reportWriteFailure();
@@ -324,7 +341,7 @@ export class ChatRun {
   }
 
   /** Settles when nothing more will come, and everything that came has been handled. */
-  async #streamOnce(request: ChatRequest) {
+  async #streamOnce(request: EncodedJson) {
     let onStreamEnd = () => {};
     const ended = new Promise<void>(resolve => (onStreamEnd = resolve));
     await this.#client.streamChat(request, { ...this.#callbacks(), onStreamEnd });
@@ -593,6 +610,7 @@ export class ChatRun {
       ?.dispose()
       .catch(() => {});
     state.browserRunManagers.delete(sessionId);
+    await this.#activeSessionNoted;
     if (state.activeRuns.get(sessionId) === this.#client) state.activeRuns.delete(sessionId);
   }
 
@@ -646,6 +664,14 @@ async function applyGeneratedSessionTitle(
     console.warn('[Desktop] Failed to apply generated session title:', error);
     return false;
   }
+}
+
+/** Takes a failure as a warning, and goes on with nothing. */
+function logged<Nothing>(message: string, nothing: Nothing) {
+  return (error: unknown) => {
+    console.warn(message, error);
+    return nothing;
+  };
 }
 
 export function describeFailure(error: unknown): string {

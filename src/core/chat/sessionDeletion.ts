@@ -32,6 +32,7 @@ export async function deleteSession(
     await sessions.serializeSessionTurnStartWrite(sessionId, async () => {
       workspace.terminals.killForSession(sessionId);
       state.sessionWorkbenchStates.delete(sessionId);
+      state.sentHistories.forget(sessionId);
       await sessions.clearSession(sessionId);
     });
     if (session) await cleanupUnusedManagedWorktree(host, session);

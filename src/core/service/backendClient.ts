@@ -64,6 +64,9 @@ const AUTH_FAILURE_BY_REFRESH_FAILURE: Record<string, BackendAuthFailure | undef
 /** For a whole document: screens wait for them, and a service may answer without ever coming to an end. */
 const DOCUMENT_TIMEOUT_MS = 30_000;
 
+/** A request's body, from whoever makes it before it is sent: a long conversation takes a while. */
+export type EncodedJson = Uint8Array<ArrayBuffer>;
+
 /** A turn is silent for as long as the user takes to answer a question, or a command to run. */
 const patientAgent = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
 
@@ -103,7 +106,7 @@ export class BackendClient {
    * Resolves once the turn has ended or was aborted; `onStreamEnd` tells when the last event has been handled.
    * Rejects with a `ChatStreamError` after `onError` was told of a failure of the stream itself.
    */
-  async streamChat(request: ChatRequest, callbacks: ChatStreamCallbacks = {}): Promise<void> {
+  async streamChat(request: ChatRequest | EncodedJson, callbacks: ChatStreamCallbacks = {}): Promise<void> {
     const stream = new ChatStream(
       {
         open: async signal => {
@@ -303,7 +306,7 @@ export class BackendClient {
 const jsonPost = (body: unknown) => ({
   method: 'POST',
   headers: { 'Content-Type': 'application/json' },
-  body: JSON.stringify(body),
+  body: body instanceof Uint8Array ? body : JSON.stringify(body),
 });
 
 const objectOrNull = (value: unknown) => (isObject(value) ? value : null);

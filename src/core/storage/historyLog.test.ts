@@ -3,6 +3,8 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import {
   buildHistoryTitle,
   createHistoryEvent,
+  historyAfter,
+  loadableMessages,
   parseSessionHistory,
   reconcileDisplayTexts,
   sanitizeProtocolHistory,
@@ -119,6 +121,26 @@ test.each<[string, CanonicalMessage[], CanonicalMessage[]]>([
 test('a whole history is returned as it is', () => {
   const messages = [user('q'), calls('a', 'b'), result('b'), result('a'), { role: 'assistant' } as const];
   expect(sanitizeProtocolHistory(messages)).toBe(messages);
+});
+
+test.each<[string, HistoryEventBody[]]>([
+  [
+    'more turns',
+    [calls('b'), result('b'), user('s'), calls('c')].map(message => ({ type: 'message', message })),
+  ],
+  ['a change of an earlier message', [{ type: 'update_message', index: 1, message: calls('other') }]],
+  ['another history', [{ type: 'replace_messages', messages: [calls('a'), user('q')], reason: 'sync' }]],
+])('a history that was whole is repaired again after %s', (_, bodies) => {
+  const log = [user('q'), calls('a'), result('a'), user('r')].map((message, index) =>
+    line(index + 1, { type: 'message', message }),
+  );
+  const { history } = parseSessionHistory(log.join('\n'), 'c');
+  expect(loadableMessages(history)).toBe(history.messages);
+  const events = bodies.map((body, index) => createHistoryEvent('c', index + 5, body));
+  const next = historyAfter(history, events);
+  const repaired = sanitizeProtocolHistory(next.messages);
+  expect(repaired).not.toBe(next.messages);
+  expect(loadableMessages(next)).toEqual(repaired);
 });
 
 test('each typed text goes to one unchanged message, in order', () => {

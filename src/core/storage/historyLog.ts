@@ -63,6 +63,11 @@ export interface ReplayedHistory {
   interrupted: boolean;
   activeTurnId?: string;
   meta: HistoryMeta;
+  /** So many messages at the beginning, all of them in whole turns, need no repair. Noted once that was found out: each
+   *  turn begins with the question, and all that the log has got since is the turn before. */
+  settledCount: number;
+  /** Nothing of it is lost, as far as the conversation's record tells. Noted in the same way. */
+  isComplete: boolean;
 }
 
 /** The same with the text that it was read from. */
@@ -82,6 +87,8 @@ const EMPTY_HISTORY: ReplayedHistory = {
   isNewer: false,
   interrupted: false,
   meta: {},
+  settledCount: 0,
+  isComplete: false,
 };
 
 function isReplaceReason(value: unknown): value is HistoryReplaceReason {
@@ -187,12 +194,14 @@ function apply(event: HistoryEvent, history: ReplayedHistory) {
       break;
     case 'update_message':
       messages[event.index] = event.message;
+      if (event.index < history.settledCount) history.settledCount = 0;
       break;
     case 'replace_messages':
       history.displayTexts = event.displayTexts
         ? event.displayTexts.map(text => text ?? undefined)
         : reconcileDisplayTexts(messages, displayTexts, event.messages);
       history.messages = event.messages;
+      history.settledCount = 0;
       break;
     case 'meta':
       history.meta = { ...history.meta, ...event.patch };
@@ -285,11 +294,15 @@ export function findOpenExchange(messages: CanonicalMessage[]): number {
  * The messages as they can be sent and shown. When the application has ended in the middle of tool calls, these say so:
  * the model has to know that a command may have done a part of its work.
  */
-export function loadableMessages({
-  messages,
-  interrupted,
-}: Pick<ReplayedHistory, 'messages' | 'interrupted'>): CanonicalMessage[] {
-  if (!interrupted) return sanitizeProtocolHistory(messages);
+export function loadableMessages(history: ReplayedHistory): CanonicalMessage[] {
+  const { messages, interrupted, settledCount } = history;
+  if (!interrupted) {
+    const latest = messages.slice(settledCount);
+    const kept = sanitizeProtocolHistory(latest);
+    if (kept !== latest) return [...messages.slice(0, settledCount), ...kept];
+    history.settledCount = Math.max(messages.findLastIndex(beginsTurn), 0);
+    return messages;
+  }
   const undecided = messages[findOpenExchange(messages)]?.localMeta?.undecidedCallIds ?? [];
   const missing = resultsOfOpenCalls(messages, id =>
     undecided.includes(id) ? UNDECIDED_CALL_ERROR : INTERRUPTED_CALL_ERROR,
@@ -399,6 +412,7 @@ export function withLossNoted(history: ReplayedHistory, damagedFile: string): Re
     // Whether that turn has ended is among what is lost.
     interrupted: false,
     activeTurnId: undefined,
+    settledCount: 0,
   };
 }
 

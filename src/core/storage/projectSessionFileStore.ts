@@ -307,9 +307,10 @@ export class ProjectSessionFileStore {
     // Outside the queue a turn could begin or end between reading the log and asking whether it is open here.
     const history = await this.#enqueue(async () => {
       let log = await this.#logs.read(sessionId);
-      const hasLost = log.losesWholeLines || (record && hasLostMessages(record, log));
+      const hasLost = log.losesWholeLines || (record && !log.isComplete && hasLostMessages(record, log));
       if (hasLost && !this.#activeTurnIdBySessionId.has(sessionId))
         log = await this.#logs.noteLoss(sessionId);
+      else if (record) log.isComplete = !hasLost;
       const { messages, interrupted } = log;
       if (interrupted && log.activeTurnId === this.#activeTurnIdBySessionId.get(sessionId)) {
         return { messages, interrupted: false };

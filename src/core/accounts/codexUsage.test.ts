@@ -80,3 +80,9 @@ test.each([undefined, { ...auth, authMode: 'apiKey' as const }])(
     expect(service.requests).toEqual([]);
   },
 );
+
+test('a reset that no date can tell is left out', async () => {
+  const reader = new CodexUsageReader({ authFor: async () => auth });
+  service.answer(path, { body: { rate_limit: { primary_window: { used_percent: 1, reset_at: 1e15 } } } });
+  expect((await reader.read('a')).windows).toEqual([{ used: 1, seconds: null, reset: null }]);
+});

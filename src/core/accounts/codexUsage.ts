@@ -67,8 +67,14 @@ function usageWindows(rateLimit: unknown): CodexUsageWindow[] {
     .map(window => ({
       used: window.used_percent,
       seconds: positiveOrNull(window.limit_window_seconds),
-      reset: positiveOrNull(window.reset_at),
+      reset: momentOrNull(window.reset_at),
     }));
+}
+
+/** Beyond what a date can tell, the page could not show it. */
+function momentOrNull(seconds: unknown) {
+  const moment = positiveOrNull(seconds);
+  return moment !== null && Number.isFinite(new Date(moment * 1000).getTime()) ? moment : null;
 }
 
 function positiveOrNull(value: unknown) {

@@ -162,3 +162,17 @@ test('a failed save is told and stays to be saved; one that still waits goes out
   hide();
   expect(sent()[1]).toEqual({ general: { textSize: 'large', chatTheme: 'light' } });
 });
+
+test('a sign-in that fails says why, unless the user may still be in the browser', async () => {
+  const { screen, asked } = await openSettings();
+  for (const [reason, shown] of [
+    ['Request timed out.', undefined],
+    ['Could not reach the sign-in service.', 'Could not reach the sign-in service.'],
+  ] as const) {
+    const signingIn = screen.signIn();
+    asked.at(-1)!.refuse(reason);
+    await signingIn;
+    expect(screen.get()).toMatchObject({ changingAccount: false });
+    expect(screen.get().error?.text).toBe(shown);
+  }
+});

@@ -12,7 +12,7 @@ import { LatestRequest } from '../kit/LatestRequest.ts';
 import { SIGNED_IN_BY_TOKEN } from '../state/account.ts';
 import { isPayloadForWorkspace } from '../state/modelValues.ts';
 import type { PageWindow } from '../state/pageWindow.ts';
-import type { SettingsClient } from '../state/SettingsClient.ts';
+import { TIMED_OUT, type SettingsClient } from '../state/SettingsClient.ts';
 import { Store } from '../state/store.ts';
 import { useStore } from '../state/useStore.ts';
 import { LibraryItems } from './library/LibraryItems.ts';
@@ -340,10 +340,18 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.set({ changingAccount: true, accountNote: '' });
     // It may be about the account that was signed in until now.
     this.#page.set({ errorText: '' });
-    const isDone = (await this.#askInPassing(type, {})) !== undefined;
-    if (isDone) await this.load({ keepsContent: true });
-    this.set({ changingAccount: false });
-    return isDone;
+    try {
+      await this.request(type, {});
+      await this.load({ keepsContent: true });
+      return true;
+    } catch (error) {
+      const text = invokeErrorMessage(error);
+      // The user may still be in the browser; the window then tells how it ends.
+      if (text !== TIMED_OUT) this.set({ error: { text, canRetry: false } });
+      return false;
+    } finally {
+      this.set({ changingAccount: false });
+    }
   }
 
   /** For what shows elsewhere whether it has worked. */

@@ -10,6 +10,7 @@ import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { PageWindow } from './pageWindow.ts';
 
 const TIMEOUT_MS = 20_000;
+export const TIMED_OUT = 'Request timed out.';
 
 interface PendingRequest {
   resolve(data: any): void;
@@ -38,7 +39,7 @@ export class SettingsClient {
     const answer = new Promise<SettingsRequests[Type]['answer']>((resolve, reject) => {
       const timer = setTimeout(() => {
         this.#pending.delete(id);
-        reject(new Error('Request timed out.'));
+        reject(new Error(TIMED_OUT));
       }, timeoutMs);
       this.#pending.set(id, { resolve, reject, timer });
     });

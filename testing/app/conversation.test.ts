@@ -295,6 +295,35 @@ test('a long conversation opens at its end, and fills the view from its first pi
   expect(returned.filter(hasMoved).slice(1)).toEqual([]);
 });
 
+test('a very long text is copied as it was written, however it is laid out', async () => {
+  const service = await serviceForTest();
+  const app = await launchApp({ backendUrl: service.url });
+  onTestFinished(() => app.close());
+  await openProject(app, 'harbour');
+  const words = Array.from({ length: 6000 }, (_, index) => `word${index}`);
+  const lines = Array.from({ length: 400 }, (_, index) => `line ${index}`).join('\n');
+  const code = 'x = 1 & y < 2; '.repeat(600).trim();
+  service.turn(async turn => {
+    for (let start = 0; start < words.length; start += 100) {
+      turn.token(`${words.slice(start, start + 100).join(' ')} `);
+      await turn.pause(5);
+    }
+    turn.reply(`\n\n\`\`\`\n${code}\n\`\`\``);
+  });
+  await app.click('textbox', /^Message/);
+  await app.session.send('Input.insertText', { text: lines });
+  await app.press('Enter');
+  await app.waitFor('button', 'Copy code');
+  const copied = async (selector: string) => {
+    await app.evaluate(of => getSelection()!.selectAllChildren(document.querySelector(of)!), selector);
+    await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['copy'] });
+    return app.evaluate(() => navigator.clipboard.readText());
+  };
+  expect((await copied('.reply > p')).trim()).toBe(words.join(' '));
+  expect((await copied('.reply pre')).trim()).toBe(code);
+  expect((await copied('.ask-text')).trim()).toBe(lines);
+});
+
 test('after a summary the next question leaves every turn in its place', async () => {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });

@@ -4,18 +4,24 @@ import { openProject, sendMessage } from '../openProject.ts';
 import { startStandInService } from '../service/standInService.ts';
 import { longestTask } from './longestTask.ts';
 
-for (const [name, part] of [
-  ['paragraphs of one letter', 'a\n\n'],
-  ['code blocks', '```\na\n```\n'],
-  ['tasks', '- [ ] a\n'],
-  ['tables of one cell', '|a|\n|-|\n\n'],
+const repeated = (part: string) => part.repeat(100_000 / part.length);
+const letters = Array.from({ length: 50_000 }, (_, index) => String.fromCodePoint(0xa1 + index)).join('');
+
+for (const [name, text] of [
+  ['paragraphs of one letter', repeated('a\n\n')],
+  ['code blocks', repeated('```\na\n```\n')],
+  ['tasks', repeated('- [ ] a\n')],
+  ['tables of one cell', repeated('|a|\n|-|\n\n')],
+  ['words of two directions', repeated('אa1-ב ')],
+  ['different letters', letters],
+  ['different letters of code', `\`\`\`\n${letters}\n\`\`\``],
 ] as const) {
   limit({
     name: `open a reply of 100 kB that holds only ${name}: the longest task on the page`,
     unit: 'ms of processor time',
     aim: 1000,
     rounds: 3,
-    ours: () => openReply(part.repeat(100_000 / part.length)),
+    ours: () => openReply(text),
   });
 }
 

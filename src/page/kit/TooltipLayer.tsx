@@ -1,10 +1,14 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { cutText } from '../../protocol/values.ts';
 import { placeTooltip } from './placement.ts';
 import { RevealedNames } from './RevealedName.tsx';
 import { TitleTooltips, type ShownTooltip } from './titleTooltips.ts';
 import { windowSize } from './useWindowSize.ts';
 import './TooltipLayer.css';
+
+/** A tooltip with more would fill the window. */
+const MOST_SHOWN = 2000;
 
 /** Shows `title`s in the application's own manner. Mounted once, at the end of the page. */
 export function TooltipLayer() {
@@ -27,7 +31,7 @@ function Tooltip({ text, anchor }: ShownTooltip) {
   }, [text, anchor]);
   return (
     <div ref={ref} role="tooltip" popover="manual" className="tooltip">
-      <RevealedNames text={text} />
+      <RevealedNames text={text.length > MOST_SHOWN ? `${cutText(text, MOST_SHOWN)}…` : text} />
     </div>
   );
 }

@@ -174,9 +174,11 @@ export class Runs {
   readonly stopRun = () => {
     const id = this.#app.get().currentConversation?.id;
     if (!id) return;
+    // It leaves before a long reply is drawn again.
+    const cancelled = this.#app.desktop.cancelRun(id);
     this.#app.changeLiveRows(id, settleLiveRows);
     this.#app.changeRun(id, { kind: 'stopping' });
-    this.#app.desktop.cancelRun(id).catch(error => {
+    cancelled.catch(error => {
       this.#app.changeRun(id, { kind: this.#app.runOf(id)?.begun ? 'running' : 'starting' });
       this.#app.showError(error, 'Failed to stop the response.', id);
     });

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { returnToComposer } from '../../chat/composer/returnToComposer.ts';
+import { LongText } from '../../chat/markdown/LongText.tsx';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { currentRecord, shownError } from '../../state/selectors.ts';
@@ -14,7 +15,9 @@ export function ErrorBanner({ onRetried }: { onRetried?: () => void }) {
   if (!message) return null;
   return (
     <div ref={returnToComposer} className="error-banner" role="alert">
-      <span>{message}</span>
+      <span>
+        <LongText text={message} />
+      </span>
       {isRetryable && (
         <Button
           className="error-banner-retry"

@@ -50,7 +50,7 @@ export function RevealedText({ text }: { text: string }) {
   return parts.map((part, index) => {
     switch (part.kind) {
       case 'text':
-        return part.text;
+        return <LongText key={index} text={part.text} />;
       case 'rightToLeft':
         return <bdi key={index}>{part.text}</bdi>;
       case 'mark':

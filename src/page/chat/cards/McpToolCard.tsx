@@ -6,6 +6,7 @@ import { RevealedName } from '../../kit/RevealedName.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { McpToolRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
+import { LongText } from '../markdown/LongText.tsx';
 import { ConsentText, RevealedText } from './ConsentText.tsx';
 import { formatPreviewText, mcpResultFiles, mcpResultImages } from './mcpResult.ts';
 import './Card.css';
@@ -73,7 +74,9 @@ export function McpToolCard(props: McpToolCardProps) {
       )}
       {!pending && showsResult && resultText && (
         <Panel title="Result">
-          <pre tabIndex={0}>{resultText}</pre>
+          <pre tabIndex={0}>
+            <LongText text={resultText} />
+          </pre>
         </Panel>
       )}
       {!pending && images.length > 0 && (
@@ -97,7 +100,11 @@ export function McpToolCard(props: McpToolCardProps) {
           ))}
         </Panel>
       )}
-      {error && <p className="chat-card-error">Error: {error}</p>}
+      {error && (
+        <p className="chat-card-error">
+          <LongText text={`Error: ${error}`} />
+        </p>
+      )}
       {pending && (
         <CardActions>
           <span className="waiting">Waiting for approval</span>

@@ -4,6 +4,8 @@ import { ChevronDown, ChevronRight, Circle, CircleCheck, Square, SquareCheck } f
 import type { Question } from '../../../protocol/prompts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { lineOf } from '../../kit/lineOf.ts';
+import { LongText } from '../markdown/LongText.tsx';
 import type { AnswersByQuestion } from '../../rows/types.ts';
 import {
   answersOf,
@@ -107,7 +109,9 @@ export function QuestionsCard(props: QuestionsCardProps) {
   return (
     <div ref={cardRef} className="chat-card questions-card" onKeyDownCapture={ignoreHeldEnter}>
       <div className="chat-card-head">
-        <span className="chat-card-title">{title || (submitted ? 'Answers' : 'Questions')}</span>
+        <span className="chat-card-title">
+          {lineOf(title ?? '') || (submitted ? 'Answers' : 'Questions')}
+        </span>
         {!submitted && !fixedChoices && question && (
           <span className="quiet">
             {index + 1} of {questions.length}
@@ -124,8 +128,10 @@ export function QuestionsCard(props: QuestionsCardProps) {
         <div className="chat-card-body answers">
           {questions.map(each => (
             <p key={each.id}>
-              <span>{each.prompt}: </span>
-              {summaryOf(each)}
+              <span>
+                <LongText text={`${each.prompt}: `} />
+              </span>
+              <LongText text={summaryOf(each)} />
             </p>
           ))}
         </div>
@@ -197,7 +203,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
     <div className="chat-card-body">
       <p className="question" data-fixed={fixedChoices || undefined}>
         {/* Such a form asks for consent. */}
-        {fixedChoices ? <RevealedText text={question.prompt} /> : question.prompt}
+        {fixedChoices ? <RevealedText text={question.prompt} /> : <LongText text={question.prompt} />}
       </p>
       <div className="options" role="group" aria-label={question.prompt}>
         {options.map((option, position) => {
@@ -245,7 +251,9 @@ function QuestionOptions(props: QuestionOptionsProps) {
               onClick={() => choose(option.id)}
             >
               {badge}
-              <span>{option.label}</span>
+              <span>
+                <LongText text={option.label} />
+              </span>
             </button>
           );
         })}

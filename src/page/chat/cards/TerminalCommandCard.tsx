@@ -2,16 +2,15 @@ import { useState } from 'react';
 import { Check, ChevronDown, ChevronRight, CircleX, Copy, SquareTerminal } from 'lucide-react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { lineOf } from '../../kit/lineOf.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { CommandStatus } from './backgroundTasks.ts';
 import { CardActions } from './CardActions.tsx';
+import { LongText } from '../markdown/LongText.tsx';
 import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';
-
-/** No card is wide enough for more. */
-const TITLE_LENGTH = 500;
 
 interface TerminalCommandCardProps {
   command: string;
@@ -45,7 +44,7 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
       <div className="chat-card-head" data-clickable={!pending || undefined} onClick={toggle}>
         <Icon of={SquareTerminal} />
         <span className={explanation ? 'chat-card-title' : 'chat-card-title is-code'}>
-          <RevealedText text={(explanation || command).slice(0, TITLE_LENGTH)} />
+          <RevealedText text={lineOf(explanation || command)} />
         </span>
         <StatusMark status={status} />
         <span className="chat-card-tools" onClick={event => event.stopPropagation()}>
@@ -70,11 +69,15 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
           <ConsentText className="terminal-command" prompt="$ " text={command} />
           {hasOutput && (
             <pre className="terminal-output" tabIndex={0}>
-              {output}
+              <LongText text={output} />
             </pre>
           )}
           {status === 'running' && !hasOutput && <p className="quiet">Running…</p>}
-          {error && <p className="chat-card-error">{error}</p>}
+          {error && (
+            <p className="chat-card-error">
+              <LongText text={error} />
+            </p>
+          )}
         </div>
       )}
       {pending && (

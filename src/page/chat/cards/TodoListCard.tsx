@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { LongText } from '../markdown/LongText.tsx';
 import type { TodoItem } from '../../rows/types.ts';
 import './Card.css';
 import './TodoListCard.css';
@@ -51,7 +52,11 @@ export function TodoListCard({ todos = [], error }: { todos?: TodoItem[]; error?
               );
             })}
           </ul>
-          {error && <p className="chat-card-error">{error}</p>}
+          {error && (
+            <p className="chat-card-error">
+              <LongText text={error} />
+            </p>
+          )}
         </div>
       )}
     </div>
@@ -62,5 +67,7 @@ export function TodoListCard({ todos = [], error }: { todos?: TodoItem[]; error?
 function withCode(content = '') {
   return String(content)
     .split(/`([^`]+)`/)
-    .map((part, index) => (index % 2 ? <code key={index}>{part}</code> : part));
+    .map((part, index) =>
+      index % 2 ? <code key={index}>{part}</code> : <LongText key={index} text={part} />,
+    );
 }

@@ -1,5 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '../../kit/classNames.ts';
+import { lineOf } from '../../kit/lineOf.ts';
 import { RevealedNames } from '../../kit/RevealedName.tsx';
 import type { ToolActivityRow } from '../../rows/types.ts';
 import { readActivity, activitySummaryTitle, type ActivityEntry } from './activityEntries.ts';
@@ -68,7 +69,7 @@ function ActivityLabel({ label, error }: { label: string; error?: string }) {
     <div className="activity-label">
       {head && <b>{head}</b>}
       {rest && <OverflowTitleText text={rest} />}
-      {place && <span className="activity-place">in {place}</span>}
+      {place && <span className="activity-place">in {lineOf(place)}</span>}
       {error && <OverflowTitleText text={error} className="activity-error" />}
     </div>
   );
@@ -97,7 +98,7 @@ function OverflowTitleText({ text, className }: { text: string; className?: stri
   }, [text]);
   return (
     <span ref={ref} className={classNames('overflow-text', className)} title={isCut ? text : undefined}>
-      <RevealedNames text={text} />
+      <RevealedNames text={lineOf(text)} />
     </span>
   );
 }

@@ -8,15 +8,12 @@ import {
   Trash2,
   type LucideIcon,
 } from 'lucide-react';
-import { cutText } from '../../../protocol/values.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { lineOf } from '../../kit/lineOf.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { QueuedMessage } from '../../rows/types.ts';
 import './MessageQueueStrip.css';
-
-/** More than fits into a line. */
-const SHOWN_LENGTH = 400;
 
 export interface MessageQueueStripProps {
   messageQueue: QueuedMessage[];
@@ -102,7 +99,7 @@ function QueuedText({ message: { text, images, tabs } }: { message: QueuedMessag
   const extras = [counted(images.length, 'image'), counted(tabs.length, 'file')].filter(Boolean);
   return (
     <div className="queue-message">
-      {text.trim() ? <span title={text}>{cutText(text, SHOWN_LENGTH)}</span> : <em>Image-only message</em>}
+      {text.trim() ? <span title={text}>{lineOf(text)}</span> : <em>Image-only message</em>}
       {extras.length > 0 && <small>{extras.join(' · ')}</small>}
     </div>
   );

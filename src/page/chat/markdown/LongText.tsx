@@ -1,8 +1,33 @@
-import { Fragment } from 'react';
-import { partsOfLongText } from './longTexts.ts';
+import { Fragment, memo } from 'react';
+import { partsOfLongText, partsOfManyLines } from './longTexts.ts';
+import './LongText.css';
 
 /** Text as it was written, in parts that the browser lays out much faster than a long whole. */
-export function LongText({ text }: { text: string }) {
+export const LongText = memo(function LongText({ text }: { text: string }) {
+  const parts = partsOfManyLines(text);
+  if (parts.length === 1) return <DividedText text={text} />;
+  // What stands beside the text stays in one line with its beginning and its end.
+  const first = parts[0]!.text.indexOf('\n') + 1;
+  const last = parts.at(-1)!.text.lastIndexOf('\n') + 1;
+  return (
+    <>
+      <DividedText text={parts[0]!.text.slice(0, first)} />
+      {parts.map((part, index) => (
+        <span key={index} className="near-view" style={{ '--lines': part.lines }}>
+          <DividedText
+            text={part.text.slice(
+              index === 0 ? first : 0,
+              index === parts.length - 1 && last ? last : undefined,
+            )}
+          />
+        </span>
+      ))}
+      {last > 0 && <DividedText text={parts.at(-1)!.text.slice(last)} />}
+    </>
+  );
+});
+
+function DividedText({ text }: { text: string }) {
   return partsOfLongText(text).map((part, index) => (
     <Fragment key={index}>
       {index > 0 && <wbr />}

@@ -12,7 +12,10 @@ import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { Square, SquareCheck } from 'lucide-react';
 import { Icon } from '../../kit/Icon.tsx';
 import { directionOf } from './textDirection.ts';
+import { linesFor } from './longTexts.ts';
+import { LONGEST_PARAGRAPH } from './markdownBlocks.ts';
 import { MarkdownReader, type MarkdownPiece } from './markdownPieces.ts';
+import './LongText.css';
 import './Markdown.css';
 
 interface MarkdownProps {
@@ -43,7 +46,15 @@ export function MarkdownPieces({ pieces, components = noComponents }: MarkdownPi
     if (others.length === 0) return draw(first!, false);
     return (
       <p key={first!.start} dir={directionOf(first!.tree) === 'rtl' ? 'rtl' : undefined}>
-        {[first!, ...others].map(piece => draw(piece, true))}
+        {partsOfParagraph([first!, ...others]).map((part, index) => {
+          const content = part.map(piece => draw(piece, true));
+          if (index === 0) return content;
+          return (
+            <span key={part[0]!.start} className="near-view" style={{ '--lines': linesFor(PARAGRAPH_PART) }}>
+              {content}
+            </span>
+          );
+        })}
       </p>
     );
   });
@@ -59,6 +70,23 @@ function paragraphsOf(pieces: readonly MarkdownPiece[]) {
     else paragraphs.push([piece]);
   }
   return paragraphs;
+}
+
+const PARAGRAPH_PART = 5000;
+
+/** The browser lays out a paragraph as a whole whenever it grows. One without end is continued in parts, which it leaves
+ *  alone. */
+function partsOfParagraph(pieces: MarkdownPiece[]) {
+  const parts: MarkdownPiece[][] = [[]];
+  let end = pieces[0]!.start + LONGEST_PARAGRAPH;
+  for (const piece of pieces) {
+    if (piece.start >= end) {
+      parts.push([]);
+      end = piece.start + PARAGRAPH_PART;
+    }
+    parts.at(-1)!.push(piece);
+  }
+  return parts;
 }
 
 interface PieceProps {

@@ -1,7 +1,7 @@
 import type { Element, ElementContent, Properties, Text } from 'hast';
 import MarkdownIt, { type StateBlock, type Token } from 'markdown-it';
 import footnotes from 'markdown-it-footnote';
-import { partsOfLongText, partsOfManyLines } from './longTexts.ts';
+import { linesFor, partsOfLongText, partsOfManyLines } from './longTexts.ts';
 import { setDirections } from './textDirection.ts';
 
 // Whatever a text holds, it is read in a time that grows with its length, and becomes no more than the page can draw at
@@ -12,7 +12,7 @@ export const MOST_ELEMENTS = 6000;
 /** Lists in lists count twice. Deeper ones would have no room for their words either. */
 const DEEPEST = 24;
 /** A line or paragraph that is longer holds data rather than words. */
-const LONGEST_PARAGRAPH = 20_000;
+export const LONGEST_PARAGRAPH = 20_000;
 /** Of a table: the browser takes long for its columns. */
 const MOST_COLUMNS = 200;
 /** What a code block takes with its head and its colours, in elements. */
@@ -94,17 +94,40 @@ function divideLongTexts(node: Element) {
   });
 }
 
+const nearView = (lines: number) => ({ className: ['near-view'], style: `--lines: ${lines}` });
+
+/** Behind so much text, paragraphs and the like are left out of the page's layout while they are far from the view.
+ *  Whatever a long reply holds, the page then has time for the rest. */
+const LONG_REPLY = 10_000;
+const textBlocks = new Set(['p', 'li', 'h1', 'h2', 'h3', 'h4', 'h5', 'h6']);
+const containers = new Set(['ul', 'ol', 'blockquote', 'section']);
+
+/** The blocks follow so many characters. */
+export function layOutNearView(blocks: MarkdownBlock[], before: number) {
+  let length = before;
+  const add = (node: ElementContent) => {
+    if (node.type === 'text') length += node.value.length;
+    if (node.type !== 'element') return;
+    const start = length;
+    node.children.forEach(add);
+    const holdsBlocks = node.children.some(
+      child => child.type === 'element' && (textBlocks.has(child.tagName) || containers.has(child.tagName)),
+    );
+    if (start < LONG_REPLY || holdsBlocks || !textBlocks.has(node.tagName)) return;
+    const { className, style } = nearView(linesFor(length - start));
+    const { className: own = [] } = node.properties as { className?: string[] };
+    Object.assign(node.properties, { className: [...own, ...className], style });
+  };
+  for (const { node } of blocks) add(node);
+}
+
 /** Tens of thousands of lines would take the page a second, so those that are far away are left out of its layout. */
 export function asWritten(text: string): Element {
   const parts = partsOfManyLines(text);
   const content =
     parts.length === 1
       ? [textNode(text)]
-      : parts.map(part =>
-          element('span', { className: ['many-lines'], style: `--lines: ${part.lines}` }, [
-            textNode(part.text),
-          ]),
-        );
+      : parts.map(part => element('span', nearView(part.lines), [textNode(part.text)]));
   return element('p', {}, [element('span', { className: ['as-written'] }, content)]);
 }
 

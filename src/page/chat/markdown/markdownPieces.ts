@@ -1,5 +1,11 @@
 import type { Element, Root, Text } from 'hast';
-import { asWritten, MOST_ELEMENTS, readMarkdown, type MarkdownBlock } from './markdownBlocks.ts';
+import {
+  asWritten,
+  layOutNearView,
+  MOST_ELEMENTS,
+  readMarkdown,
+  type MarkdownBlock,
+} from './markdownBlocks.ts';
 
 /** A part of a text that can be drawn by itself. */
 export interface MarkdownPiece {
@@ -47,6 +53,7 @@ export class MarkdownReader {
       if (text === this.#text && !isInPieces) return this.#pieces;
       this.#forget();
       const { blocks } = readMarkdown(text, this.#idPrefix);
+      layOutNearView(blocks, 0);
       this.#pieces = [{ start: 0, tree: rootOf(blocks), continuesParagraph: false }];
     } else if (text !== this.#text) {
       if (!this.#continues(text)) this.#forget();
@@ -89,6 +96,7 @@ export class MarkdownReader {
           : null;
       }
       const { blocks, elements } = readMarkdown(rest, this.#idPrefix);
+      layOutNearView(blocks, start);
       const [first, second] = blocks;
       if (!first) return null;
       const continuesParagraph = this.#cut?.type === 'paragraph' && first.node.tagName === 'p';

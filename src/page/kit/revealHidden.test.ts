@@ -33,6 +33,7 @@ test('code keeps its misleading signs, each behind its name and within itself', 
   expect(markSigns('\tif (\u202Eadmin\u2066) {\r\n אבג')).toBe(
     `\tif (${sign('U+202E', '\u202E')}admin${sign('U+2066', '\u2066')}) {\r\n אבג`,
   );
+  expect(markSigns('a\x01\x01\x02')).toBe(`a${sign('U+0001 × 2 U+0002', '\x01\x01\x02')}`);
 });
 
 test('a text of nothing but hidden signs shows them all, in parts that a page can draw', () => {

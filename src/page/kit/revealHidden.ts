@@ -62,15 +62,15 @@ function nameOf(found: string, hidden: string | undefined) {
 }
 
 /** Signs that make code read as something else than it does; all of them are visible in an editor. */
-const MISLEADING_IN_CODE = new RegExp(`(?![\\t\\n\\r])${MISLEADING.source}`, 'gu');
+const MISLEADING_IN_CODE = new RegExp(`(?:(?![\\t\\n\\r])${MISLEADING.source})+`, 'gu');
 
-/** Names such signs in highlighted code. They stay in it, for whoever copies it, but turn nothing around any more. */
+/** Names such signs in highlighted code. They stay in it, for whoever copies it, but turn nothing around any more. Those
+ *  that follow each other share one mark: there can be a hundred thousand. */
 export function markSigns(html: string): string {
-  return html.replace(
-    MISLEADING_IN_CODE,
-    (found: string, sign: string) =>
-      `<span class="marked-sign" data-name="${nameOf(found, sign)}">${found}</span>`,
-  );
+  return html.replace(MISLEADING_IN_CODE, found => {
+    const names = found.replace(MISLEADING, (same: string, sign: string) => `${nameOf(same, sign)} `);
+    return `<span class="marked-sign" data-name="${names.trimEnd()}">${found}</span>`;
+  });
 }
 
 /** Takes apart a name so that it can't pass for another one. */

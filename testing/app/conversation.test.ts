@@ -297,8 +297,7 @@ test('a long conversation opens at its end, and fills the view from its first pi
 
 test('a very long text is copied as it was written, however it is laid out', async () => {
   const service = await serviceForTest();
-  const app = await launchApp({ backendUrl: service.url });
-  onTestFinished(() => app.close());
+  const app = await appForTest({ backendUrl: service.url });
   await openProject(app, 'harbour');
   const words = Array.from({ length: 6000 }, (_, index) => `word${index}`);
   const lines = Array.from({ length: 400 }, (_, index) => `line ${index}`).join('\n');

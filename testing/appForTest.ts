@@ -1,10 +1,6 @@
-import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
 import { launchApp, type LaunchOptions, type RunningApp } from './driver.ts';
 import { createScratchHome, deleteFolder } from './driver/scratchHome.ts';
-
-/** The program that shows the page's parts, to be opened in place of the application. */
-export const GALLERY = join(import.meta.dirname, '../dist/testing/gallery.js');
 
 /** The application, which is closed when the running test has ended. */
 export async function appForTest(options?: LaunchOptions): Promise<RunningApp> {

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { AppProcess, type DriverSession, type Exit } from './driver/appProcess.ts';
 import { GuestList } from './driver/guestList.ts';
@@ -13,6 +14,9 @@ import { Surface, type Name } from './driver/surface.ts';
 
 export { AppEndedError } from './driver/appProcess.ts';
 export type { ClickOptions, Found, Name, Surface, WaitOptions } from './driver/surface.ts';
+
+/** The program that shows the page's parts, to be opened in place of the application. */
+export const GALLERY = join(import.meta.dirname, '../dist/testing/gallery.js');
 
 export interface LaunchOptions {
   /** A home folder to use and keep, for what must survive a restart. Otherwise a new one that `close` deletes. */

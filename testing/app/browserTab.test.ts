@@ -1,8 +1,8 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { GALLERY, appForTest } from '../appForTest.ts';
-import type { RunningApp, Surface } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
+import { GALLERY, type RunningApp, type Surface } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 

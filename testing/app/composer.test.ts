@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { GALLERY } from '../appForTest.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
 
 const FIELD = /^Message…/;
 const chosen = { fileName: 'release notes.md', fullPath: 'release notes.md' };

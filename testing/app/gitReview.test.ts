@@ -1,7 +1,8 @@
 import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { GALLERY, appForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
+import { GALLERY } from '../driver.ts';
 import { repositoryWith } from '../gitRepository.ts';
 
 async function openReview(files: Record<string, string>) {

@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { GALLERY } from '../appForTest.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
 
 let app: RunningApp;
 beforeAll(async () => {

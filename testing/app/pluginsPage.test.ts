@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { GALLERY, appForTest } from '../appForTest.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
+import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { startExamplePlugins } from '../service/examplePlugins.ts';
 

@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { GALLERY } from '../appForTest.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
 
 declare const setCount: (count: number) => void;
 declare const ask: () => void;

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { compare, limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
 import { createScratchHome } from '../driver/scratchHome.ts';
 import { largeFile } from '../gallery/largeFileText.ts';
 import { openProject } from '../openProject.ts';
@@ -103,7 +103,7 @@ const withLargeFile = (measure: (app: RunningApp) => Promise<number>) =>
   });
 
 async function withGallery(measure: (app: RunningApp) => Promise<number>) {
-  const app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  const app = await launchApp({ program: GALLERY });
   try {
     await app.resize(1000, 800);
     return await measure(app);

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { execFileSync } from 'node:child_process';
 import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
 import { openProject } from '../openProject.ts';
 import { longestTask } from './longestTask.ts';
@@ -88,7 +88,7 @@ limit({
 
 async function withReview(measure: (app: RunningApp, address: string) => Promise<number>) {
   const root = await (repository ??= createRepository());
-  const app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+  const app = await launchApp({ program: GALLERY });
   try {
     await app.resize(1000, 800);
     return await measure(app, `review/${encodeURIComponent(root)}`);

@@ -1,6 +1,5 @@
-import { join } from 'node:path';
 import { limit } from '../bench.ts';
-import { launchApp } from '../driver.ts';
+import { GALLERY, launchApp } from '../driver.ts';
 import { longestTask } from './longestTask.ts';
 
 limit({
@@ -9,7 +8,7 @@ limit({
   aim: 50,
   rounds: 3,
   ours: async () => {
-    const app = await launchApp({ program: join(import.meta.dirname, '../../dist/testing/gallery.js') });
+    const app = await launchApp({ program: GALLERY });
     try {
       await app.evaluate("void (location.hash = 'surfaces/many')");
       await app.click('button', 'Search');

@@ -1,6 +1,5 @@
-import { join } from 'node:path';
 import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
 
 declare const streamReply: (seconds: number) => Promise<number>;
 
@@ -21,7 +20,7 @@ limit({
 });
 
 async function inLongConversation(measure: (app: RunningApp) => Promise<number>) {
-  const app = await launchApp({ program: join(process.cwd(), 'dist/testing/gallery.js') });
+  const app = await launchApp({ program: GALLERY });
   try {
     await app.evaluate("void (location.hash = 'long')");
     await app.waitUntil(() => typeof streamReply === 'function');

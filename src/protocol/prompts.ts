@@ -55,5 +55,6 @@ export const isAnsweredOnlyInApp = (prompt: ApprovalPrompt | QuestionPrompt): bo
 
 /** As a shell does it: any other white space is part of the command, and can even name another program. */
 export function trimCommand(command: string): string {
-  return command.replace(/^[ \t\n]+|[ \t\n]+$/g, '');
+  // Without looking behind, it would try each blank of a long gap as the beginning of the end.
+  return command.replace(/^[ \t\n]+|(?<![ \t\n])[ \t\n]+$/g, '');
 }

@@ -67,6 +67,6 @@ export function prepareCodeBlock(code: string, className: string) {
 }
 
 function read(code: string, className: string) {
-  const text = code.replace(/[\r\n]+$/, '');
+  const text = code.replace(/(?<![\r\n])[\r\n]+$/, '');
   return { text, lines: text.split(/\r?\n/), language: className.replace(/^language-/, '') };
 }

@@ -2,10 +2,7 @@ import type { RunningApp } from './driver.ts';
 import { sendMessage } from './openProject.ts';
 import type { StandInService } from './service/standInService.ts';
 
-/**
- * Sends a message in the open conversation, and answers the milliseconds from Enter until the service hears of it,
- * without those that it takes to write the request itself.
- */
+/** Sends a message in the open conversation, and answers the milliseconds from Enter until the service hears of it. */
 export async function timeToFirstByte(app: RunningApp, service: StandInService): Promise<number> {
   await untilIdle(app);
   await app.evaluate(() => {
@@ -19,12 +16,10 @@ export async function timeToFirstByte(app: RunningApp, service: StandInService):
   const count = service.requests.filter(({ path }) => path === '/api/chat/stream').length + 1;
   service.turn(turn => turn.reply('Yes.'));
   await sendMessage(app, 'Does it still work?');
-  const { beganAt, body } = await service.request('/api/chat/stream', count);
+  const { beganAt } = await service.request('/api/chat/stream', count);
   const enteredAt = Number(await app.evaluate(() => document.title));
   await untilIdle(app);
-  const start = performance.now();
-  JSON.stringify(body);
-  return beganAt - enteredAt - (performance.now() - start);
+  return beganAt - enteredAt;
 }
 
 export async function untilIdle(app: RunningApp) {

@@ -15,7 +15,7 @@ import {
   symlink,
   writeFile,
 } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
 import { preparePackages } from './prepare.mjs';
 import { withLock } from './lock.mjs';
@@ -44,19 +44,31 @@ if (process.platform !== 'linux') {
   process.exit(1);
 }
 await preparePackages();
+/** Null on systems without Debian's tools; the archive does for those. */
+const architecture = await run('dpkg', ['--print-architecture']).then(
+  ({ stdout }) => stdout.trim(),
+  () => null,
+);
+const libraries = await librariesOf(process.execPath);
+const runsEverywhere = libraries.every(isEverywhere);
+if (!architecture) console.log('No Debian package, since this system has no dpkg.');
+if (!runsEverywhere) {
+  console.log(
+    'No archive for other kinds of Linux, since this Node.js needs libraries of this one. The Node.js from https://nodejs.org has its own.',
+  );
+  if (!architecture) process.exit(1);
+}
 await withLock('package', async () => {
   const unfinished = join(release, 'unfinished');
   await rm(unfinished, { recursive: true, force: true });
   try {
     const folder = join(unfinished, 'usr/lib/orvanteel');
     await writeApplication(folder);
-    const architecture = await debianArchitecture();
-    if (architecture) await writeDebianFiles(unfinished, folder, architecture);
-    else console.log('No Debian package, since this system has no dpkg.');
+    if (architecture) await writeDebianFiles(unfinished, folder);
     await makeReadable(unfinished);
     const made = await Promise.all([
-      makeArchive(folder),
-      ...(architecture ? [makeDebianPackage(unfinished, architecture)] : []),
+      ...(runsEverywhere ? [makeArchive(folder)] : []),
+      ...(architecture ? [makeDebianPackage(unfinished)] : []),
     ]);
     console.log(made.join('\n'));
     // Of older versions nothing stays that could be installed by mistake.
@@ -130,22 +142,14 @@ async function makeArchive(folder) {
   });
 }
 
-function makeDebianPackage(packageRoot, architecture) {
+function makeDebianPackage(packageRoot) {
   return finish(`orvanteel_${version}_${architecture}.deb`, file =>
     run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', packageRoot, file]),
   );
 }
 
-/** Null on systems without Debian's tools; the archive does for those. */
-function debianArchitecture() {
-  return run('dpkg', ['--print-architecture']).then(
-    ({ stdout }) => stdout.trim(),
-    () => null,
-  );
-}
-
 /** What the package has besides the application's own folder. */
-async function writeDebianFiles(packageRoot, folder, architecture) {
+async function writeDebianFiles(packageRoot, folder) {
   const share = join(packageRoot, 'usr/share');
   const applications = join(share, 'applications');
   await mkdir(applications, { recursive: true });
@@ -167,7 +171,7 @@ Version: ${version}
 Architecture: ${architecture}
 Maintainer: Orvanteel
 Installed-Size: ${parseInt(size)}
-Depends: ${[browsers, ...(await librariesOf(folder))].join(', ')}
+Depends: ${[browsers, ...(await neededPackages())].join(', ')}
 Recommends: git, xdg-utils
 Section: devel
 Priority: optional
@@ -201,21 +205,30 @@ async function writeIcons(theme) {
   }
 }
 
-/** The system's packages that our Node.js loads libraries from. Debian's own needs more of them than the one from
- *  nodejs.org, down to a version that only the same Debian has. */
-async function librariesOf(folder) {
-  const { stdout } = await run('ldd', [join(folder, 'node')]);
-  const paths = [...stdout.matchAll(/(?:=> |^\s+)(\/\S+)/gm)].map(([, path]) => path);
+/** The files that a program loads its libraries from. The Node.js of Linux distributions needs many, down to one that
+ *  holds nearly all of it; the one from nodejs.org only some that every system has. */
+async function librariesOf(program) {
+  const { stdout } = await run('ldd', [program]);
+  return [...stdout.matchAll(/(?:=> |^\s+)(\/\S+)/gm)].map(([, path]) => path);
+}
+
+function isEverywhere(library) {
+  return /^(ld-linux.*|lib(c|m|dl|rt|pthread|gcc_s|stdc\+\+|atomic))\.so/.test(basename(library));
+}
+
+/** The system's packages that hold the libraries of our Node.js. */
+async function neededPackages() {
   const packages = new Set();
-  for (const path of paths) {
+  for (const path of libraries) {
     // Where /lib is a link to /usr/lib, either may be the one that dpkg knows.
     const names = [path, `/usr${path}`, path.replace(/^\/usr/, '')];
     const { stdout: owners } = await run('dpkg', ['--search', ...names]).catch(error => error);
-    const owner = /^([^:,]+)/.exec(owners)?.[1];
+    // Some lines only tell that a package has moved another one's file.
+    const owner = /^(?!diversion )([^:,\s]+)/m.exec(owners)?.[1];
     if (!owner) throw new Error(`No package of this system holds ${path}, which this Node.js needs.`);
     packages.add(owner);
   }
-  const versions = (await readFile(join(folder, 'node'), 'latin1')).matchAll(/GLIBC_2\.(\d+)/g);
+  const versions = (await readFile(process.execPath, 'latin1')).matchAll(/GLIBC_2\.(\d+)/g);
   const newest = Math.max(...[...versions].map(([, minor]) => Number(minor)));
   return [...packages].sort().map(name => (name === 'libc6' ? `libc6 (>= 2.${newest})` : name));
 }

@@ -57,7 +57,11 @@ compare({
       void browser.send('Target.setDiscoverTargets', { discover: true });
     });
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-    await connection.session(sessionId).send('Runtime.evaluate', { expression: 'document.body' });
+    // Ours counts once it can be seen, so this one does as well.
+    await connection.session(sessionId).send('Runtime.evaluate', {
+      expression: 'new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(drawn)))',
+      awaitPromise: true,
+    });
     const duration = performance.now() - start;
     await Promise.all([once(chromium, 'exit'), browser.send('Browser.close')]);
     return duration;

@@ -5,6 +5,7 @@ import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/confi
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
+import { holdInstalledFilesSoon } from './installedFiles.ts';
 import { Leaving } from './leaving.ts';
 import { MainWindow } from './mainWindow.ts';
 import { installApplicationMenu, sendToFocusedWindow } from './menu.ts';
@@ -80,6 +81,7 @@ export async function startApplication(platform: Platform): Promise<Services> {
       .open(services)
       .catch((error: Error) => console.error(`The window could not be opened: ${error.message}`));
   await openWindow();
+  if (app.packaged) holdInstalledFilesSoon(platform);
   app.onActivate(() => {
     if (!mainWindow.current) void openWindow();
   });

@@ -101,13 +101,15 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
   );
   onBackgroundShellTasksChanged(() => push('desktop:background-tasks-changed'));
 
+  // Read now, since an installer may replace it later.
+  const actionScript = readFileSync(join(app.appDir, 'dist', 'scripts', 'browserActions.js'), 'utf8');
   const browser = new BrowserController({
     send: command => {
       if (!mainWindow.page) throw new Error('Desktop browser is unavailable.');
       push('desktop:browser-command', command);
     },
     publish: state => push('desktop:browser-automation', state),
-    readActionScript: () => readFileSync(join(app.appDir, 'dist', 'scripts', 'browserActions.js'), 'utf8'),
+    readActionScript: () => actionScript,
   });
 
   const remote: DesktopRemote = new DesktopRemote(

@@ -5,6 +5,7 @@ import { join, resolve } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
 import type { Channels } from './channels.ts';
 import { Emitter } from './emitter.ts';
+import { guestScriptText } from './guests/guestFrames.ts';
 import { InstanceLock, type Holder } from './instanceLock.ts';
 import type { App } from './platform.ts';
 import type { WindowBrowser } from './windowBrowser.ts';
@@ -82,6 +83,11 @@ export class Application implements App {
     this.#lock = lock ? 'taken' : 'refused';
     if (lock) this.#held.push(lock);
     return lock !== null;
+  }
+
+  async holdPageFiles() {
+    guestScriptText();
+    await this.#browser.server.holdFiles();
   }
 
   async whenReady() {

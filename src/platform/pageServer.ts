@@ -1,4 +1,4 @@
-import { readFile, realpath } from 'node:fs/promises';
+import { readdir, readFile, realpath } from 'node:fs/promises';
 import { randomUUID } from 'node:crypto';
 import { createServer, request as httpRequest, type IncomingMessage, type ServerResponse } from 'node:http';
 import { request as httpsRequest } from 'node:https';
@@ -58,6 +58,8 @@ export class PageServer {
   /** Asked before the page's document is given; true leaves the shown one in place. */
   isMistakenReload: () => boolean = () => false;
   readonly #textByPath = new Map<string, string>();
+  /** The page's folder as it was when `holdFiles` read it. */
+  #held: { folder: string; bytesByFile: Map<string, Buffer> } | null = null;
   readonly #server = createServer((request, response) => void this.#answer(request, response));
 
   async listen() {
@@ -76,6 +78,19 @@ export class PageServer {
   close() {
     this.#server.close();
     this.#server.closeAllConnections();
+  }
+
+  /** From now on the page gets its files as they are now, also when they change or go. */
+  async holdFiles() {
+    if (!this.source || !('file' in this.source)) return;
+    const folder = await realpath(dirname(this.source.file));
+    const bytesByFile = new Map<string, Buffer>();
+    // One after the other, since nobody waits for it.
+    for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+      const file = join(entry.parentPath, entry.name);
+      if (entry.isFile()) bytesByFile.set(file, await readFile(file));
+    }
+    this.#held = { folder, bytesByFile };
   }
 
   #manifest() {
@@ -154,16 +169,22 @@ export class PageServer {
   }
 
   async #sendFile(document: string, path: string, response: ServerResponse) {
-    const folder = await realpath(dirname(document));
+    const held = this.#held;
+    const folder = held?.folder ?? (await realpath(dirname(document)));
     if (path === '/') {
-      const html = await readFile(join(folder, basename(document)), 'utf8');
+      const file = join(folder, basename(document));
+      const html = (held?.bytesByFile.get(file) ?? (await readFile(file))).toString();
       return void response.setHeader('content-type', TYPE_BY_ENDING['.html']!).end(this.#prepare(html));
     }
     let bytes: Buffer | null = null;
     let file = '';
     try {
-      file = await realpath(join(folder, decodeURIComponent(path)));
-      if (file.startsWith(folder + sep)) bytes = await readFile(file);
+      file = join(folder, decodeURIComponent(path));
+      if (held) bytes = held.bytesByFile.get(file) ?? null;
+      else {
+        file = await realpath(file);
+        if (file.startsWith(folder + sep)) bytes = await readFile(file);
+      }
     } catch {
       // No such file, or no file name at all.
     }

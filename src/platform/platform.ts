@@ -29,6 +29,8 @@ export interface App {
   readonly appDir: string;
   /** The programs that come with the application. */
   readonly resourcesDir: string;
+  /** Reads all that the window may still ask for. From then on it needs no files of the application's any more. */
+  holdPageFiles(): Promise<void>;
   /** Absolute; the browser's profile lies in it. Can only be set before `lock`. */
   userDataDir: string;
   /** One process at a time holds the data folder. On false nothing may open a window or write to disk any more. */

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { access, writeFile } from 'node:fs/promises';
+import { access, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { appForTest, homeForTest } from '../appForTest.ts';
@@ -8,7 +8,7 @@ import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 test.skipIf(!existsSync('/usr/bin/dpkg'))(
-  'the installed package works with what its user’s shell sets up, and leaves their data when it is removed',
+  'the installed package works with what its user’s shell sets up; removed, it leaves their data, and goes on until it is closed',
   async () => {
     const installed = await installPackage();
     onTestFinished(() => installed.deleteAll());
@@ -33,11 +33,25 @@ test.skipIf(!existsSync('/usr/bin/dpkg'))(
     await app.click('button', 'Run');
     await expect.poll(() => app.text('log', 'Conversation')).toMatch(/How is the tide\?[^]*Low tide\./);
     expect(JSON.stringify(seen)).toMatch(/The tide is out[^]*from the shell/);
-    await app.close();
 
+    // The last file that it loads for the time when they are gone.
+    await expect
+      .poll(() => readFile(`/proc/${app.pid}/maps`, 'utf8'), { timeout: 60_000 })
+      .toMatch(/pty\.node/);
     // Folders in which something was written would stay.
     await installed.remove();
     expect(existsSync(join(installed.root, 'usr'))).toBe(false);
+    // Whoever still works in it can go on, also with parts that they had not used before.
+    await app.click('button', 'Show right panel');
+    const panel = app.within('complementary', 'Right panel');
+    await panel.within('region', 'Files').click('button', 'tide.txt');
+    await panel.waitFor('textbox', /tide\.txt/);
+    await app.click('button', 'New tab');
+    await app.click('menuitem', 'Terminal');
+    const screen = () =>
+      app.evaluate(() => document.querySelector<HTMLElement>('.right-pane .xterm-rows')?.innerText ?? '');
+    await expect.poll(screen).toMatch(/[$#] /);
+    await app.close();
     await access(join(home, '.orvanteel', 'workspaces'));
   },
 );

@@ -114,8 +114,12 @@ export class GuestFrames {
 
 let scriptText: string | undefined;
 
+/** Reads it once. */
+export function guestScriptText() {
+  return (scriptText ??= readFileSync(GUEST_SCRIPT, 'utf8'));
+}
+
 function guestScript(binding: string | null, takenKeys: string[]) {
-  scriptText ??= readFileSync(GUEST_SCRIPT, 'utf8');
-  return `(guestStart => { ${scriptText}
+  return `(guestStart => { ${guestScriptText()}
 })(${JSON.stringify({ binding, takenKeys })})`;
 }

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import {
   Folder,
   FolderGit2,
@@ -136,12 +137,18 @@ function PaneActions() {
   const isMaximized = useApp(state => state.rightMaximized);
   const isChatBusy = useApp(isCurrentRunning);
   const sessionId = useApp(state => state.currentConversation?.id) ?? '';
-  const toggleMaximized = () => app.set({ rightMaximized: !isMaximized });
+  const toggleRef = useRef<HTMLButtonElement>(null);
+  const toggleMaximized = () => {
+    flushSync(() => app.set({ rightMaximized: !isMaximized }));
+    // Another button has taken the place of the one that was pressed.
+    toggleRef.current!.focus();
+  };
   return (
     <div className="workbench-pane-actions">
       <BrowserTakeOverButton sessionId={sessionId} />
       {isMaximized ? (
         <Button
+          ref={toggleRef}
           title={isChatBusy ? 'Show the chat (the agent is working)' : 'Show the chat beside this panel'}
           onClick={toggleMaximized}
         >
@@ -149,7 +156,7 @@ function PaneActions() {
           Show chat
         </Button>
       ) : (
-        <IconButton name="Fill the window" onClick={toggleMaximized}>
+        <IconButton ref={toggleRef} name="Fill the window" onClick={toggleMaximized}>
           <Icon of={Maximize2} />
         </IconButton>
       )}

@@ -15,6 +15,7 @@ import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
 import { ClosingDialog } from '../../workbench/ClosingDialog.tsx';
 import { Workbench } from '../../workbench/Workbench.tsx';
 import { CentrePane } from './CentrePane.tsx';
+import { goInto } from './ThreadHeader.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
 import { SidebarColumn } from './SidebarColumn.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
@@ -65,6 +66,8 @@ export function AppShell() {
     if (action === 'quickOpen') app.set({ quickOpenOpen: !app.get().quickOpenOpen });
     else if (action === 'sidebar') layout.toggleSidebar();
     else if (action === 'workbench' && rightShown) app.workbench.setRightPaneVisible(false);
+    else if (action === 'workbench' && document.activeElement?.matches("[data-pane-toggle='right']"))
+      goInto('.right-pane', app.workbench.showPanel);
     else if (action === 'workbench') app.workbench.showPanel();
     else if (action === 'searchFiles') app.workbench.searchForSelectedText(getSelection()?.toString() ?? '');
     else toggleTerminal();

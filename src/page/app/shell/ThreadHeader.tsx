@@ -72,7 +72,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
 }
 
 /** The pane covers the button that opened it, or has one of its own instead: the focus moves there. */
-function goInto(pane: string, open: () => void) {
+export function goInto(pane: string, open: () => void) {
   flushSync(open);
   // Enter, pressed once too often, does no harm on what is open already.
   const target =

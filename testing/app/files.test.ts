@@ -74,6 +74,17 @@ test('a change on the disk shows without being an edit; undo, caret and place ou
   await expect.poll(async () => (await shownText()).at(-1)).toBe('!line last');
 });
 
+test('a new line after a long one is shown from its beginning', async () => {
+  await showFolder({ 'a.txt': `    ${'long '.repeat(100)}` });
+  const left = () => app.evaluate(() => document.querySelector('.cm-scroller')!.scrollLeft);
+  await app.click('button', 'a.txt');
+  await app.click('textbox', 'a.txt');
+  await press('End');
+  await expect.poll(left).toBeGreaterThan(1000);
+  await press('Enter', 'x');
+  await expect.poll(left).toBe(0);
+});
+
 test('files are created, renamed and found where the user works', async () => {
   const { read } = await showFolder({ 'src/old.ts': 'needle\n', 'b.txt': 'needle' });
   await expect.poll(names).toEqual(['src', 'b.txt']);

@@ -7,6 +7,7 @@ import {
   EditorState,
   Prec,
   StateEffect,
+  countColumn,
   type Extension,
   type TransactionSpec,
 } from '@codemirror/state';
@@ -173,6 +174,7 @@ export class FileEditor {
       EDITOR_THEME,
       syntaxHighlighting(EDITOR_HIGHLIGHT_STYLE),
       scrollThumb,
+      beginningInView,
       editorLanguageFor(relativePath) ?? [],
       indentation ? indentUnit.of(indentation) : [],
       this.#form.lineBreak === null ? mixedLineBreaks : [],
@@ -195,6 +197,18 @@ export class FileEditor {
     return true;
   }
 }
+
+/** A new line after a long one is shown from its beginning, and not only from right before the caret. */
+const beginningInView = EditorView.scrollHandler.of((view, { head }) => {
+  const { scrollDOM, state, defaultCharacterWidth } = view;
+  const { from, text } = state.doc.lineAt(head);
+  // An estimate will do, and nothing can be measured at this moment.
+  const caret = countColumn(text, state.tabSize, head - from) * defaultCharacterWidth;
+  const isNearEdge = caret < scrollDOM.scrollLeft + 80;
+  if (isNearEdge && caret < scrollDOM.clientWidth / 2) scrollDOM.scrollLeft = 0;
+  // The editor does the rest.
+  return false;
+});
 
 /** Where the texts begin to differ, and where the difference ends in the old and in the new one. */
 function changedPart(old: string, next: string) {

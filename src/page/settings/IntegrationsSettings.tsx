@@ -84,8 +84,12 @@ function OtherGateway({ screen, gateway: { id, label } }: GatewayProps) {
         }
       />
       <div className="gateway-actions">
-        <Button primary disabled={isBusy} onClick={() => void screen.connectGateway(id)}>
-          {isBusy && activity.signIn ? 'Connecting…' : connectLabel}
+        <Button
+          primary
+          pending={isBusy && (activity.signIn ? 'Connecting…' : true)}
+          onClick={() => void screen.connectGateway(id)}
+        >
+          {connectLabel}
         </Button>
         <Button disabled={isBusy || !isConnected} onClick={() => void screen.disconnectGateway(id)}>
           Disconnect

@@ -23,7 +23,7 @@ export interface ChipEditorEvents {
   /** Never while an input method composes: its keys are not the editor's. What is left to the editor gets its usual
    *  effect there, such as Backspace behind a chip. */
   onKeyDown(event: KeyboardEvent): void;
-  /** Pictures were pasted or dropped. */
+  /** Pictures were pasted, or files dropped: whoever drops another kind is told that it can't be attached. */
   onImages(files: File[]): void;
 }
 
@@ -366,8 +366,8 @@ export class ChipEditor {
 
   #onDrop(event: DragEvent) {
     event.preventDefault();
-    const images = [...(event.dataTransfer?.files ?? [])].filter(file => file.type.startsWith('image/'));
-    if (images.length > 0) this.events.onImages?.(images);
+    const files = [...(event.dataTransfer?.files ?? [])];
+    if (files.length > 0) this.events.onImages?.(files);
   }
 
   /** Tells of all that happens inside once. */

@@ -62,9 +62,9 @@ export function CodexAccountList({ revision, adding, onAdd, onConnectedChange }:
         <p>New conversations use the default account. Switch a conversation’s account from its overview.</p>
       )}
       {error && <SettingsNote kind="error">{error}</SettingsNote>}
-      <Button primary={accounts.length === 0} disabled={adding} onClick={onAdd}>
-        {!adding && <Icon of={Plus} size={14} />}
-        {adding ? 'Connecting…' : accounts.length > 0 ? 'Add account' : 'Connect account'}
+      <Button primary={accounts.length === 0} pending={adding && 'Connecting…'} onClick={onAdd}>
+        <Icon of={Plus} size={14} />
+        {accounts.length > 0 ? 'Add account' : 'Connect account'}
       </Button>
     </div>
   );

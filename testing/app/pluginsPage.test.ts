@@ -40,7 +40,7 @@ test('commands pasted into the composer lead to the marketplace, then to its plu
 
   await app.waitFor('heading', 'spell-check Community');
   await app.click('button', 'Install');
-  await app.waitFor('button', 'More actions');
+  await expect.poll(() => app.findAll('button', 'More actions')).toMatchObject([{ focused: true }]);
   await app.within('main').click('button', 'Plugins');
   await expect.poll(() => app.findAll('button', /^spell-check, /)).toMatchObject([{ focused: true }]);
   // Chosen in the sidebar, the page begins anew.
@@ -79,6 +79,10 @@ test('a refused secret is entered anew, and the server is connected with the rig
     'Could not connect: The server did not accept the sign-in (HTTP 401).',
   );
   expect(await gallery.findAll('textbox', 'API key')).toMatchObject([{ value: '', focused: true }]);
+  await gallery.press('Escape');
+  await gallery.waitForGone('dialog');
+  await expect.poll(() => server.findAll('button', 'Connect')).toMatchObject([{ focused: true }]);
+  await gallery.press('Enter');
   await gallery.fill('textbox', 'API key', 'right');
   await gallery.press('Enter');
   await gallery.waitForGone('dialog');

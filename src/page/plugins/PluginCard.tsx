@@ -7,6 +7,7 @@ import { Spinner } from '../kit/Spinner.tsx';
 import { Badge } from '../kit/Badge.tsx';
 import { PluginIcon } from '../kit/PluginIcon.tsx';
 import { pluginKindLabel } from './pluginTexts.ts';
+import { useFocusAfterAction } from './useFocusAfterAction.ts';
 import './PluginCard.css';
 
 interface PluginCardProps {
@@ -20,8 +21,9 @@ interface PluginCardProps {
 /** One plugin of the list. The whole card opens it. */
 export const PluginCard = memo(function PluginCard({ plugin, busy, onOpen, onInstall }: PluginCardProps) {
   const { id, name, description, publisher, installed, community } = plugin;
+  const cardRef = useFocusAfterAction<HTMLLIElement>(busy === 'self');
   return (
-    <li className="plugin-card" data-plugin={id}>
+    <li ref={cardRef} className="plugin-card" data-plugin={id}>
       <button
         type="button"
         className="plugin-card-open"

@@ -12,6 +12,7 @@ import { PluginFacts } from './PluginFacts.tsx';
 import { PluginIcon } from '../kit/PluginIcon.tsx';
 import { PluginServerCard } from './PluginServerCard.tsx';
 import { pluginServerNames } from './pluginTexts.ts';
+import { useFocusAfterAction } from './useFocusAfterAction.ts';
 import type { OpenPlugin, PluginsPageStore } from './PluginsPageStore.ts';
 import './PluginDetail.css';
 
@@ -25,13 +26,14 @@ interface PluginDetailProps {
 export function PluginDetail({ store, open, busy, error }: PluginDetailProps) {
   const { plugin, failed } = open;
   const { id, name, publisher, description, community } = plugin;
+  const heroRef = useFocusAfterAction(busy === id || open.isReviewing);
   return (
     <>
       <button type="button" className="plugin-back" onClick={store.close}>
         <Icon of={ChevronLeft} />
         Plugins
       </button>
-      <header className="plugin-hero">
+      <header ref={heroRef} className="plugin-hero">
         <PluginIcon url={plugin.iconUrl} size={56} />
         <div>
           <h2>

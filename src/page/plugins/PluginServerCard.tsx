@@ -8,6 +8,7 @@ import { validateConnectValues } from './connectValues.ts';
 import { CopyButton } from './CopyButton.tsx';
 import { PluginConnectDialog } from './PluginConnectDialog.tsx';
 import { serverSignInLabel, urlHost } from './pluginTexts.ts';
+import { useFocusAfterAction } from './useFocusAfterAction.ts';
 import { useServerConnection, type ShownConnection } from './useServerConnection.ts';
 import './PluginServerCard.css';
 
@@ -25,11 +26,12 @@ export function PluginServerCard({ plugin, name }: PluginServerCardProps) {
   const { state, message, isLive, dialog } = connection;
   const [showsDetails, setShowsDetails] = useState(false);
   const detailsId = useId();
+  const headRef = useFocusAfterAction<HTMLDivElement>(connection.isRunning || dialog !== null);
   const url = urlOf(plugin, name);
   const isConnected = isLive && (state === 'signedIn' || state === 'connected');
   return (
     <div className="plugin-server" role="group" aria-label={name}>
-      <div className="plugin-server-head">
+      <div ref={headRef} className="plugin-server-head">
         <Icon of={Plug} />
         <div className="plugin-server-name">
           <h4>{name}</h4>

@@ -123,6 +123,25 @@ test('a plugin counts as installed when only the list after it fails', async () 
   });
 });
 
+test('a change goes on when its page is left, and the next page shows it until its end', async () => {
+  const [deploy, ship] = [plugin('deploy'), plugin('ship')];
+  const first = await openPage(list([deploy, ship]));
+  const installed = answerOf<void>();
+  first.desktop.changePlugin.mockReturnValueOnce(installed.promise);
+  const change = first.page.change(deploy, 'install');
+
+  const second = await openPage(list([deploy, ship]));
+  expect(second.page.get().busy).toBe(deploy.id);
+  await second.page.change(ship, 'install');
+  expect(second.desktop.changePlugin).not.toHaveBeenCalled();
+  second.desktop.listPlugins.mockResolvedValue(list([plugin('deploy', { installed: true }), ship]));
+  installed.resolve();
+  await change;
+  await settle();
+  expect(second.page.get()).toMatchObject({ busy: '', plugins: [{ installed: true }, {}] });
+  expect((await openPage(list([deploy]))).page.get().busy).toBe('');
+});
+
 test('a plugin that has changed since its review is reviewed again', async () => {
   const deploy = fromAcme('deploy');
   const { page, desktop } = await openPage(list([deploy]));

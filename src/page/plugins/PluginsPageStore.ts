@@ -75,6 +75,17 @@ type Desktop = Pick<
   | 'onPluginCatalogChanged'
 >;
 
+interface RunningChange {
+  plugin: PluginListingRow;
+  action: PluginChange;
+  /** What the user has seen of a plugin that is being installed. */
+  reviewed?: PluginListingRow;
+  end: Promise<void>;
+}
+
+/** It goes on when its page is left. The next page shows it, or the plugin would be offered as if nothing had happened. */
+let runningChange: RunningChange | undefined;
+
 /** What the plugins page shows and does, from one opening to its end. */
 export class PluginsPageStore extends Store<PluginsPageState> {
   readonly #desktop: Desktop;
@@ -118,6 +129,7 @@ export class PluginsPageStore extends Store<PluginsPageState> {
       if (!hasEnded) await this.#listAtLast();
     };
     void load();
+    if (runningChange) void this.#showUntilEnd(runningChange);
     return () => {
       hasEnded = true;
       stopListening();
@@ -151,31 +163,15 @@ export class PluginsPageStore extends Store<PluginsPageState> {
 
   readonly reviewAgain = (id: string) => this.#forgetReviews(id);
 
-  readonly change = async ({ id, community, fingerprint }: PluginListingRow, action: PluginChange) => {
+  readonly change = async (plugin: PluginListingRow, action: PluginChange) => {
     if (this.get().busy) return;
-    this.set({ busy: id, error: '' });
+    const { id, fingerprint } = plugin;
     const review = this.get().reviews[id];
     const reviewed = review && 'plugin' in review ? review.plugin : undefined;
-    try {
-      await this.#desktop.changePlugin(id, action, reviewed ? reviewed.fingerprint : fingerprint);
-      try {
-        await this.#list();
-      } catch {
-        // The plugin has been changed all the same.
-        this.#showChange(id, action, reviewed);
-        this.set({ status: 'unavailable' });
-      }
-      if (community) this.#forgetReviews(id);
-    } catch (error) {
-      if (error instanceof Error && error.message.includes('Plugin changed.')) {
-        this.#forgetReviews(id);
-        await this.#listAtLast();
-        this.set({ error: 'This plugin changed. Review it again before installing.' });
-      } else {
-        this.set({ error: changeError(error, action, community !== undefined) });
-      }
-    }
-    this.set({ busy: '' });
+    const end = this.#desktop.changePlugin(id, action, reviewed ? reviewed.fingerprint : fingerprint);
+    const change = (runningChange = { plugin, action, reviewed, end });
+    await this.#showUntilEnd(change);
+    if (runningChange === change) runningChange = undefined;
   };
 
   readonly install = (plugin: PluginListingRow) => void this.change(plugin, 'install');
@@ -209,6 +205,30 @@ export class PluginsPageStore extends Store<PluginsPageState> {
     }
     await this.#listAtLast();
   };
+
+  async #showUntilEnd({ plugin: { id, community }, action, reviewed, end }: RunningChange) {
+    this.set({ busy: id, error: '' });
+    try {
+      await end;
+      try {
+        await this.#list();
+      } catch {
+        // The plugin has been changed all the same.
+        this.#showChange(id, action, reviewed);
+        this.set({ status: 'unavailable' });
+      }
+      if (community) this.#forgetReviews(id);
+    } catch (error) {
+      if (error instanceof Error && error.message.includes('Plugin changed.')) {
+        this.#forgetReviews(id);
+        await this.#listAtLast();
+        this.set({ error: 'This plugin changed. Review it again before installing.' });
+      } else {
+        this.set({ error: changeError(error, action, community !== undefined) });
+      }
+    }
+    this.set({ busy: '' });
+  }
 
   /** Only the answer to the latest call is shown. */
   async #list({ loading = false } = {}): Promise<PluginListSnapshot> {

@@ -2,7 +2,7 @@ import { Folder, FolderTree, Save, SquareArrowOutUpRight } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
 import { Icon } from '../kit/Icon.tsx';
-import { RevealedName } from '../kit/RevealedName.tsx';
+import { PathText } from '../kit/PathText.tsx';
 import { useAppStore } from '../state/useApp.ts';
 import {
   changeTab,
@@ -29,9 +29,7 @@ export function FileToolbar({ tab, isTreeShown }: FileToolbarProps) {
     <div className="file-toolbar">
       {file ? <FileTypeIcon name={file.title} /> : <Icon of={Folder} />}
       <span className="file-toolbar-path" title={path}>
-        <bdi>
-          <RevealedName name={path} />
-        </bdi>
+        <PathText path={path} />
       </span>
       {file && hasUnsavedChanges(file) && (
         <span className="panel-tab-unsaved" role="img" aria-label="Unsaved changes" />

@@ -305,6 +305,11 @@ export function Sidebar(props: SidebarProps) {
             </RepositoryBlock>
           );
         })}
+        {searchText.trim() && repositories.length > 0 && blocks.length === 0 && pinned.length === 0 && (
+          <p className="sidebar-note" role="status">
+            No matching conversations
+          </p>
+        )}
         {view === 'active' && !bootstrapping && repositories.length === 0 && (
           <p className="sidebar-note">
             <Icon of={Folder} />

@@ -86,7 +86,9 @@ export function linesToFirstChange({ diffLines }: DiffContent): number | undefin
   if (start < 0) return undefined;
   const length = diffLines.slice(start).findIndex(line => !isChange(line));
   const end = length < 0 ? diffLines.length : start + length + CONTEXT_SHOWN;
-  return Math.max(4, Math.min(end, start + CHANGES_SHOWN));
+  const shown = Math.max(4, Math.min(end, start + CHANGES_SHOWN));
+  // One more line takes hardly more room than the sign that there is one.
+  return shown === diffLines.length - 1 ? diffLines.length : shown;
 }
 
 function Line({ line: { type, content }, html }: { line: DiffLine; html: string }) {

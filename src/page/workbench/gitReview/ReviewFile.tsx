@@ -6,7 +6,7 @@ import { Badge } from '../../kit/Badge.tsx';
 import { DiffStats } from '../../kit/DiffStats.tsx';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
+import { PathText } from '../../kit/PathText.tsx';
 import { fileNameOf } from './buildChangeTree.ts';
 import { GitDiffBody } from './GitDiffBody.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
@@ -43,13 +43,14 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
           type="button"
           className="review-file-toggle"
           title={path}
+          aria-label={path}
           aria-expanded={isSelected}
           onClick={() => actions.onSelect(isSelected ? null : path)}
         >
           <Icon of={isSelected ? ChevronDown : ChevronRight} size={14} />
           <FileTypeIcon name={fileNameOf(path)} />
           <strong>
-            <RevealedName name={path} />
+            <PathText path={path} />
           </strong>
         </button>
         <FileMarks file={file} />

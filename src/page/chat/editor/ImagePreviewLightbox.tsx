@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom';
 import { Check, CircleAlert, Copy, Download, X } from 'lucide-react';
 import { Icon } from '../../kit/Icon.tsx';
 import { dataUrlToPngBlob, downloadName } from './imageAttachment.ts';
+import '../../kit/ModalDialog.css';
 import './ImagePreviewLightbox.css';
 
 const RESULT_SHOWN_MS = 1500;

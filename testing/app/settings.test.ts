@@ -7,7 +7,7 @@ import { openProject, sendMessage } from '../openProject.ts';
 import { scratchHome } from '../scratchHome.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
-async function launch() {
+async function launch(env: NodeJS.ProcessEnv = {}) {
   const home = await scratchHome();
   const service = await serviceForTest();
   // In place of a user in a browser: it follows where the sign-in page leads.
@@ -19,7 +19,7 @@ async function launch() {
   );
   await chmod(join(programs, 'xdg-open'), 0o755);
   const PATH = programs + delimiter + process.env.PATH;
-  const app = await appForTest({ home, backendUrl: service.url, env: { PATH } });
+  const app = await appForTest({ home, backendUrl: service.url, env: { PATH, ...env } });
   const stored = async (file: string) => JSON.parse(await readFile(join(home, '.orvanteel', file), 'utf8'));
   return { app, service, home, stored };
 }
@@ -117,4 +117,29 @@ test('a Codex account is connected, and the overview tells how much of it is use
   await app.click('button', /^Codex/);
   await app.click('button', 'Manage');
   await app.waitFor('list', 'Connected Codex accounts');
+});
+
+test('a session that the service has ended is renewed, or asks for a new sign-in that the message waits for', async () => {
+  const { app, service } = await launch({ ORVANTEEL_AUTH_TOKEN: undefined });
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'Ahoy');
+  await app.waitFor('heading', 'Sign in to continue');
+  await app.click('button', 'Settings');
+  const settings = app.within('dialog', 'Settings');
+  await settings.click('button', 'Plan & Package');
+  await settings.click('button', 'Sign in');
+  await settings.waitFor('button', 'Log out');
+  await settings.click('button', 'Close');
+  await app.waitForGone('heading', 'Sign in to continue');
+
+  service.signIn.revokeAccessTokens();
+  await app.click('button', 'Send message');
+  await app.click('button', 'Retry');
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Ahoy[^]+What I found/);
+
+  service.signIn.endSessions();
+  await sendMessage(app, 'Once more');
+  await app.within('log', 'Conversation').click('button', 'Sign in');
+  await app.click('button', 'Retry');
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Once more[^]+What I found/);
 });

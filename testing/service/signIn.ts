@@ -28,6 +28,12 @@ export class SignIn {
     this.#expiryByAccessToken.clear();
   }
 
+  /** Everybody has to sign in again. */
+  endSessions() {
+    this.revokeAccessTokens();
+    this.#refreshTokens.clear();
+  }
+
   #showPage({ query }: ReceivedRequest): Answer {
     const back = query.get('redirect_uri') ?? '';
     const state = query.get('state') ?? '';

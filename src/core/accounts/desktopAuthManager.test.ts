@@ -181,6 +181,16 @@ test('a renewal that fails leaves the sign-in for the next attempt', async () =>
   expect(await manager.readSession()).not.toBeNull();
 });
 
+test('whose token is refused for good is signed out, until it can be renewed after all', async () => {
+  const { manager, session } = await signedIn();
+  service.answer(tokenPath, { status: 400 });
+  expect(await manager.refreshAccessToken(service.url, session.accessToken)).toBeUndefined();
+  expect(await manager.getStoredAccessToken(service.url)).toBeUndefined();
+  const renewed = await manager.getAccessToken(service.url);
+  expect([undefined, session.accessToken]).not.toContain(renewed);
+  expect(await manager.getStoredAccessToken(service.url)).toBe(renewed);
+});
+
 test.each(['out', 'in again'])('a renewal under way cannot undo signing %s', async change => {
   const { manager, signIn } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
   let answerProfile!: (profile: null) => void;
@@ -198,9 +208,10 @@ test.each(['out', 'in again'])('a renewal under way cannot undo signing %s', asy
   expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
 });
 
-test('a token from the environment is used as it is', async () => {
-  const { manager } = await signedIn();
+test('a token from the environment is used as it is, unless the service refuses it', async () => {
+  const { manager, session } = await signedIn();
   vi.stubEnv('ORVANTEEL_AUTH_TOKEN', ' fixed ');
   expect(await manager.getAccessToken(service.url)).toBe('fixed');
   expect(await manager.refreshAccessToken(service.url, 'fixed')).toBeUndefined();
+  expect(await manager.getAccessToken(service.url)).toBe(session.accessToken);
 });

@@ -42,6 +42,8 @@ export class DesktopAuthManager {
   #pendingLogin: { backendUrl: string; session: Promise<StoredSession> } | null = null;
   /** Set while a sign-in waits for the browser. */
   #openSignInPage: (() => void) | null = null;
+  /** Tokens that the service has refused when there was no other to be had. Whoever holds only these has to sign in. */
+  readonly #refusedTokens = new Set<string>();
   /** Raised by every completed sign-in and sign-out. */
   #generation = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -58,10 +60,11 @@ export class DesktopAuthManager {
 
   /** The token as it is held, without asking the service: it may have expired, but can then be renewed. */
   async getStoredAccessToken(backendUrl: string): Promise<string | undefined> {
-    const fixedToken = getFixedToken();
+    const fixedToken = this.#fixedToken();
     if (fixedToken) return fixedToken;
     const session = await this.readSession();
     if (!session || normalizeBaseUrl(session.backendUrl) !== normalizeBaseUrl(backendUrl)) return undefined;
+    if (this.#refusedTokens.has(session.accessToken)) return undefined;
     return isAfter(session.accessTokenExpiresAt, Date.now()) || canRenew(session)
       ? session.accessToken
       : undefined;
@@ -69,7 +72,12 @@ export class DesktopAuthManager {
 
   /** Another token than the one that the service has refused; undefined when there is none to be had. */
   async refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined> {
-    if (getFixedToken()) return undefined;
+    const token = this.#fixedToken() ? undefined : await this.#renewedToken(backendUrl, rejectedToken);
+    if (!token) this.#refusedTokens.add(rejectedToken);
+    return token;
+  }
+
+  async #renewedToken(backendUrl: string, rejectedToken: string): Promise<string | undefined> {
     const url = normalizeBaseUrl(backendUrl);
     for (;;) {
       const request = this.#requestByBackendUrl.get(url);
@@ -180,15 +188,23 @@ export class DesktopAuthManager {
   }
 
   async #resolveAccessToken(url: string, rejectedToken?: string): Promise<string | undefined> {
-    const fixedToken = getFixedToken();
+    const fixedToken = this.#fixedToken();
     if (fixedToken) return fixedToken;
     const generation = this.#generation;
     const session = await this.readSession();
     if (!session || normalizeBaseUrl(session.backendUrl) !== url) return undefined;
     const isDue = !isAfter(session.accessTokenExpiresAt, Date.now() + REFRESH_SKEW_MS);
-    if (!isDue && session.accessToken !== rejectedToken) return session.accessToken;
+    const isRefused = session.accessToken === rejectedToken || this.#refusedTokens.has(session.accessToken);
+    if (!isDue && !isRefused) return session.accessToken;
     if (!canRenew(session)) return undefined;
     return (await this.#refreshSession(session, generation))?.accessToken;
+  }
+
+  /** Set by people who run the application without a saved sign-in. It can't be renewed: once it is refused, their own
+   *  sign-in counts. */
+  #fixedToken(): string | undefined {
+    const token = process.env.ORVANTEEL_AUTH_TOKEN?.trim();
+    return token && !this.#refusedTokens.has(token) ? token : undefined;
   }
 
   /** Null when the session can't be renewed now; the stored one then stays for another attempt. */
@@ -281,9 +297,4 @@ function canRenew({ refreshToken, refreshTokenExpiresAt }: StoredSession) {
 
 function isAfter(time: string, milliseconds: number) {
   return Date.parse(time) > milliseconds;
-}
-
-/** Set by people who run the application without a saved sign-in. It can't be renewed. */
-function getFixedToken() {
-  return process.env.ORVANTEEL_AUTH_TOKEN?.trim() || undefined;
 }

@@ -351,12 +351,7 @@ export class ChatRun {
   #callbacks(): ChatStreamCallbacks {
     const sessionId = this.#runId;
     return {
-      refreshAuthToken: async () => {
-        const { backendUrl, authToken = '' } = this.#client;
-        const token = await this.#host.signIn.refreshAccessToken(backendUrl, authToken);
-        this.#client.setAuthToken(token);
-        return token;
-      },
+      refreshAuthToken: () => this.#renewToken(),
       onReadOn: () => this.#host.windowKeptUp(),
       onToken: delta => {
         this.#stream.assistantText += delta;
@@ -405,6 +400,13 @@ export class ChatRun {
       this.#completeTurn({});
       this.#client.abort();
     }
+  }
+
+  async #renewToken(): Promise<string | undefined> {
+    const { backendUrl, authToken = '' } = this.#client;
+    const token = await this.#host.signIn.refreshAccessToken(backendUrl, authToken);
+    this.#client.setAuthToken(token);
+    return token;
   }
 
   async #onToolResultDispatchFailed(
@@ -536,6 +538,10 @@ export class ChatRun {
     if (isTurnLimitError(message)) {
       this.#failureReported = true;
       return this.#publish({ type: 'status', sessionId, message: 'Max iterations reached' });
+    }
+    if (statusCode === 401 && this.#client.authToken) {
+      // Another try would be refused as well, unless there is a new token; without one the user has to sign in.
+      await this.#renewToken().catch(error => console.warn('[Desktop] Could not renew the sign-in:', error));
     }
     const shown = isToolTimeoutError(message) ? 'Action timed out' : message;
     const rollback = await this.#settleFailedTurn(shown, retryable);

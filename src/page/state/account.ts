@@ -1,21 +1,16 @@
 import { CHANGELOG_URL, DOCS_URL } from '../../protocol/publisherAddresses.ts';
 import type { PageState } from './pageState.ts';
-import type { Runs } from './runs.ts';
 
 const SERVICE_PAGES = { '/docs': DOCS_URL, '/changelog': CHANGELOG_URL };
 
 export const SIGNED_IN_BY_TOKEN =
   'You are still signed in, by the token in ORVANTEEL_AUTH_TOKEN. Start Orvanteel without it to log out.';
 
-interface Page extends PageState {
-  readonly runs: Runs;
-}
-
 /** Signing in and out, and the service's own pages, which open in the system's browser. */
 export class Account {
-  readonly #app: Page;
+  readonly #app: PageState;
 
-  constructor(app: Page) {
+  constructor(app: PageState) {
     this.#app = app;
   }
 
@@ -29,7 +24,6 @@ export class Account {
     this.#app.set({ signingIn: true, errorText: '' });
     try {
       this.#app.takeBootstrap(await this.#app.desktop.login());
-      this.#app.runs.dropAuthCards();
     } catch (error) {
       this.#app.showError(error, 'Sign in was not completed.');
     } finally {

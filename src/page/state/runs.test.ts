@@ -242,6 +242,17 @@ test('a message whose sign-in had expired can be answered once the user has sign
   expect(desktop.sent('retryChat')).toHaveLength(1);
 });
 
+test('no conversation asks for a sign-in any longer once there was one, as in the settings', async () => {
+  const { app } = await openPage([{ id: 'a' }]);
+  app.signOut();
+  expect(app.runs.sendFromComposer('one')).toBe(false);
+  await settled();
+  expect(shown(app)).toEqual([['auth_card', 'Sign in to your Orvanteel account to keep chatting.']]);
+  await app.refreshBootstrap();
+  await settled();
+  expect(shown(app)).toEqual([]);
+});
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

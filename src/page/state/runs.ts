@@ -73,6 +73,12 @@ export class Runs {
       state => [state.currentConversation?.id, state.appState?.auth.signedIn, isCurrentRunning(state)],
       () => this.#showStoredFailure(),
     );
+    app.react(
+      state => [state.appState?.auth.signedIn],
+      () => {
+        if (app.get().appState?.auth.signedIn) this.#dropAuthCards();
+      },
+    );
   }
 
   // ------------------------------------------------------------ sending
@@ -457,8 +463,8 @@ export class Runs {
     void this.#app.preferences.switchToAuto();
   };
 
-  /** Once the user has signed in, no conversation asks for it any longer. */
-  dropAuthCards() {
+  /** Once the user has signed in, here or in the settings, no conversation asks for it any longer. */
+  #dropAuthCards() {
     for (const id of this.#app.get().conversations.keys()) this.#dropCards(id, isAuthCard);
   }
 

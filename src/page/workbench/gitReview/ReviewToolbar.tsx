@@ -72,6 +72,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
       </PickerButton>
       {snapshot?.isRepository && (
         <PickerButton
+          className="review-sync"
           title={
             upstream
               ? `Push, pull or fetch · tracking ${upstream}`

@@ -20,7 +20,9 @@ export function FileHit({ name, directory, isSelected, ...props }: FileHitProps)
       </span>
       {directory && (
         <span className="file-hit-directory">
-          <RevealedName name={directory} />
+          <bdi>
+            <RevealedName name={directory} />
+          </bdi>
         </span>
       )}
     </div>

@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
+import { deleteFolder } from './driver/scratchHome.ts';
 
 /** An empty home folder of the running test's own; everything that the application stores goes there. */
 export async function scratchHome(): Promise<string> {
@@ -10,7 +11,7 @@ export async function scratchHome(): Promise<string> {
   vi.stubEnv('USERPROFILE', folder);
   onTestFinished(async () => {
     vi.unstubAllEnvs();
-    await rm(folder, { recursive: true, force: true });
+    await deleteFolder(folder);
   });
   return folder;
 }

@@ -151,6 +151,12 @@ export class RunningApp extends Surface {
     await this.waitUntil((...size) => innerWidth === size[0] && innerHeight === size[1], width, height);
   }
 
+  /** Loads the page anew, and resolves once that is there. `last` is an expression that the old one runs right before. */
+  async reload(last = 'null'): Promise<void> {
+    await this.evaluate(`void (${last}, globalThis.isOld = true, location.reload())`);
+    await this.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  }
+
   /** Ends the main process as a crash or the system would, and resolves when it is gone. */
   async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<Exit> {
     this.#process.signal(signal);

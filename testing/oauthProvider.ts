@@ -1,5 +1,3 @@
-import { once } from 'node:events';
-import { createServer, type AddressInfo } from 'node:net';
 import { startHttpsServer } from './httpsServer.ts';
 import { failure, redirect, type Answer, type ReceivedRequest } from './service/http.ts';
 import { CodesWithChallenge } from './service/signIn.ts';
@@ -122,14 +120,4 @@ export class OAuthProvider {
     const result = body.method === 'initialize' ? hello : { tools: [], content: this.content };
     return { body: { jsonrpc: '2.0', id: body.id, result } };
   }
-}
-
-/** A port of this computer that was free a moment ago. */
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  await once(server, 'close');
-  return port;
 }

@@ -1,14 +1,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { folderForTest } from '../../testing/folderForTest.ts';
 import { InstanceLock } from './instanceLock.ts';
 
 async function folder(...names: string[]) {
-  const scratch = await mkdtemp(join(tmpdir(), 'lock-'));
-  onTestFinished(() => rm(scratch, { recursive: true }));
+  const scratch = await folderForTest();
   return join(scratch, ...names);
 }
 

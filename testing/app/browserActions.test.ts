@@ -1,11 +1,11 @@
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { BrowserCdpMethod } from '../../src/core/browser/cdpArguments.ts';
 import { runBrowserCdpCommand } from '../../src/core/browser/runBrowserCdpCommand.ts';
 import { openPlainBrowser, type PlainPage } from '../plainBrowser.ts';
+import { startSite, type Site } from '../site.ts';
 
 const parts = `<!doctype html><title>Parts</title><body style="margin: 0">
   <script>globalThis.atStart = globalThis.MOCK; globalThis.seen = [];
@@ -45,17 +45,18 @@ const parts = `<!doctype html><title>Parts</title><body style="margin: 0">
     }
   </script>`;
 
-const site = createServer((request, response) => {
+const answer: RequestListener = (request, response) => {
   const html = {
     '/parts': parts,
     '/frame': `<script>parent.postMessage(String(globalThis.MOCK), '*')</script><button>Inner</button>`,
   };
-  const port = `${(site.address() as AddressInfo).port}`;
-  const text = request.url === '/forms.js' ? forms : html[request.url as '/parts']?.replace('PORT', port);
+  const page = html[request.url as '/parts']?.replace('PORT', String(site.port));
+  const text = request.url === '/forms.js' ? forms : page;
   const type = request.url === '/forms.js' ? 'text/javascript' : 'text/html';
   response.writeHead(200, { 'content-type': `${type}; charset=utf-8` });
   response.end(text ?? '<!doctype html><div id="root"></div><script src="/forms.js"></script>');
-});
+};
+let site: Site;
 let forms: string;
 let address: string;
 let browser: Awaited<ReturnType<typeof openPlainBrowser>>;
@@ -68,14 +69,13 @@ beforeAll(async () => {
     define: { 'process.env.NODE_ENV': '"production"' },
   });
   forms = built.outputFiles[0]!.text;
-  await new Promise<void>(resolve => site.listen(0, resolve));
-  address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  site = await startSite(answer);
+  address = site.address;
   browser = await openPlainBrowser();
 });
 afterAll(async () => {
   await browser.close();
-  site.close();
-  site.closeAllConnections();
+  await site.stop();
 });
 
 test('what is typed, chosen, dragged and clicked reaches the state of a React page', async () => {

@@ -1,12 +1,12 @@
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { GALLERY, type RunningApp, type Surface } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
+import { startSite, type Site } from '../site.ts';
 
-const site = createServer(({ url }, response) => {
+const answer: RequestListener = ({ url }, response) => {
   if (url === '/file') {
     return response.writeHead(200, { 'content-disposition': 'attachment; filename=a' }).end('a');
   }
@@ -20,16 +20,15 @@ const site = createServer(({ url }, response) => {
     </form>
     <button disabled onclick="document.title = 'Pressed'">buy</button>
     <iframe src="/framed" title="frame" style="border: 0"></iframe>`);
-});
+};
+let site: Site;
+/** As one types it. */
 let address: string;
 beforeAll(async () => {
-  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve));
-  address = `127.0.0.1:${(site.address() as AddressInfo).port}`;
+  site = await startSite(answer);
+  address = `127.0.0.1:${site.port}`;
 });
-afterAll(() => {
-  site.close();
-  site.closeAllConnections();
-});
+afterAll(() => site.stop());
 
 async function go(app: RunningApp, typed: string) {
   await app.fill('textbox', 'Address', typed);
@@ -167,9 +166,8 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   const app = await openGallery('plain');
   await go(app, '127.0.0.1:40999');
   await expect.poll(() => app.text('alert')).toMatch(/127\.0\.0\.1:40999 refused the connection.*\(-102\)/);
-  const late = createServer((_, response) => response.end('Here now'));
-  await new Promise<void>(resolve => late.listen(40999, '127.0.0.1', resolve));
-  onTestFinished(() => void (late.close(), late.closeAllConnections()));
+  const late = await startSite((_, response) => void response.end('Here now'), 40999);
+  onTestFinished(() => late.stop());
   await app.click('button', 'Reload');
   await app.waitForGone('alert');
   const page = await app.guest();

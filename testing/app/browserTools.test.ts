@@ -1,15 +1,15 @@
 import { mkdir, writeFile } from 'node:fs/promises';
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
 import type { RunningApp, Surface } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { StandInService } from '../service/standInService.ts';
 import type { Turn } from '../service/turn.ts';
+import { freePort, startSite, type Site } from '../site.ts';
 
 const PAGE = `<!doctype html><title>Counter</title>
   <script>
@@ -23,25 +23,21 @@ const PAGE = `<!doctype html><title>Counter</title>
     addEventListener(type, ({ target }) => seen.events.push(target.ariaLabel + ' ' + type), true);</script>`;
 
 /** Every path has the same page; that of "/framed" also has a frame, of another site. */
-async function startSite(port = 0) {
-  const site: Server = createServer(({ url }, response) => {
-    const { port } = site.address() as AddressInfo;
-    const frame = url?.startsWith('/framed') ? `<iframe src="http://localhost:${port}/frame"></iframe>` : '';
+async function siteForTest(port?: number): Promise<Site> {
+  const site = await startSite(({ url }, response) => {
+    const frame = url?.startsWith('/framed')
+      ? `<iframe src="http://localhost:${site.port}/frame"></iframe>`
+      : '';
     response.writeHead(200, { 'content-type': 'text/html' }).end(PAGE + frame);
-  });
-  await new Promise<void>(resolve => site.listen(port, resolve));
-  const stop = () => {
-    site.closeAllConnections();
-    return new Promise(resolve => site.close(resolve));
-  };
-  onTestFinished(() => void stop());
-  return { port: (site.address() as AddressInfo).port, stop };
+  }, port);
+  onTestFinished(() => site.stop());
+  return site;
 }
 
 /** An agent in a conversation of its own that uses the browser as the test says. */
 async function startAgent() {
   const service = await serviceForTest();
-  const home = await homeForTest();
+  const home = await folderForTest();
   await mkdir(join(home, '.orvanteel'), { recursive: true });
   await writeFile(join(home, '.orvanteel/config.json'), JSON.stringify({ autoApprove: true }));
   const app = await appForTest({ home, backendUrl: service.url });
@@ -82,11 +78,10 @@ async function beginTurn(app: RunningApp, service: StandInService) {
 test('the agent works in a page beside the chat until the user takes over', async () => {
   const { app, beginTurn } = await startAgent();
   const { use, refOf, finish } = await beginTurn();
-  const { port, stop } = await startSite();
+  const port = await freePort();
   const url = `http://127.0.0.1:${port}/`;
-  await stop();
   expect(await use('browser_navigate', { url })).toContain('ERR_CONNECTION_REFUSED');
-  await startSite(port);
+  await siteForTest(port);
   expect(await use('browser_navigate', { url })).toMatchObject({ url, title: 'Counter' });
   const page = await app.guest();
 
@@ -138,7 +133,7 @@ test('the agent works in a page beside the chat until the user takes over', asyn
 test('scripts that run before the page reach the frames of the origins that the agent names', async () => {
   const { app, beginTurn } = await startAgent();
   const { use, finish } = await beginTurn();
-  const { port } = await startSite();
+  const { port } = await siteForTest();
   const [own, other] = [`http://127.0.0.1:${port}`, `http://localhost:${port}`];
   await use('browser_navigate', { url: `${own}/framed` });
   await use('browser_lock', { action: 'acquire' });
@@ -167,7 +162,7 @@ test('scripts that run before the page reach the frames of the origins that the 
 test('a page that the agent has sent into an endless loop answers its user again; one that has crashed is replaced', async () => {
   const { app, beginTurn } = await startAgent();
   const { use, refOf, finish } = await beginTurn();
-  const { port } = await startSite();
+  const { port } = await siteForTest();
   const url = `http://127.0.0.1:${port}/`;
   const { viewId } = await use('browser_navigate', { url });
   await use('browser_lock', { action: 'acquire' });
@@ -200,7 +195,7 @@ test('a page that the agent has sent into an endless loop answers its user again
 test('what the user is writing into a file goes on there while the agent opens a page', async () => {
   const { app, beginTurn } = await startAgent();
   const { use, finish } = await beginTurn();
-  const { port } = await startSite();
+  const { port } = await siteForTest();
   await app.click('button', 'Show right panel');
   await app.within('region', 'Files').click('button', 'notes.txt');
   await app.waitUntil('document.querySelector(".cm-content") !== null');

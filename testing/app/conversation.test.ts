@@ -2,8 +2,9 @@ import { existsSync } from 'node:fs';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -20,7 +21,7 @@ test('a newcomer opens a folder, sends a message and gets a reply about it', asy
 });
 
 test('drafts, conversations and an unfinished message are all there after a restart', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const service = await serviceForTest();
   const launch = () => appForTest({ home, backendUrl: service.url });
   let app = await launch();
@@ -57,7 +58,7 @@ test.each([
   // As the window's own button does.
   ['closed with its window', (app: RunningApp) => app.session.send('Page.close').then(() => app.exited)],
 ])('what a reply had said is there after a restart when the application was %s', async (_, end) => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const service = await serviceForTest();
   let app = await appForTest({ home, backendUrl: service.url });
   await openProject(app, 'harbour');
@@ -80,7 +81,7 @@ test.each([
 });
 
 test('quitting waits only a moment for a running command, which goes on', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const service = await serviceForTest();
   let app = await appForTest({ home, backendUrl: service.url });
   const project = await openProject(app, 'harbour');
@@ -154,7 +155,7 @@ test('what a command would hide is seen before anybody agrees to it', async () =
 });
 
 test('a stop hands the running command to the background, where it can be ended', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const service = await serviceForTest();
   const launch = () => appForTest({ home, backendUrl: service.url });
   let app = await launch();
@@ -355,7 +356,7 @@ test('after a summary the next question leaves every turn in its place', async (
 });
 
 test('after a crash a command says whether it was running or still waited for consent', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const service = await serviceForTest();
   const launch = () => appForTest({ home, backendUrl: service.url });
   let app = await launch();

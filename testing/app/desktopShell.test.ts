@@ -2,8 +2,9 @@ import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { OrvanteelDesktop } from '../../src/protocol/desktopApi.ts';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 // In the application's page.
@@ -20,7 +21,7 @@ async function projectIn(app: RunningApp) {
 
 test('quitting in the middle of everything loses nothing and leaves nothing running', async () => {
   const service = await serviceForTest();
-  const home = await homeForTest();
+  const home = await folderForTest();
   const app = await appForTest({ home, backendUrl: service.url });
   const workspaceRoot = await projectIn(app);
   const begin = (text: string) =>

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { folderForTest } from '../folderForTest.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 
 declare const orvanteelDesktop: { do(action: string, ...args: unknown[]): Promise<any> };
@@ -45,16 +46,9 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 beforeEach(async () => {
-  await app.evaluate('void (globalThis.isOld = true, location.reload())');
-  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.reload();
   await chosen(app);
 });
-
-async function scratchFolder() {
-  const folder = await mkdtemp(join(tmpdir(), 'dialogs-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
-  return folder;
-}
 
 /** Asks without waiting; `answers` has what comes back, in the order it comes. */
 const ask = (app: RunningApp, ...request: unknown[]) =>
@@ -120,8 +114,7 @@ test('Escape is the way out, and a reloaded page asks again', async () => {
   // Nobody has answered yet when the page is loaded anew, so it asks again.
   await ask(app, 'message', { type: 'info', message: 'Still there?', buttons: ['Yes', 'No'] });
   await app.waitFor('alertdialog');
-  await app.evaluate('void (globalThis.old = true, location.reload())');
-  await app.waitUntil("!globalThis.old && document.readyState === 'complete'");
+  await app.reload();
   expect(await app.messageBox('Yes')).toContain('Still there?');
 });
 
@@ -208,7 +201,7 @@ test('a key acts once: for the page, else for the menu, never for the browser', 
 });
 
 test('a folder is found by typing, by path and in a long list, and a new one can be made', async () => {
-  const folder = await scratchFolder();
+  const folder = await folderForTest();
   await mkdir(join(folder, '.hidden'));
   for (let n = 0; n < 3000; n++) await mkdir(join(folder, `project ${n}`));
   await ask(app, 'pickFolder', 'Open repository');
@@ -236,7 +229,7 @@ test('a folder is found by typing, by path and in a long list, and a new one can
 });
 
 test('a typed path can be opened at once, a missing one cannot', async () => {
-  const folder = await scratchFolder();
+  const folder = await folderForTest();
   await ask(app, 'pickFolder', 'Open repository');
   await app.fill('textbox', 'Path', join(folder, 'missing'));
   await app.click('button', 'Open');

@@ -52,10 +52,8 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 beforeEach(async () => {
-  await app.evaluate('void (globalThis.isOld = true, location.reload())');
-  await app.waitUntil(
-    "!globalThis.isOld && document.readyState === 'complete' && seen.editor.element.isConnected",
-  );
+  await app.reload();
+  await app.waitUntil(() => seen.editor.element.isConnected);
 });
 
 const type = (text: string) => app.type('textbox', 'Message', text);

@@ -1,10 +1,10 @@
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import type { RequestListener } from 'node:http';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { GuestElement } from '../../src/protocol/guestElement.ts';
 import { appForTest } from '../appForTest.ts';
 import type { Surface } from '../driver.ts';
+import { startSite, type Site } from '../site.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
 declare const orvanteelDesktop: { invoke(channel: string, ...args: unknown[]): Promise<any> };
@@ -36,7 +36,7 @@ afterAll(() => program.remove());
 
 let address: string;
 const requests: string[] = [];
-const site = createServer((request, response) => {
+const answer: RequestListener = (request, response) => {
   const path = request.url!;
   requests.push(path);
   if (path === '/silent') return;
@@ -49,7 +49,7 @@ const site = createServer((request, response) => {
   if (path === '/icon') return response.writeHead(200, { 'content-type': 'image/gif' }).end('GIF89a');
   if (path === '/script.js') return response.writeHead(200, { 'cache-control': 'max-age=999' }).end();
   // Another name for the same machine is another site, which gets a process of its own.
-  const frame = `<iframe src="http://localhost:${port()}/framed" style="width:300px"></iframe>`;
+  const frame = `<iframe src="http://localhost:${site.port}/framed" style="width:300px"></iframe>`;
   response.writeHead(200, {
     'content-type': 'text/html',
     ...(path === '/framed' ? {} : { 'x-frame-options': 'DENY' }),
@@ -69,16 +69,13 @@ const site = createServer((request, response) => {
     <body style="margin:0"><a href="/linked" target="_blank">elsewhere</a> <a href="/next">next</a>
     <button onclick="document.title = 'Pressed'">press</button> <input aria-label="field">
     <p>An  over<b>lap</b>ping overlap</p><p>over</p><p>lap</p>${path === '/frames' ? frame : ''}`);
-});
-const port = () => (site.address() as AddressInfo).port;
+};
+let site: Site;
 beforeAll(async () => {
-  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve));
-  address = `http://127.0.0.1:${port()}`;
+  site = await startSite(answer);
+  address = site.address;
 });
-afterAll(() => {
-  site.close();
-  site.closeAllConnections();
-});
+afterAll(() => site.stop());
 
 /** The test program with one guest page that shows this path. */
 async function launchWithGuest(path = '/start', partition?: string) {

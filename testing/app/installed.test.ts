@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { access, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { installPackage } from '../installedPackage.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -12,7 +13,7 @@ test.skipIf(!existsSync('/usr/bin/dpkg'))(
   async () => {
     const installed = await installPackage();
     onTestFinished(() => installed.deleteAll());
-    const home = await homeForTest();
+    const home = await folderForTest();
     await writeFile(join(home, '.bash_profile'), 'echo Welcome\nexport HARBOUR="from the shell"\n');
     const service = await serviceForTest();
     const app = await appForTest({

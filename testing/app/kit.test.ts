@@ -7,8 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 beforeEach(async () => {
-  await app.evaluate('void (localStorage.clear(), globalThis.isOld = true, location.reload())');
-  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.reload('localStorage.clear()');
   await app.resize(1000, 700);
   await app.waitFor('log', 'Transcript');
 });

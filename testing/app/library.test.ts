@@ -1,13 +1,12 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { openProject } from '../openProject.ts';
-import { startStandInService } from '../service/standInService.ts';
+import { serviceForTest } from '../service/forTests.ts';
 
 test("the agent gets the user's and the project's rules and skills, and what the message attaches", async () => {
-  const service = await startStandInService();
-  onTestFinished(() => service.close());
+  const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });
   const project = await openProject(app, 'project');
   const skill = '---\nname: Release notes\ndescription: Writes them\n---\nList every change.';

@@ -2,8 +2,9 @@ import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
@@ -11,7 +12,7 @@ const program = join(import.meta.dirname, '../mcp/server.mjs');
 const tools = [{ name: 'greet', inputSchema: { type: 'object', properties: { text: { type: 'string' } } } }];
 
 test("the agent uses the user's MCP server, and a project's own one starts only when the user says so", async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const service = await serviceForTest();
   const launch = () => appForTest({ home, backendUrl: service.url });
   const mine = { command: process.execPath, args: [program, JSON.stringify({ tools })] };

@@ -2,7 +2,8 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import trustLocalhost from '../httpsAuthority.ts';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { OAuthProvider } from '../oauthProvider.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { startExamplePlugins } from '../service/examplePlugins.ts';
@@ -62,7 +63,7 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(trustLocalhost());
     const provider = await OAuthProvider.start();
     provider.content = [{ type: 'text', text: 'Three ships are due.' }];
-    const home = await homeForTest();
+    const home = await folderForTest();
     const entry = pluginEntry({ name: 'Harbour log', servers: { log: provider.resource } });
     const folder = join(home, '.orvanteel/desktop/plugins/acme', entry.revision);
     await mkdir(folder, { recursive: true });

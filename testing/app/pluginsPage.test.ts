@@ -13,11 +13,7 @@ afterAll(() => gallery.close());
 /** Shows the page with this much in it, and what stood behind "/plugins" in the composer. */
 async function open(amount: string, command?: string) {
   const hash = ['plugins', amount, ...(command === undefined ? [] : [encodeURIComponent(command)])].join('/');
-  await gallery.evaluate(
-    hash => void ((location.hash = hash), Object.assign(globalThis, { isOld: true }), location.reload()),
-    hash,
-  );
-  await gallery.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await gallery.reload(`location.hash = '${hash}'`);
   await gallery.waitFor('heading', 'Plugins');
 }
 

@@ -1,15 +1,12 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { Turn } from '../service/turn.ts';
 
-const MESSAGE = /^Message…/;
-
 test('a reply that is stopped after the window was loaded anew keeps all that it had said', async () => {
-  const { app, service } = await openProject();
+  const { app, service } = await openHarbour();
   let speak = (_words: string) => {};
   service.turn(async turn => {
     speak = words => turn.token(words);
@@ -18,7 +15,7 @@ test('a reply that is stopped after the window was loaded anew keeps all that it
     turn.token('One, two,');
     await untilLeft(turn);
   });
-  await send(app, 'Count');
+  await sendMessage(app, 'Count');
   await expect.poll(() => transcript(app)).toContain('One, two,');
   await app.evaluate(() => location.reload());
   speak(' three,');
@@ -35,7 +32,7 @@ test('a reply that is stopped after the window was loaded anew keeps all that it
 });
 
 test('a flood of words goes on while the window is loaded anew, and is stopped at once', async () => {
-  const { app, service } = await openProject();
+  const { app, service } = await openHarbour();
   let sent = 0;
   service.turn(async turn => {
     for (; ; sent += 3000) {
@@ -43,7 +40,7 @@ test('a flood of words goes on while the window is loaded anew, and is stopped a
       await turn.pause(10);
     }
   });
-  await send(app, 'Flood');
+  await sendMessage(app, 'Flood');
   // The browser's list of roles and names would take longer than all else.
   const isStoppable = () => document.querySelector('[aria-label="Stop response"]') !== null;
   const isFlooded = () => (document.querySelector('[role=log]')?.textContent?.length ?? 0) > 100_000;
@@ -61,9 +58,9 @@ test('a flood of words goes on while the window is loaded anew, and is stopped a
 });
 
 test('a change that fails after the window was loaded anew comes back, and what it had replaced too', async () => {
-  const { app, service } = await openProject();
+  const { app, service } = await openHarbour();
   service.turn(turn => turn.reply('Ahoy.'));
-  await send(app, 'Hello');
+  await sendMessage(app, 'Hello');
   await expect.poll(() => transcript(app)).toContain('Ahoy.');
   await app.waitFor('button', 'Send message');
 
@@ -83,25 +80,15 @@ test('a change that fails after the window was loaded anew comes back, and what 
   await app.waitFor('button', 'Stop response');
   expect(await transcript(app)).toContain('Good day');
   fail();
-  await expect.poll(() => app.text('textbox', MESSAGE)).toContain('Good day');
+  await expect.poll(() => app.text('textbox', /^Message/)).toContain('Good day');
   await expect.poll(() => transcript(app)).toMatch(/Hello[^]*Ahoy\./);
 });
 
-async function openProject() {
+async function openHarbour() {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });
-  const project = join(app.home, 'harbour');
-  await mkdir(project);
-  await app.within('navigation').click('button', 'Open Folder');
-  await app.fill('textbox', 'Path', project);
-  await app.press('Enter');
-  await app.click('button', 'Open');
+  await openProject(app, 'harbour');
   return { app, service };
-}
-
-async function send(app: RunningApp, text: string) {
-  await app.type('textbox', MESSAGE, text);
-  await app.press('Enter');
 }
 
 const transcript = (app: RunningApp) => app.text('log', 'Conversation');

@@ -2,7 +2,8 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import trustLocalhost from '../httpsAuthority.ts';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { OAuthProvider } from '../oauthProvider.ts';
 import { openProject } from '../openProject.ts';
 
@@ -94,7 +95,7 @@ test.runIf(process.platform === 'linux')(
 
 /** In the place of the user's browser: closed again the first time, and signed in at once the next. */
 async function browserThatAgreesOnce() {
-  const folder = await homeForTest();
+  const folder = await folderForTest();
   const visit = `"${process.execPath}" -e 'fetch(process.argv[1])' "$1"`;
   const script = `#!/bin/sh\nif [ -e "$0.seen" ]; then exec ${visit}; fi\ntouch "$0.seen"\n`;
   await writeFile(join(folder, 'xdg-open'), script, { mode: 0o755 });

@@ -110,8 +110,7 @@ test('a conversation opens beside the panel that it was left with, and a hidden 
       };
       note();`,
   });
-  await app.evaluate('void (globalThis.isOld = true, location.reload())');
-  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.reload();
   await app.waitFor('button', 'Copy reply');
   // The panel has its place from the first frame, so the text is never laid out anew.
   await app.waitFor('button', 'Hide panel');

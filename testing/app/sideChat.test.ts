@@ -1,8 +1,9 @@
-import { access, mkdir, writeFile } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
 import { failure } from '../service/http.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { Turn } from '../service/turn.ts';
@@ -124,20 +125,12 @@ test('a page that is loaded anew still asks for consent', async () => {
 async function openSideChat() {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });
-  const project = join(app.home, 'harbour');
-  await mkdir(project);
-  await writeFile(join(project, 'README.md'), '# Harbour\n');
-  await app.within('navigation').click('button', 'Open Folder');
-  await app.fill('textbox', 'Path', project);
-  await app.press('Enter');
-  await app.click('button', 'Open');
-
+  const project = await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
   service.turn(async turn => {
     turn.token('Working.');
     await untilLeft(turn);
   });
-  await app.type('textbox', MESSAGE, 'Begin');
-  await app.press('Enter');
+  await sendMessage(app, 'Begin');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Working.');
 
   service.turn(turn => turn.reply('A harbour.'));

@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { findChromium } from '../../src/platform/findChromium.ts';
 import { MANIFEST_ID } from '../../src/platform/pageAddress.ts';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 
 test.each<[what: string, harm: (app: RunningApp) => Promise<unknown>]>([
   [
@@ -26,14 +27,14 @@ test.each<[what: string, harm: (app: RunningApp) => Promise<unknown>]>([
     },
   ],
 ])('the window opens again after %s', async (_what, harm) => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   await harm(await appForTest({ home }));
   const again = await appForTest({ home });
   await again.waitFor('button', 'New Agent');
 });
 
 test.skipIf(process.platform === 'win32')('on a small screen all of the window can be seen', async () => {
-  const browser = join(await homeForTest(), 'browser');
+  const browser = join(await folderForTest(), 'browser');
   // The last flag counts.
   await writeFile(browser, `#!/bin/sh\nexec '${findChromium()}' "$@" '--screen-info={1366x700}'\n`, {
     mode: 0o755,
@@ -46,7 +47,7 @@ test.skipIf(process.platform === 'win32')('on a small screen all of the window c
 });
 
 test('a start that can show no window of its own says why', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   await appForTest({ home });
   await expect(appForTest({ home })).rejects.toThrow(
     /code 0[^]*The window of Orvanteel is open already\.\n$/,

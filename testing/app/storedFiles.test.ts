@@ -1,10 +1,11 @@
 import { once } from 'node:events';
 import { watch } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
@@ -13,14 +14,8 @@ const transcript = (app: RunningApp) => app.text('log', 'Conversation');
 /** An application that finds what the one before has left. */
 async function restartable() {
   const service = await serviceForTest();
-  const home = await mkdtemp(join(tmpdir(), 'restarted-'));
-  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 10 }));
-  const start = async () => {
-    const app = await launchApp({ home, backendUrl: service.url });
-    onTestFinished(() => app.close().catch(() => {}));
-    return app;
-  };
-  return { service, home, start };
+  const home = await folderForTest();
+  return { service, home, start: () => appForTest({ home, backendUrl: service.url }) };
 }
 
 async function storedFiles(home: string, name: string) {

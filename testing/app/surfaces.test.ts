@@ -7,10 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 beforeEach(async () => {
-  await app.evaluate(
-    "void (localStorage.clear(), location.hash = 'surfaces', globalThis.isOld = true, location.reload())",
-  );
-  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.reload("localStorage.clear(), location.hash = 'surfaces'");
   await app.resize(1200, 800);
   await app.waitFor('button', 'New Agent');
 });
@@ -80,8 +77,7 @@ test('projects are dragged to another place, or moved by keyboard, and stay ther
   });
   await press('Alt+ArrowDown', 'Alt+ArrowDown', 'Alt+ArrowDown', 'Alt+ArrowDown');
   await expect.poll(focused).toBe('field-notes');
-  await app.evaluate('void (globalThis.isOld = true, location.reload())');
-  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.reload();
   await app.waitFor('button', 'New Agent');
   await expect.poll(projects).toEqual(moved);
 });

@@ -12,8 +12,8 @@ beforeAll(async () => {
 afterAll(() => app.close());
 
 async function show(page: string) {
-  await app.evaluate(`void (globalThis.isOld = true, location.hash = '${page}', location.reload())`);
-  await app.waitUntil("!globalThis.isOld && document.querySelector('.transcript-rows') !== null");
+  await app.reload(`location.hash = '${page}'`);
+  await app.waitUntil(() => document.querySelector('.transcript-rows') !== null);
 }
 const said = (text: string) =>
   app.waitUntil(expected => document.querySelector('output')!.textContent === expected, text);

@@ -1,8 +1,9 @@
 import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { appForTest, homeForTest } from '../appForTest.ts';
+import { appForTest } from '../appForTest.ts';
 import type { LaunchOptions } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
 declare const orvanteelDesktop: {
@@ -117,7 +118,7 @@ test('the page goes nowhere else, but may load anew', async () => {
 });
 
 test('a frame in the page cannot speak for the page', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const app = await launch({ home });
   const found = await app.evaluate(() => {
     const frame = document.body.appendChild(document.createElement('iframe'));
@@ -170,7 +171,7 @@ test('a crashed page is reported and comes back', async () => {
 });
 
 test('what the page saves while it ends is kept, and so is its storage', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const saved = () => readFile(join(home, 'user-data', 'saved.txt'), 'utf8');
   const app = await launch({ home });
   // Still on its way when the user closes the window; it may get lost, the draft behind it may not.
@@ -199,7 +200,7 @@ test('a quit can be refused, and asked for again', async () => {
 });
 
 test('a second start brings the first window to the front and ends; another home has its own', async () => {
-  const home = await homeForTest();
+  const home = await folderForTest();
   const first = await launch({ home });
   await expect(launch({ home })).rejects.toThrow(/ended with code 0[^]*already running/);
   await logged(first, /asked to come to the front/);
@@ -224,7 +225,7 @@ test('when the browser is killed, what waits for it goes on and the application 
 test.skipIf(process.platform !== 'linux')(
   'a first start leaves nothing behind from which the page could be opened alone',
   async () => {
-    const home = await homeForTest();
+    const home = await folderForTest();
     await mkdir(join(home, 'Desktop'));
     await launch({ home });
     const files = await readdir(home, { recursive: true });

@@ -26,8 +26,7 @@ limit({
 
 /** Milliseconds from the click until the tab has been painted. */
 async function openInNewPage(app: RunningApp) {
-  await app.evaluate('void ((globalThis.isOld = true), location.reload())');
-  await app.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  await app.reload();
   await app.waitFor('heading', 'What should we work on in project?');
   return app.evaluate(async () => {
     const nextFrame = () => new Promise(resolve => requestAnimationFrame(resolve));

@@ -1,7 +1,8 @@
 import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { freePort, OAuthProvider } from '../../../testing/oauthProvider.ts';
+import { OAuthProvider } from '../../../testing/oauthProvider.ts';
+import { freePort } from '../../../testing/site.ts';
 import { installReviewedServer } from '../../../testing/reviewedServer.ts';
 import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { runMcpOptions } from '../../../testing/runMcpOptions.ts';

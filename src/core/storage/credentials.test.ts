@@ -1,7 +1,7 @@
-import { copyFile, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { copyFile, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { CredentialStore } from './credentials.ts';
 import { osKeyringEntry } from './osKeyring.ts';
 import { accountCredential, gatewayCredential } from './storedCredential.ts';
@@ -22,8 +22,7 @@ class TestKeyring {
 const mcpName = `mcp-${'0a'.repeat(32)}`;
 
 async function scratchStore() {
-  const directory = await mkdtemp(join(tmpdir(), 'credentials-'));
-  onTestFinished(() => rm(directory, { recursive: true }));
+  const directory = await folderForTest();
   const keyring = new TestKeyring();
   const open = () => new CredentialStore({ directory, keyStore: keyring });
   return { directory, keyring, open, store: open() };

@@ -1,7 +1,7 @@
-import { appendFile, cp, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { appendFile, cp, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { DesktopSessionStore } from './desktopSessionStore.ts';
@@ -12,15 +12,10 @@ let project: string;
 let store: DesktopSessionStore;
 
 beforeEach(async () => {
-  home = await mkdtemp(join(tmpdir(), 'sessions-'));
-  vi.stubEnv('HOME', home);
+  home = await scratchHome();
   project = join(home, 'project');
   await mkdir(project);
   store = new DesktopSessionStore();
-  return async () => {
-    vi.unstubAllEnvs();
-    await rm(home, { recursive: true });
-  };
 });
 
 const user = (text: string): CanonicalMessage => ({ role: 'user', text });

@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, realpath, rm, symlink } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, symlink } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import {
   getWorkspaceSessionRoot,
   resolveWorkspaceIdentity,
@@ -21,8 +21,7 @@ test('folders that differ only in symbols share a storage folder but not an id',
 });
 
 test('a folder reached through a symbolic link has the identity of its target', async () => {
-  const folder = await realpath(await mkdtemp(join(tmpdir(), 'identity-')));
-  onTestFinished(() => rm(folder, { recursive: true }));
+  const folder = await folderForTest();
   const target = join(folder, 'cafe\u0301');
   await mkdir(target);
   await symlink(target, join(folder, 'link'));

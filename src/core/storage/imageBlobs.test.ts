@@ -1,17 +1,14 @@
-import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { mkdtemp } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { ImageBlobs, parseInlineImage } from './imageBlobs.ts';
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo=';
 const HASH = '4c4b6a3be1314ab86138bef4314dde022e600960d8689a2c8f8631802d20dab6';
 
 async function emptyBlobs() {
-  const folder = await mkdtemp(join(tmpdir(), 'blobs-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
-  return new ImageBlobs(folder);
+  return new ImageBlobs(await folderForTest());
 }
 
 test.each([

@@ -1,11 +1,10 @@
 import { build } from 'esbuild';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { INTERRUPTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
@@ -46,8 +45,7 @@ const WRITER = `
 `;
 
 test('no acknowledged message is lost, doubled or moved when the process is killed', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'killed-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const folder = await folderForTest();
   const writer = join(folder, 'writer.mjs');
   await build({
     stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'js' },

@@ -1,7 +1,7 @@
-import { appendFile, cp, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { appendFile, cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { writeJsonLinesAtomically } from './atomicWrites.ts';
 import { parseSessionHistory } from './historyLog.ts';
@@ -31,12 +31,11 @@ const interrupted = (toolCallId: string): CanonicalMessage => ({
 let root: string;
 let store: ProjectSessionFileStore;
 beforeEach(async () => {
-  root = await mkdtemp(join(tmpdir(), 'project-'));
+  root = await folderForTest();
   store = openStore();
   vi.spyOn(console, 'warn')
     .mockClear()
     .mockImplementation(() => {});
-  return () => rm(root, { recursive: true, force: true, maxRetries: 3 });
 });
 
 /** Another store over the same folder is what the application has after a restart. */

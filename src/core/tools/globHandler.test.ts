@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, rm, utimes, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { globFileSearchHandler } from './globHandler.ts';
 
 test.each([
@@ -45,8 +45,7 @@ test('answers the 200 newest files', async () => {
 
 /** Each file a second newer than the one before it. */
 async function folderWith(paths: string[]) {
-  const root = await mkdtemp(join(tmpdir(), 'glob-'));
-  onTestFinished(() => rm(root, { recursive: true }));
+  const root = await folderForTest();
   for (const [index, path] of paths.entries()) {
     await mkdir(dirname(join(root, path)), { recursive: true });
     await writeFile(join(root, path), '');

@@ -1,7 +1,7 @@
-import { chmod, mkdir, mkdtemp, rename, rm, truncate, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { chmod, rename, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
 import { inspectRipgrepBinary } from '../programs.ts';
 import { grepHandler } from './grepHandler.ts';
@@ -11,7 +11,7 @@ const numbered = (count: number, text = 'hit') =>
   Array.from({ length: count }, (_, i) => `${text} ${i + 1}\n`).join('');
 
 test('rows are limited, and the answer says how', async () => {
-  const root = await folderWith({ 'a.txt': numbered(260) });
+  const root = await folderForTest({ 'a.txt': numbered(260) });
   const grep = (args: object) => grepHandler({ pattern: 'hit', ...args }, root);
   const first = await grep({});
   expect(first.output.split('\n')).toHaveLength(250);
@@ -37,7 +37,7 @@ test('rows are limited, and the answer says how', async () => {
 
 test('one page of rows goes on where the page before it ended', async () => {
   const names = Array.from({ length: 60 }, (_, index) => `${index}/a.txt`);
-  const root = await folderWith(Object.fromEntries(names.map(name => [name, numbered(10)])));
+  const root = await folderForTest(Object.fromEntries(names.map(name => [name, numbered(10)])));
   const pages = await Promise.all(
     [0, 250, 500].map(async offset =>
       (await grepHandler({ pattern: 'hit', offset }, root)).output.split('\n'),
@@ -47,7 +47,7 @@ test('one page of rows goes on where the page before it ended', async () => {
 });
 
 test('long lines and long answers are cut', async () => {
-  const root = await folderWith({ 'a.txt': `hit${'x'.repeat(600)}\n`, 'b.txt': numbered(3000, 'many') });
+  const root = await folderForTest({ 'a.txt': `hit${'x'.repeat(600)}\n`, 'b.txt': numbered(3000, 'many') });
   const row = await grepHandler({ pattern: 'hit' }, root);
   expect(row).toMatchObject({
     truncated: true,
@@ -81,7 +81,7 @@ test.each<[GrepToolArgs, string[]]>([
   [{ '-i': true, glob: '*.{h,x}' }, ['src/b.h:1:Foo']],
   [{ '-i': true, path: 'src', glob: '*.{h,y}, *.x' }, ['src/b.h:1:Foo']],
 ])('%j finds %j with and without ripgrep', async (args, rows) => {
-  const root = await folderWith(project);
+  const root = await folderForTest(project);
   const result = await grepHandler({ pattern: 'foo', ...args }, root);
   expect(result).not.toHaveProperty('error');
   expect(result.output.split('\n').filter(Boolean).sort()).toEqual([...rows].sort());
@@ -101,7 +101,7 @@ test.each([
   [{ path: ' gone ' }, 'Search path does not exist: gone'],
   [{ pattern: 'spawn(' }, expect.stringContaining('unclosed group')],
 ])('%j fails', async (args, error) => {
-  const root = await folderWith(project);
+  const root = await folderForTest(project);
   expect(await grepHandler({ pattern: 'foo', ...args }, root)).toMatchObject({
     output: '',
     error,
@@ -110,7 +110,7 @@ test.each([
 });
 
 test('finds lines that are not valid UTF-8', async () => {
-  const root = await folderWith({ 'a.txt': Buffer.from('caf\xe9 foo\nb\u2028foo', 'latin1') });
+  const root = await folderForTest({ 'a.txt': Buffer.from('caf\xe9 foo\nb\u2028foo', 'latin1') });
   expect((await grepHandler({ pattern: 'foo' }, root)).output).toContain('a.txt:1:caf\ufffd foo');
 });
 
@@ -121,7 +121,7 @@ test('common words give the same rows again, page by page', async () => {
     'a.txt',
     ...Array.from({ length: 240 }, (_, i) => `b/${i + 100}.txt`),
   ];
-  const root = await folderWith(Object.fromEntries(names.map(name => [name, numbered(100)])));
+  const root = await folderForTest(Object.fromEntries(names.map(name => [name, numbered(100)])));
   const rows = names.flatMap(name =>
     Array.from({ length: 100 }, (_, line) => `${name}:${line + 1}:hit ${line + 1}`),
   );
@@ -134,7 +134,7 @@ test('common words give the same rows again, page by page', async () => {
 test.skipIf(process.platform === 'win32')(
   'a folder that cannot be read is no error but named, unless it is ignored',
   async () => {
-    const root = await folderWith({ 'a.txt': 'foo\n' });
+    const root = await folderForTest({ 'a.txt': 'foo\n' });
     makeUnreadableFolder(root, 'deep');
     const note = expect.stringMatching(/^Left out because it can't be read: deep\/x+\//);
     for (const [pattern, output] of [
@@ -157,7 +157,7 @@ test.skipIf(process.platform === 'win32')(
 test.skipIf(process.platform === 'win32')(
   'a file that cannot be read does not hide what others hold',
   async () => {
-    const root = await folderWith({ 'a.txt': 'foo\u2028bar\n', 'tools/rg': '' });
+    const root = await folderForTest({ 'a.txt': 'foo\u2028bar\n', 'tools/rg': '' });
     const real = await inspectRipgrepBinary();
     const path = join(root, 'tools/rg');
     await writeFile(path, `#!/bin/sh\n"${real!.path}" "$@"\nexit 2\n`);
@@ -170,7 +170,7 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test('says that ripgrep is missing only when it is', async () => {
-  const root = await folderWith(project);
+  const root = await folderForTest(project);
   const none = await grepHandler({ pattern: 'foo' }, root, { findRipgrep: async () => null });
   expect(none).toEqual({
     output: '',
@@ -187,7 +187,7 @@ test('says that ripgrep is missing only when it is', async () => {
 });
 
 test('a pattern that takes for ever fails without ripgrep', async () => {
-  const root = await folderWith({ 'a.txt': `${'a'.repeat(50)}b` });
+  const root = await folderForTest({ 'a.txt': `${'a'.repeat(50)}b` });
   allowFallback();
   await expect(grepHandler({ pattern: '(a+)+$' }, root, { findRipgrep: async () => null })).rejects.toThrow(
     'pattern exceeded its matching time budget',
@@ -195,7 +195,7 @@ test('a pattern that takes for ever fails without ripgrep', async () => {
 });
 
 test("without ripgrep, too, what can't be read is named", async () => {
-  const root = await folderWith({ 'a.txt': 'foo', 'huge.log': '' });
+  const root = await folderForTest({ 'a.txt': 'foo', 'huge.log': '' });
   // More than Node.js reads at once; it takes no room on the disk.
   await truncate(join(root, 'huge.log'), 3_000_000_000);
   allowFallback();
@@ -208,14 +208,4 @@ test("without ripgrep, too, what can't be read is named", async () => {
 function allowFallback() {
   vi.stubEnv('ORVANTEEL_ALLOW_LEGACY_GREP_FALLBACK', ' TRUE ');
   onTestFinished(() => void vi.unstubAllEnvs());
-}
-
-async function folderWith(files: Record<string, string | Buffer>) {
-  const root = await mkdtemp(join(tmpdir(), 'grep-'));
-  onTestFinished(() => rm(root, { recursive: true }));
-  for (const [path, content] of Object.entries(files)) {
-    await mkdir(dirname(join(root, path)), { recursive: true });
-    await writeFile(join(root, path), content);
-  }
-  return root;
 }

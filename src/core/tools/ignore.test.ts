@@ -1,7 +1,7 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
 
 /** Folders end in "/". */
@@ -59,15 +59,11 @@ test('what lies in an ignored folder is ignored as well', async () => {
 });
 
 test('a .gitignore that cannot be read is an error', async () => {
-  const root = await mkdtemp(join(tmpdir(), 'ignore-'));
-  onTestFinished(() => rm(root, { recursive: true }));
+  const root = await folderForTest();
   await mkdir(join(root, '.gitignore'));
   await expect(createIgnoreMatcher(root)).rejects.toThrow('EISDIR');
 });
 
 async function matcherFor(gitignore: string) {
-  const root = await mkdtemp(join(tmpdir(), 'ignore-'));
-  onTestFinished(() => rm(root, { recursive: true }));
-  await writeFile(join(root, '.gitignore'), gitignore);
-  return createIgnoreMatcher(root);
+  return createIgnoreMatcher(await folderForTest({ '.gitignore': gitignore }));
 }

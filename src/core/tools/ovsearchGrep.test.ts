@@ -1,8 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from './dirtyPaths.ts';
 import type { GrepToolArgs } from './grepOutput.ts';
 import { tryDesktopOvsearchGrep } from './ovsearchGrep.ts';
@@ -151,8 +151,7 @@ test('starts with what git reports, below the workspace only', async () => {
 
 /** The search program is one inside the test: starting a real one takes long on a busy computer. */
 async function workspace(answers: Answers, folder = 'workspace') {
-  const base = await realpath(await mkdtemp(join(tmpdir(), 'ovsearch-')));
-  onTestFinished(() => rm(base, { recursive: true }));
+  const base = await folderForTest();
   const root = join(base, folder);
   await mkdir(join(root, 'src'), { recursive: true });
   const searches: string[][] = [];

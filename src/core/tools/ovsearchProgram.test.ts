@@ -1,12 +1,11 @@
-import { chmod, mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { Ovsearch, type OvsearchAnswer, setOvsearchInstallation } from './ovsearchProgram.ts';
 
 test('an installed application never takes the search program from the project it was started in', async () => {
-  const base = await realpath(await mkdtemp(join(tmpdir(), 'ovsearch-')));
-  onTestFinished(() => rm(base, { recursive: true }));
+  const base = await folderForTest();
   const program = (path: string) => programAt(join(base, path));
   await program('project/target/release/ovsearch');
   const folder = join(base, 'project/a/b/c');
@@ -34,8 +33,7 @@ test('an installed application never takes the search program from the project i
 });
 
 test('an answer with more paths than were asked about is refused', async () => {
-  const base = await mkdtemp(join(tmpdir(), 'ovsearch-'));
-  onTestFinished(() => rm(base, { recursive: true }));
+  const base = await folderForTest();
   const program = new Ovsearch(await programAt(join(base, 'ovsearch')), base);
   await expect(program.searchablePaths(['a'])).rejects.toThrow('filter-paths returned too much output');
 });
@@ -48,16 +46,14 @@ test.each<[string, OvsearchAnswer]>([
   ['exit 10', { fallback: 'exit code 10', index: 'ready' }],
   ['exit 11', { fallback: 'exit code 11', index: 'none' }],
 ])('takes "%s" for %j', async (script, answer) => {
-  const base = await mkdtemp(join(tmpdir(), 'ovsearch-'));
-  onTestFinished(() => rm(base, { recursive: true }));
+  const base = await folderForTest();
   expect(await new Ovsearch(await programAt(join(base, 'ovsearch'), script), base).search([])).toEqual(
     answer,
   );
 });
 
 test('asks about paths on the standard input, whatever their names', async () => {
-  const base = await realpath(await mkdtemp(join(tmpdir(), 'ovsearch-')));
-  onTestFinished(() => rm(base, { recursive: true }));
+  const base = await folderForTest();
   const path = await programAt(
     join(base, 'ovsearch'),
     'echo "$PWD $@" > called; cat; [ "$1" = filter-paths ]',

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import * as programs from '../programs.ts';
 import { WorkspaceFileSearch } from './workspaceFileSearch.ts';
 
@@ -100,8 +101,7 @@ function startSearch(script = 'worker.mjs') {
 }
 
 async function workspaceWith(paths: string[]) {
-  const root = await mkdtemp(join(tmpdir(), 'workspace-'));
-  onTestFinished(() => rm(root, { recursive: true }));
+  const root = await folderForTest();
   for (const path of paths) {
     await mkdir(dirname(join(root, path)), { recursive: true });
     await writeFile(join(root, path), '');

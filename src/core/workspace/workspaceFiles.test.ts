@@ -1,7 +1,8 @@
-import { chmod, link, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, link, readFile, symlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import {
   listWorkspaceEntries,
   readWorkspaceFile,
@@ -13,7 +14,7 @@ import {
 const OUTSIDE = 'Path is outside the workspace.';
 
 test('lists folders first, each group as people sort names, without build output', async () => {
-  const root = await workspaceWith({
+  const root = await folderForTest({
     'node_modules/a.js': '',
     'dist/a.js': '',
     build: '',
@@ -59,7 +60,7 @@ test.each([
   ['small.png', 1000, false, true, 0, true],
   ['large.png', 20 * 1024 * 1024 + 1, false, true, 0, false],
 ])('previews %s of %i bytes', async (name, size, truncated, binary, length, isWholePicture) => {
-  const root = await workspaceWith({ [name]: 'a'.repeat(size) });
+  const root = await folderForTest({ [name]: 'a'.repeat(size) });
   const preview = await readWorkspaceFile(root, name);
   expect(preview).toMatchObject({ path: join(root, name), relativePath: name, truncated, binary });
   expect(preview.content).toHaveLength(length);
@@ -73,7 +74,7 @@ test.each([
 
 test('text in another encoding opens, cannot be saved, and keeps its bytes', async () => {
   const latin1 = Buffer.from([0x63, 0x61, 0x66, 0xe9]);
-  const root = await workspaceWith({ 'café.txt': latin1, 'utf8.txt': 'café', 'zeros.bin': 'a\0\xe9' });
+  const root = await folderForTest({ 'café.txt': latin1, 'utf8.txt': 'café', 'zeros.bin': 'a\0\xe9' });
   expect(await readWorkspaceFile(root, 'café.txt')).toMatchObject({ content: 'caf\ufffd', readOnly: true });
   await expect(writeWorkspaceFile(root, 'café.txt', 'caf\ufffd!')).rejects.toThrow('not UTF-8');
   expect(await readFile(join(root, 'café.txt'))).toEqual(latin1);
@@ -82,7 +83,7 @@ test('text in another encoding opens, cannot be saved, and keeps its bytes', asy
 });
 
 test('saves in place, and two saves at once never mix', async () => {
-  const root = await workspaceWith({ 'run.sh': 'old' });
+  const root = await folderForTest({ 'run.sh': 'old' });
   await chmod(join(root, 'run.sh'), 0o755);
   await link(join(root, 'run.sh'), join(root, 'other name.sh'));
   const long = 'long '.repeat(300_000);
@@ -94,7 +95,7 @@ test('saves in place, and two saves at once never mix', async () => {
 });
 
 test('a save that is to replace a certain text leaves any other', async () => {
-  const root = await workspaceWith({ 'a.txt': 'by the agent' });
+  const root = await folderForTest({ 'a.txt': 'by the agent' });
   const save = (replaces: string) => writeWorkspaceFile(root, 'a.txt', 'mine', replaces);
   await expect(save('begun')).rejects.toThrow('changed on disk meanwhile');
   expect(await readFile(join(root, 'a.txt'), 'utf8')).toBe('by the agent');
@@ -102,8 +103,8 @@ test('a save that is to replace a certain text leaves any other', async () => {
 });
 
 test('saving reaches only existing files inside the workspace', async () => {
-  const root = await workspaceWith({ 'folder/a.txt': 'a' });
-  const outside = await workspaceWith({ 'secret.txt': 'untouched' });
+  const root = await folderForTest({ 'folder/a.txt': 'a' });
+  const outside = await folderForTest({ 'secret.txt': 'untouched' });
   await symlink(join(outside, 'secret.txt'), join(root, 'link.txt'));
   expect(await readWorkspaceFile(root, 'link.txt')).toMatchObject({ content: 'untouched' });
   await expect(writeWorkspaceFile(root, 'link.txt', 'x')).rejects.toThrow(OUTSIDE);
@@ -114,8 +115,8 @@ test('saving reaches only existing files inside the workspace', async () => {
 });
 
 test('something new is created only where no link leads out of the workspace', async () => {
-  const root = await workspaceWith({ 'real/a.txt': '' });
-  const outside = await workspaceWith({});
+  const root = await folderForTest({ 'real/a.txt': '' });
+  const outside = await folderForTest({});
   await symlink(outside, join(root, 'away'));
   await symlink(join(root, 'real'), join(root, 'near'));
   expect(await resolveWorkspaceCreationPath(root, 'a/b/c.txt')).toBe(join(root, 'a/b/c.txt'));
@@ -126,13 +127,3 @@ test('something new is created only where no link leads out of the workspace', a
   await expect(resolveWorkspaceCreationPath(root, '.')).rejects.toThrow(OUTSIDE);
   await expect(resolveWorkspaceCreationPath(join(root, 'gone'), 'a')).rejects.toThrow('ENOENT');
 });
-
-async function workspaceWith(files: Record<string, string | Buffer>) {
-  const root = await realpath(await mkdtemp(join(tmpdir(), 'workspace-')));
-  onTestFinished(() => rm(root, { recursive: true }));
-  for (const [path, content] of Object.entries(files)) {
-    await mkdir(dirname(join(root, path)), { recursive: true });
-    await writeFile(join(root, path), content);
-  }
-  return root;
-}

@@ -1,13 +1,13 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { previewLine, searchWorkspaceText } from './workspaceTextSearch.ts';
 
 const REPLACED = 'Search was replaced by a newer one.';
 
 test('finds text as it stands, in hidden files too but not in ignored or built ones', async () => {
-  const root = await workspaceWith({
+  const root = await folderForTest({
     'src/a.txt': 'first\n  a NOTE and a note\n',
     '.hidden': 'Note (x).*\n',
     '.gitignore': 'ignored.txt\n',
@@ -44,7 +44,7 @@ test('finds text as it stands, in hidden files too but not in ignored or built o
 });
 
 test('shows lines that are not valid UTF-8', async () => {
-  const root = await workspaceWith({});
+  const root = await folderForTest({});
   await writeFile(join(root, 'a.txt'), Buffer.from('\xe9t\xe9 note\n', 'latin1'));
   expect((await searchWorkspaceText(root, 'note')).files).toEqual([
     { relativePath: 'a.txt', matches: [{ line: 1, text: '\ufffdt\ufffd note', ranges: [[4, 8]] }] },
@@ -52,7 +52,7 @@ test('shows lines that are not valid UTF-8', async () => {
 });
 
 test('keeps 20 matches of a file and 500 in all, and tells that there are more', async () => {
-  const root = await workspaceWith({ 'a.txt': 'note\n'.repeat(30) });
+  const root = await folderForTest({ 'a.txt': 'note\n'.repeat(30) });
   expect(await searchWorkspaceText(root, 'note')).toMatchObject({ matchCount: 20, truncated: true });
   await writeFile(join(root, 'a.txt'), 'note\n'.repeat(20));
   expect(await searchWorkspaceText(root, 'note')).toMatchObject({ matchCount: 20, truncated: false });
@@ -66,7 +66,7 @@ test('keeps 20 matches of a file and 500 in all, and tells that there are more',
 });
 
 test('a new search takes the place of the one before it', async () => {
-  const root = await workspaceWith({ 'a.txt': 'note\n'.repeat(30) });
+  const root = await folderForTest({ 'a.txt': 'note\n'.repeat(30) });
   const replaced = searchWorkspaceText(root, 'note');
   const answered = searchWorkspaceText(root, 'note');
   await expect(replaced).rejects.toThrow(REPLACED);
@@ -97,13 +97,3 @@ test.each([
   const start = Buffer.byteLength(line.slice(0, line.indexOf('X')));
   expect(previewLine(line, [{ start, end: start + 1 }])).toEqual({ text, ranges: [range] });
 });
-
-async function workspaceWith(files: Record<string, string>) {
-  const root = await mkdtemp(join(tmpdir(), 'workspace-'));
-  onTestFinished(() => rm(root, { recursive: true }));
-  for (const [path, content] of Object.entries(files)) {
-    await mkdir(dirname(join(root, path)), { recursive: true });
-    await writeFile(join(root, path), content);
-  }
-  return root;
-}

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { freePort, OAuthProvider } from '../../../../testing/oauthProvider.ts';
+import { OAuthProvider } from '../../../../testing/oauthProvider.ts';
+import { freePort } from '../../../../testing/site.ts';
 import {
   acceptRegistrationFields,
   authorizeByo,

@@ -81,6 +81,7 @@ async function measure(work: Measured) {
   return own ?? performance.now() - start;
 }
 
-function median(values: number[]) {
+/** The one in the middle. */
+export function median(values: number[]) {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!;
 }

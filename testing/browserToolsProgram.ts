@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers';
 import { startApplication } from '../src/main/application.ts';
 import { createPlatform } from '../src/platform/index.ts';
 import type { GuestPage } from '../src/platform/platform.ts';
+import { runMcpOptions } from './runMcpOptions.ts';
 
 const CLICKS = 100;
 
@@ -23,16 +24,7 @@ createServer((request, response) => {
 /** Clicks the page's first button, by turns with the tool and with the protocol commands that it sent, alone. */
 async function measureClicks(sessionId: string, url: string) {
   const workspaceRoot = platform.app.userDataDir;
-  const tools = chat.createMcpManager({
-    runId: sessionId,
-    workspaceTrusted: true,
-    workspaceRoot,
-    projectRoot: workspaceRoot,
-    serverEnabled: {},
-    canAskUser: () => false,
-    approvalForms: { version: '1', choose: async () => undefined },
-    orvanteelGoogleApp: true,
-  });
+  const tools = chat.createMcpManager({ ...runMcpOptions(workspaceRoot), runId: sessionId });
   const run = async (tool: string, args: object = {}) => {
     const answer: any = await tools.callTool(workspaceRoot, 'orvanteel-browser', tool, { ...args });
     if (answer.isError) throw new Error(answer.content[0].text);

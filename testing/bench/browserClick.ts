@@ -1,10 +1,8 @@
-import { createServer, type Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import { limit } from '../bench.ts';
-import { launchApp } from '../driver.ts';
+import { limit, median } from '../bench.ts';
 import { openProject, sendMessage } from '../openProject.ts';
-import { startStandInService } from '../service/standInService.ts';
+import { freePort, startSite } from '../site.ts';
+import { withService } from './withApp.ts';
 
 const PROGRAM = join(import.meta.dirname, '../../dist/testing/browserTools.js');
 const PAGE = `<!doctype html><title>Counter</title><script>count = 0</script>
@@ -16,47 +14,30 @@ limit({
   aim: 1.5,
   rounds: 3,
   ours: async () => {
-    const service = await startStandInService();
-    const site = createServer((_request, response) =>
-      response.writeHead(200, { 'content-type': 'text/html' }).end(PAGE),
-    );
-    const url = `http://127.0.0.1:${await listen(site)}/`;
+    const site = await startSite((_request, response) => {
+      response.writeHead(200, { 'content-type': 'text/html' }).end(PAGE);
+    });
     const port = await freePort();
-    const env = { BROWSER_TOOLS_PORT: String(port) };
-    const app = await launchApp({ backendUrl: service.url, program: PROGRAM, env });
     try {
-      await openProject(app, 'harbour');
-      await sendMessage(app, 'hello');
-      await app.waitFor('button', 'Send message');
-      const sessionId = await app.evaluate<[], string>(
-        'orvanteelDesktop.bootstrap().then(({ activeSessionId }) => activeSessionId)',
+      return await withService(
+        async app => {
+          await openProject(app, 'harbour');
+          await sendMessage(app, 'hello');
+          await app.waitFor('button', 'Send message');
+          const sessionId = await app.evaluate<[], string>(
+            'orvanteelDesktop.bootstrap().then(({ activeSessionId }) => activeSessionId)',
+          );
+          const body = JSON.stringify({ sessionId, url: `${site.address}/` });
+          const response = await fetch(`http://127.0.0.1:${port}`, { method: 'POST', body });
+          const { clicks, count } = await response.json();
+          if (count !== 2 * clicks.length) throw new Error(`${count} clicks have reached the page.`);
+          const timeOf = (way: string) => median(clicks.map((click: Record<string, number>) => click[way]!));
+          return timeOf('tool') / timeOf('bare');
+        },
+        { program: PROGRAM, env: { BROWSER_TOOLS_PORT: String(port) } },
       );
-      const body = JSON.stringify({ sessionId, url });
-      const response = await fetch(`http://127.0.0.1:${port}`, { method: 'POST', body });
-      const { clicks, count } = await response.json();
-      if (count !== 2 * clicks.length) throw new Error(`${count} clicks have reached the page.`);
-      const median = (way: string) => {
-        const times = clicks.map((click: Record<string, number>) => click[way]!);
-        return times.sort((a: number, b: number) => a - b)[Math.floor(times.length / 2)];
-      };
-      return median('tool') / median('bare');
     } finally {
-      await app.close();
-      await service.close();
-      site.close();
-      site.closeAllConnections();
+      await site.stop();
     }
   },
 });
-
-async function listen(server: Server): Promise<number> {
-  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
-  return (server.address() as AddressInfo).port;
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer();
-  const port = await listen(server);
-  await new Promise(resolve => server.close(resolve));
-  return port;
-}

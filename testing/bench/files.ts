@@ -1,11 +1,12 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { compare, limit } from '../bench.ts';
-import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
+import type { RunningApp } from '../driver.ts';
 import { createScratchHome } from '../driver/scratchHome.ts';
 import { largeFile } from '../gallery/largeFileText.ts';
 import { openProject } from '../openProject.ts';
 import { longestTask, tasksDuring } from './longestTask.ts';
+import { inGallery, scrollThereAndBack, withApp } from './withApp.ts';
 
 const ENTRIES = 20_000;
 
@@ -25,9 +26,8 @@ limit({
   name: 'type in a file of 500 KB: longest task of the page',
   aim: 16,
   rounds: 3,
-  ours: async () => {
-    const app = await launchApp();
-    try {
+  ours: () =>
+    withApp(async app => {
       await openProject(app, 'project', { 'ships.ts': largeFile });
       await app.resize(1400, 900);
       await app.click('button', 'Show right panel');
@@ -36,15 +36,13 @@ limit({
       await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 2000)));
       // The browser prepares code when it first runs: the very first letter takes any editor about 20 ms.
       await app.press('a');
-      return await longestTask(app, async () => {
+      const longest = await longestTask(app, async () => {
         for (const key of 'const more = ships;'.repeat(3)) await app.press(key);
       });
-    } finally {
       // It would ask about the text that isn't saved.
       await app.killAll();
-      await app.close();
-    }
-  },
+      return longest;
+    }),
 });
 
 limit({
@@ -73,18 +71,13 @@ limit({
       await app.evaluate(address => void (location.hash = address), address);
       await app.waitUntil(() => document.querySelector('.file-tree-row') !== null);
       await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)));
-      return longestTask(app, async () => {
-        for (const deltaY of [...Array(60).fill(2000), ...Array(60).fill(-2000)]) {
-          const wheel = { type: 'mouseWheel', x: 900, y: 500, deltaX: 0, deltaY };
-          await app.session.send('Input.dispatchMouseEvent', wheel);
-        }
-      });
+      return longestTask(app, () => scrollThereAndBack(app, 900, 500, 2000));
     }),
 });
 
 /** What the page itself works, because on a busy computer everything takes long by the clock. */
 async function workOf(app: RunningApp, work: () => Promise<unknown>) {
-  const tasks = await tasksDuring(app, async () => void (await work()));
+  const tasks = await tasksDuring(app, work);
   return tasks.reduce((sum, task) => sum + task, 0);
 }
 
@@ -96,27 +89,20 @@ async function workOfThird(app: RunningApp, open: () => Promise<void>) {
 }
 
 const withLargeFile = (measure: (app: RunningApp) => Promise<number>) =>
-  withGallery(async app => {
-    await app.evaluate("void (location.hash = 'large-file')");
+  inGallery('large-file', async app => {
+    await app.resize(1000, 800);
     await app.waitFor('textbox', 'ships.ts');
     return measure(app);
   });
-
-async function withGallery(measure: (app: RunningApp) => Promise<number>) {
-  const app = await launchApp({ program: GALLERY });
-  try {
-    await app.resize(1000, 800);
-    return await measure(app);
-  } finally {
-    await app.close();
-  }
-}
 
 let manyFiles: Promise<string> | undefined;
 
 async function withManyFiles(measure: (app: RunningApp, address: string) => Promise<number>) {
   const folder = await (manyFiles ??= createManyFiles());
-  return withGallery(app => measure(app, `files/${encodeURIComponent(folder)}`));
+  return inGallery('', async app => {
+    await app.resize(1000, 800);
+    return measure(app, `files/${encodeURIComponent(folder)}`);
+  });
 }
 
 async function createManyFiles() {

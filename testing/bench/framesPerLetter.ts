@@ -1,3 +1,4 @@
+import { median } from '../bench.ts';
 import type { RunningApp } from '../driver.ts';
 
 /** Types into the field that has the focus. Answers how many frames a letter takes to be seen, in the middle. */
@@ -8,7 +9,7 @@ export async function framesPerLetter(app: RunningApp, text: string): Promise<nu
     await app.session.send('Input.insertText', { text: letter });
     frames.push(await app.evaluate('framesUntilShown'));
   }
-  return frames.sort((a, b) => a - b)[Math.floor(frames.length / 2)]!;
+  return median(frames);
 }
 
 /** In the page: from the key's event to the frame that shows the letter. */

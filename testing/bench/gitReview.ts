@@ -2,10 +2,11 @@ import { join } from 'node:path';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { execFileSync } from 'node:child_process';
 import { limit } from '../bench.ts';
-import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
+import type { RunningApp } from '../driver.ts';
 import { createScratchHome, deleteFolder } from '../driver/scratchHome.ts';
 import { openProject } from '../openProject.ts';
 import { longestTask } from './longestTask.ts';
+import { inGallery, scrollThereAndBack, withApp } from './withApp.ts';
 
 const FILES = 500;
 /** Half of them go, half of them come. */
@@ -19,8 +20,7 @@ limit({
   ours: async () => {
     const home = await createScratchHome();
     const gitEvents = join(home, 'git-events');
-    const app = await launchApp({ home, env: { GIT_TRACE2_EVENT: gitEvents } });
-    try {
+    const measure = async (app: RunningApp) => {
       const root = await openProject(app, 'project');
       await changeFiles(root);
       await app.resize(1400, 900);
@@ -45,8 +45,10 @@ limit({
       await app.click('menuitem', 'Changes');
       const painted = await arePainted;
       return painted - (await endOfListing(gitEvents, painted));
+    };
+    try {
+      return await withApp(measure, { home, env: { GIT_TRACE2_EVENT: gitEvents } });
     } finally {
-      await app.close();
       await deleteFolder(home);
     }
   },
@@ -70,32 +72,18 @@ limit({
   name: 'scroll the review of 500 changed files: longest task of the page',
   aim: 50,
   rounds: 3,
-  ours: () =>
-    withReview(async (app, address) => {
-      await app.evaluate(address => void (location.hash = address), address);
+  ours: async () => {
+    const root = await (repository ??= createRepository());
+    return inGallery(`review/${encodeURIComponent(root)}`, async app => {
+      await app.resize(1000, 800);
       await app.waitUntil(() => document.querySelector('.git-diff-row .line') !== null);
       await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 1000)));
       return longestTask(app, async () => {
-        for (const x of [300, 900]) {
-          for (const deltaY of [...Array(60).fill(400), ...Array(60).fill(-400)]) {
-            const wheel = { type: 'mouseWheel', x, y: 500, deltaX: 0, deltaY };
-            await app.session.send('Input.dispatchMouseEvent', wheel);
-          }
-        }
+        for (const x of [300, 900]) await scrollThereAndBack(app, x, 500, 400);
       });
-    }),
+    });
+  },
 });
-
-async function withReview(measure: (app: RunningApp, address: string) => Promise<number>) {
-  const root = await (repository ??= createRepository());
-  const app = await launchApp({ program: GALLERY });
-  try {
-    await app.resize(1000, 800);
-    return await measure(app, `review/${encodeURIComponent(root)}`);
-  } finally {
-    await app.close();
-  }
-}
 
 async function createRepository() {
   const root = await createScratchHome();

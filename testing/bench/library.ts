@@ -1,10 +1,9 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { limit } from '../bench.ts';
-import { launchApp } from '../driver.ts';
+import { limit, median } from '../bench.ts';
 import { openProject } from '../openProject.ts';
-import { startStandInService } from '../service/standInService.ts';
 import { timeToFirstByte } from '../timeToFirstByte.ts';
+import { withService } from './withApp.ts';
 
 const ROUNDS = 15;
 
@@ -12,10 +11,8 @@ limit({
   name: 'a turn with 300 skills, rules and commands begins later than one without',
   aim: 30,
   rounds: 1,
-  ours: async () => {
-    const service = await startStandInService();
-    const app = await launchApp({ backendUrl: service.url });
-    try {
+  ours: () =>
+    withService(async (app, service) => {
       await openProject(app, 'project');
       const folder = join(app.home, '.orvanteel');
       const [shown, hidden] = [join(folder, 'FOLDER'), join(folder, 'hidden-FOLDER')];
@@ -31,12 +28,8 @@ limit({
         await move(hidden, shown);
         if (round > 0) later.push(withItems - without);
       }
-      return later.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
-    } finally {
-      await app.close();
-      await service.close();
-    }
-  },
+      return median(later);
+    }),
 });
 
 async function writeItems(folder: string) {

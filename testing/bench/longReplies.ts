@@ -1,8 +1,8 @@
 import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
-import { startStandInService } from '../service/standInService.ts';
 import { longestTask } from './longestTask.ts';
+import { withService } from './withApp.ts';
 
 const repeated = (part: string) => part.repeat(100_000 / part.length);
 const letters = Array.from({ length: 50_000 }, (_, index) => String.fromCodePoint(0xa1 + index)).join('');
@@ -25,10 +25,8 @@ for (const [name, text] of [
   });
 }
 
-async function openReply(text: string) {
-  const service = await startStandInService();
-  const app = await launchApp({ backendUrl: service.url });
-  try {
+const openReply = (text: string) =>
+  withService(async (app, service) => {
     await openProject(app, 'project');
     service.turn(turn => turn.reply(`${text}\n\nTheEnd`));
     await sendMessage(app, 'Long one');
@@ -42,11 +40,7 @@ async function openReply(text: string) {
       });
       await untilShown(app);
     });
-  } finally {
-    await app.close();
-    await service.close();
-  }
-}
+  });
 
 /** Asks the page's document: for the names and roles that the driver finds things by, all of the text is laid out. */
 async function untilShown(app: RunningApp) {

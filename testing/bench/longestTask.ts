@@ -11,13 +11,13 @@ interface TraceEvent {
 }
 
 /** Milliseconds that the page's main thread has worked on its longest task meanwhile. */
-export async function longestTask(app: RunningApp, work: () => Promise<void>): Promise<number> {
+export async function longestTask(app: RunningApp, work: () => Promise<unknown>): Promise<number> {
   return Math.max(...(await tasksDuring(app, work)));
 }
 
 /** Milliseconds of work of each task of the page's main thread: processor time, because on a busy computer everything
  *  takes long by the clock. */
-export async function tasksDuring(app: RunningApp, work: () => Promise<void>): Promise<number[]> {
+export async function tasksDuring(app: RunningApp, work: () => Promise<unknown>): Promise<number[]> {
   const { session } = app;
   const events: TraceEvent[] = [];
   session.on('Tracing.dataCollected', ({ value }) => events.push(...value));

@@ -1,7 +1,7 @@
-import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { limit, median } from '../bench.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
-import { startStandInService } from '../service/standInService.ts';
+import { withService } from './withApp.ts';
 
 const ROUNDS = 9;
 
@@ -9,19 +9,13 @@ limit({
   name: 'open the settings for the first time: until their first tab is shown',
   aim: 100,
   rounds: 1,
-  ours: async () => {
-    const service = await startStandInService();
-    const app = await launchApp({ backendUrl: service.url });
-    try {
+  ours: () =>
+    withService(async app => {
       await openProject(app, 'project');
       const durations: number[] = [];
       for (let round = 0; round < ROUNDS; round++) durations.push(await openInNewPage(app));
-      return durations.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
-    } finally {
-      await app.close();
-      await service.close();
-    }
-  },
+      return median(durations);
+    }),
 });
 
 /** Milliseconds from the click until the tab has been painted. */

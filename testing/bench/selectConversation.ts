@@ -1,8 +1,9 @@
-import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { limit, median } from '../bench.ts';
+import type { RunningApp } from '../driver.ts';
 import { createScratchHome } from '../driver/scratchHome.ts';
 import { openProject, sendMessage } from '../openProject.ts';
-import { startStandInService } from '../service/standInService.ts';
+import type { StandInService } from '../service/standInService.ts';
+import { withApp, withService } from './withApp.ts';
 
 const ROUNDS = 9;
 /** Three frames. */
@@ -14,17 +15,16 @@ limit({
   name: 'select a conversation of 2,000 rows: longer than an empty one',
   aim: AIM,
   rounds: 1,
-  ours: async () => {
-    const app = await start();
-    const differences: number[] = [];
-    for (let round = 0; round <= ROUNDS; round++) {
-      const long = await selectLong(app);
-      const empty = await selectEmpty(app);
-      if (round > 0) differences.push(long - empty);
-    }
-    await app.close();
-    return differences.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
-  },
+  ours: () =>
+    withConversation(async app => {
+      const differences: number[] = [];
+      for (let round = 0; round <= ROUNDS; round++) {
+        const long = await selectLong(app);
+        const empty = await selectEmpty(app);
+        if (round > 0) differences.push(long - empty);
+      }
+      return median(differences);
+    }),
 });
 
 limit({
@@ -32,31 +32,29 @@ limit({
   aim: AIM,
   rounds: ROUNDS,
   ours: async () => {
-    const first = await start();
-    const long = await selectLong(first);
-    await first.close();
+    const long = await withConversation(selectLong);
     // It begins with the long one, which was open last.
-    const second = await start();
-    await second.waitFor('log', 'Conversation');
-    const empty = await selectEmpty(second);
-    await second.close();
+    const empty = await withConversation(async app => {
+      await app.waitFor('log', 'Conversation');
+      return selectEmpty(app);
+    });
     return long - empty;
   },
 });
 
-async function start() {
+async function withConversation(measure: (app: RunningApp) => Promise<number>) {
   const home = await (homeWithConversation ??= createConversation());
-  const app = await launchApp({ home });
-  await app.waitFor('button', 'Long one');
-  return app;
+  const measureOnceListed = async (app: RunningApp) => {
+    await app.waitFor('button', 'Long one');
+    return measure(app);
+  };
+  return withApp(measureOnceListed, { home });
 }
 
 /** Leaves the application on an empty conversation. */
 async function createConversation() {
   const home = await createScratchHome();
-  const service = await startStandInService();
-  const app = await launchApp({ home, backendUrl: service.url });
-  try {
+  const converse = async (app: RunningApp, service: StandInService) => {
     await openProject(app, 'project', { 'a.txt': 'One line.\n' });
     service.turn(async turn => {
       for (let step = 1; step <= 1000; step++) {
@@ -70,10 +68,8 @@ async function createConversation() {
     await app.waitFor('button', 'Send message', { timeout: 120_000 });
     await app.click('button', 'New Agent');
     await app.waitFor('heading', 'What should we work on in project?');
-  } finally {
-    await app.close();
-    await service.close();
-  }
+  };
+  await withService(converse, { home });
   return home;
 }
 

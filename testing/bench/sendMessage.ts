@@ -1,9 +1,10 @@
-import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import { limit, median } from '../bench.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
-import { startStandInService, type StandInService } from '../service/standInService.ts';
+import type { StandInService } from '../service/standInService.ts';
 import { timeToFirstByte, untilIdle } from '../timeToFirstByte.ts';
+import { withService } from './withApp.ts';
 
 const ROUNDS = 9;
 
@@ -12,10 +13,8 @@ limit({
   unit: 'times as long',
   aim: 1.3,
   rounds: 1,
-  ours: async () => {
-    const service = await startStandInService();
-    const app = await launchApp({ backendUrl: service.url });
-    try {
+  ours: () =>
+    withService(async (app, service) => {
       await createConversations(app, service);
       const ratios: number[] = [];
       for (let round = 0; round <= ROUNDS; round++) {
@@ -23,12 +22,8 @@ limit({
         const short = await send(app, service, 'Short one');
         if (round > 0) ratios.push(long / short);
       }
-      return ratios.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!;
-    } finally {
-      await app.close();
-      await service.close();
-    }
-  },
+      return median(ratios);
+    }),
 });
 
 async function createConversations(app: RunningApp, service: StandInService) {

@@ -1,10 +1,9 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { limit } from '../bench.ts';
-import { launchApp, type RunningApp } from '../driver.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 import { framesPerLetter } from './framesPerLetter.ts';
+import { withApp } from './withApp.ts';
 
 // What a program that prints millions of lines does to the window in which it is shown.
 
@@ -48,11 +47,9 @@ limit({
     }),
 });
 
-async function whileTerminalPrints(measure: (app: RunningApp) => Promise<number>) {
-  const app = await launchApp();
-  try {
+const whileTerminalPrints = (measure: (app: RunningApp) => Promise<number>) =>
+  withApp(async app => {
     await openProject(app, 'harbour');
-    await mkdir(join(app.home, 'empty'), { recursive: true });
     await app.press('Control+`');
     await app.waitUntil(() =>
       /[$#]\s*$/.test(document.querySelector<HTMLElement>('.xterm-rows')?.innerText ?? ''),
@@ -60,11 +57,8 @@ async function whileTerminalPrints(measure: (app: RunningApp) => Promise<number>
     await app.session.send('Input.insertText', { text: 'seq 1 5000000' });
     await app.press('Enter');
     await app.waitUntil(() => /\d{5}/.test(document.querySelector<HTMLElement>('.xterm-rows')!.innerText));
-    return await measure(app);
-  } finally {
-    await app.close();
-  }
-}
+    return measure(app);
+  });
 
 async function heapOf({ session }: RunningApp) {
   await session.send('HeapProfiler.collectGarbage');

@@ -1,5 +1,7 @@
 import { limit } from '../bench.ts';
-import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
+import type { RunningApp } from '../driver.ts';
+import { longestTask } from './longestTask.ts';
+import { inGallery } from './withApp.ts';
 
 declare const streamReply: (seconds: number) => Promise<number>;
 
@@ -19,36 +21,10 @@ limit({
   ours: () => inLongConversation(app => longestTask(app, () => app.evaluate(() => streamReply(3)))),
 });
 
-async function inLongConversation(measure: (app: RunningApp) => Promise<number>) {
-  const app = await launchApp({ program: GALLERY });
-  try {
-    await app.evaluate("void (location.hash = 'long')");
+const inLongConversation = (measure: (app: RunningApp) => Promise<number>) =>
+  inGallery('long', async app => {
     await app.waitUntil(() => typeof streamReply === 'function');
     // Whatever opening the conversation takes is over.
     await app.evaluate(() => streamReply(1));
-    return await measure(app);
-  } finally {
-    await app.close();
-  }
-}
-
-/** Time that the page's main thread worked in one go; what else keeps this computer busy doesn't count. */
-async function longestTask({ session }: RunningApp, work: () => Promise<unknown>) {
-  const events: any[] = [];
-  session.on('Tracing.dataCollected', ({ value }) => events.push(...value));
-  const completed = new Promise(resolve => session.on('Tracing.tracingComplete', resolve));
-  await session.send('Tracing.start', {
-    transferMode: 'ReportEvents',
-    traceConfig: { includedCategories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'] },
+    return measure(app);
   });
-  await work();
-  await session.send('Tracing.end');
-  await completed;
-  const threadOf = (event: any) => `${event.pid} ${event.tid}`;
-  const mainThread = threadOf(events.find(({ name }) => name === 'FireAnimationFrame'));
-  const tasks = events.filter(event => event.name === 'RunTask' && threadOf(event) === mainThread);
-  // Some that were under way at either end come without a duration.
-  const longest = Math.max(0, ...tasks.map(({ tdur = 0 }) => tdur));
-  if (longest === 0) throw new Error('The trace tells of no task.');
-  return longest / 1000;
-}

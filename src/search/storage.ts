@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { contains } from '../core/storage/fileOrder.ts';
 import { DoubtError } from './doubtError.ts';
 import { statusOf } from './fileStatus.ts';
 
@@ -80,8 +81,4 @@ function mountOf(path: string, mounts: Mount[]): Mount {
       // Of several at one place the last counts.
       .reduce((deepest, mount) => (mount.path.length >= deepest.path.length ? mount : deepest), UNKNOWN)
   );
-}
-
-function contains(folder: string, path: string): boolean {
-  return path === folder || path.startsWith(folder.endsWith('/') ? folder : `${folder}/`);
 }

@@ -3,6 +3,7 @@ import type { DesktopSession } from '../../protocol/conversation.ts';
 import {
   findCanonicalHistoryMessageIndex,
   findLastSummaryMessageIndex,
+  getMessageTime,
   isSummaryMessage,
   type CanonicalMessage,
   type MessageLocalMeta,
@@ -13,7 +14,6 @@ import { isStoredHistoryMessage, sanitizeRunningHistory } from '../storage/histo
 import type { ChangeOptions } from '../storage/projectSessionFileStore.ts';
 import type { SessionFields } from '../storage/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from './chatHost.ts';
-import { stampAssistantMessageTime } from './messageTimes.ts';
 import { stampPersistedSession } from './sessionWrites.ts';
 
 interface TurnStart {
@@ -98,11 +98,7 @@ export class RunHistory {
     const saved = await this.#enqueue(async session => {
       const index = findCanonicalHistoryMessageIndex(session.messages, message);
       const replaced = index === -1 ? undefined : session.messages[index];
-      const stamped = stampAssistantMessageTime(
-        withFileEditOf(message, replaced),
-        replaced,
-        new Date().toISOString(),
-      );
+      const stamped = stampAssistantMessageTime(withFileEditOf(message, replaced), replaced);
       if (replaced && JSON.stringify(replaced) === JSON.stringify(stamped)) return session;
 
       const hasSummary = isSummaryMessage(stamped) || session.hasSummary;
@@ -265,6 +261,16 @@ function attachFileEditRecord(
   if (!fileEdit) return message;
   records.delete(toolCallId!);
   return { ...message, localMeta: { ...message.localMeta, fileEdit } };
+}
+
+/** A reply keeps the time of its first appearance, however often the service sends it. */
+function stampAssistantMessageTime(
+  message: CanonicalMessage,
+  stored: CanonicalMessage | undefined,
+): CanonicalMessage {
+  if (message.role !== 'assistant' || getMessageTime(message)) return message;
+  const at = getMessageTime(stored) || new Date().toISOString();
+  return { ...message, localMeta: { ...message.localMeta, at } };
 }
 
 /** The service repeats messages without what only this machine knows of them. */

@@ -1,4 +1,4 @@
-import { hasExactKeys, isBoundedText, isSlug } from './policyValues.ts';
+import { hasExactKeys, isBoundedText, isSlug } from './signIn/policyValues.ts';
 
 /** What a plugin's reviewed entry says of a server that comes with the application and runs on this machine. */
 export interface ChildEnvPolicy {

@@ -4,12 +4,11 @@ import { join } from 'node:path';
 import { isFilledText } from '../../protocol/values.ts';
 import { readTextIfPresent, renameOver } from '../storage/atomicWrites.ts';
 import { hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
+import { someAtOnce } from '../storage/someAtOnce.ts';
 
 /** File names have room for 255 bytes, and the temporary ones are longer. */
 const MAX_NAME_LENGTH = 180;
 const HASH_LENGTH = 12;
-/** A server may list thousands of tools, and a process may have only so many files open. */
-const FILES_AT_A_TIME = 16;
 
 /** A tool or resource as the server listed it. */
 export type ListedItem = Record<string, unknown>;
@@ -60,11 +59,10 @@ async function writeDescriptorFiles(
     const fileName = `${sanitizeFileName(name)}.json`;
     contents.set(comparable(fileName), { fileName, content: JSON.stringify(item, null, indent) });
   }
-  const remaining = contents.values();
-  const writeRemaining = async () => {
-    for (const { fileName, content } of remaining) await writeChanged(join(folder, fileName), content);
-  };
-  await Promise.all(Array.from({ length: FILES_AT_A_TIME }, writeRemaining));
+  // A server may list thousands of tools.
+  await someAtOnce([...contents.values()], ({ fileName, content }) =>
+    writeChanged(join(folder, fileName), content),
+  );
   await pruneJsonFiles(folder, fileName => !contents.has(comparable(fileName)));
 }
 

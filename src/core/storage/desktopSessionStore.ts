@@ -19,17 +19,13 @@ import {
   sameWorkspacePath,
   sanitizeWorkspacePath,
 } from './identity.ts';
-import {
-  ProjectSessionFileStore,
-  STATE_FILE_NAME,
-  type ChangeOptions,
-  type StoredSessionRecord,
-} from './projectSessionFileStore.ts';
+import { ProjectSessionFileStore, STATE_FILE_NAME, type ChangeOptions } from './projectSessionFileStore.ts';
 import type { KnownProject } from './repositories.ts';
 import type { SessionFields } from './sessionRecord.ts';
 import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
 import { toSummary } from './sessionSummaries.ts';
 import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
+import type { StoredSessionRecord } from './stateFiles.ts';
 
 const SUMMARY_INDEX_FILE_NAME = 'desktop-summaries.json';
 const LONGEST_GATHERING_MS = 50;

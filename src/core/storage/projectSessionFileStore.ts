@@ -25,7 +25,7 @@ import {
   isImageBlobReference,
 } from './imageBlobs.ts';
 import { hasLostMessages, rebuiltRecord } from './sessionRecord.ts';
-import { isDamage, readEnvelope, readRecord, StateFiles } from './stateFiles.ts';
+import { isDamage, readEnvelope, readRecord, StateFiles, type StoredSessionRecord } from './stateFiles.ts';
 
 const BLOB_REFERENCE = new RegExp(`${BLOB_REFERENCE_PREFIX}[0-9a-f]{64}`, 'g');
 export const STATE_FILE_NAME = 'desktop.json';
@@ -33,12 +33,6 @@ export const STATE_FILE_NAME = 'desktop.json';
 const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount'];
 /** For changes that may wait, but not for as long as a turn may take. */
 const LONGEST_WAIT_MS = 5000;
-
-/** A conversation's record as its state file holds it; pictures are blob references. */
-export interface StoredSessionRecord {
-  id: string;
-  [key: string]: unknown;
-}
 
 interface SessionHistory {
   messages: CanonicalMessage[];

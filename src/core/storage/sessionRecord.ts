@@ -5,7 +5,7 @@ import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
 import { normalizeStoredWorkbenchState } from '../../protocol/workbench.ts';
 import { objectsIn } from '../../protocol/values.ts';
 import { buildHistoryTitle, isStoredHistoryMessage, type ReplayedHistory } from './historyLog.ts';
-import type { StoredSessionRecord } from './projectSessionFileStore.ts';
+import type { StoredSessionRecord } from './stateFiles.ts';
 
 /** The fields of a conversation that can change without its history. */
 export type SessionFields = Partial<

@@ -2,12 +2,13 @@ import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { isObject } from '../../protocol/values.ts';
 import { writeRenewableJson } from './atomicWrites.ts';
 import { readJsonFile } from './jsonFile.ts';
-import type { ProjectSessionFileStore, StoredSessionRecord } from './projectSessionFileStore.ts';
+import type { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 import { toSummary } from './sessionSummaries.ts';
+import { someAtOnce } from './someAtOnce.ts';
+import type { StoredSessionRecord } from './stateFiles.ts';
 
 /** Raise it when summaries are made differently, so that the stored ones are made anew. */
 const INDEX_VERSION = 1;
-const READS_AT_ONCE = 16;
 
 interface IndexEntry {
   /** The state file's stamp when the summary was made of it. */
@@ -49,16 +50,13 @@ export class SessionSummaryIndex {
     const present = new Set(stateFiles.map(({ folderName }) => folderName));
     for (const folderName of known.keys())
       if (!present.has(folderName)) unread.push({ folderName, stamp: '' });
-    const readNext = async () => {
-      for (let file = unread.pop(); file; file = unread.pop()) {
-        const record = await this.#store.readListedSession(file.folderName);
-        if (!record) continue;
-        const summary = toSummary(record, projectRoot);
-        summaries.push(summary);
-        if (isComplete(record)) entries.set(file.folderName, { stamp: file.stamp, summary });
-      }
-    };
-    await Promise.all(Array.from({ length: READS_AT_ONCE }, readNext));
+    await someAtOnce(unread, async ({ folderName, stamp }) => {
+      const record = await this.#store.readListedSession(folderName);
+      if (!record) return;
+      const summary = toSummary(record, projectRoot);
+      summaries.push(summary);
+      if (isComplete(record)) entries.set(folderName, { stamp, summary });
+    });
     await this.#remember(entries, known);
     return summaries.sort((left, right) => Date.parse(right.updatedAt) - Date.parse(left.updatedAt));
   }

@@ -3,11 +3,16 @@ import { dirname } from 'node:path';
 import { createFolder, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { fileIdentity, isSameFile, type FileIdentity } from './fileIdentity.ts';
 import { NewerFileError } from './newerFileError.ts';
-import type { StoredSessionRecord } from './projectSessionFileStore.ts';
 import { RecentlyUsed } from './recentlyUsed.ts';
 
 const FILE_SESSION_STORAGE_VERSION = 1;
 const KEPT_RECORD_BYTES = 16 * 1024 * 1024;
+
+/** A conversation's record as its state file holds it; pictures are blob references. */
+export interface StoredSessionRecord {
+  id: string;
+  [key: string]: unknown;
+}
 
 /** The whole content of a state file. */
 interface SessionEnvelope {

@@ -34,7 +34,7 @@ export async function readFileHandler(args: any, workspaceRoot: string): Promise
 }
 
 /** The lines from `offset` on, the first being 1; all of them unless `limit` is above 0. */
-async function extractTextFromFile(path: string, offset = 1, limit = 0): Promise<string> {
+async function extractTextFromFile(path: string, offset: number, limit: number): Promise<string> {
   const found = await stat(path);
   // A device may never end, and a pipe would wait for whoever writes to it.
   if (!found.isFile() && !found.isDirectory()) throw new Error('Not a regular file.');

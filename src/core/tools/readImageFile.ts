@@ -60,7 +60,6 @@ async function readImageBuffer(path: string): Promise<Buffer> {
 
 /** As it is when a model can take it so; otherwise smaller, upright and encoded anew. */
 async function normalizeReadImage(bytes: Buffer, name: string): Promise<NormalizedImage> {
-  if (bytes.length > MAX_SOURCE_IMAGE_BYTES) throw new Error(TOO_LARGE);
   if (bytes.length === 0) return refuseContents();
   const { default: sharp } = await import('sharp');
   const decode = () => sharp(bytes, { pages: 1, limitInputPixels: MAX_INPUT_PIXELS });

@@ -16,7 +16,7 @@ import {
   type OAuthPins,
   type Tokens,
 } from './oauthServer.ts';
-import { hasExactKeys, isBoundedText, isLoopbackRedirect, isSlug, loopbackUri } from '../policyValues.ts';
+import { hasExactKeys, isBoundedText, isLoopbackRedirect, isSlug, loopbackUri } from './policyValues.ts';
 import { GRANT_MISMATCH, readGrant, writeGrant, type ReviewedGrant } from './reviewedGrants.ts';
 import { signInFailure, signInInBrowser } from './reviewedSignIn.ts';
 

@@ -23,7 +23,7 @@ import {
   TOKENS_REJECTED,
   type Tokens,
 } from './oauthServer.ts';
-import { isLoopbackRedirect, loopbackUri } from '../policyValues.ts';
+import { isLoopbackRedirect, loopbackUri } from './policyValues.ts';
 import {
   GRANT_MISMATCH,
   LONGEST_GRANT,

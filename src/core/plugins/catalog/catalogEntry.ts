@@ -7,7 +7,7 @@ import {
 } from '../../mcp/signIn/byoOAuth.ts';
 import { validChildEnvPolicy, type ChildEnvPolicy } from '../../mcp/childEnvPolicy.ts';
 import { validGoogleProfile, type GoogleProfile } from '../../mcp/signIn/googleOAuth.ts';
-import { hasExactKeys, isBoundedText } from '../../mcp/policyValues.ts';
+import { hasExactKeys, isBoundedText } from '../../mcp/signIn/policyValues.ts';
 import { validPublicOAuthPolicy, type PublicOAuthPolicy } from '../../mcp/signIn/publicOAuth.ts';
 import { gitHubOrigin } from '../download/isolatedGit.ts';
 import { communityIdPrefix } from '../listingTexts.ts';

@@ -3,7 +3,7 @@ import { lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node
 import { join, relative, resolve, sep } from 'node:path';
 import { PLUGIN_SCHEMA_ORIGIN } from '../../../protocol/publisherAddresses.ts';
 import { isObject } from '../../../protocol/values.ts';
-import { hasExactKeys } from '../../mcp/policyValues.ts';
+import { hasExactKeys } from '../../mcp/signIn/policyValues.ts';
 import type { CatalogEntry } from './catalogEntry.ts';
 
 const MAX_ENTRIES = 1500;

@@ -5,10 +5,9 @@ import { isFilledText } from '../../../protocol/values.ts';
 import { findProgram, isExecutableFile } from '../../programs.ts';
 import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
-import { findRealPath } from '../../storage/fileOrder.ts';
+import { contains, findRealPath } from '../../storage/fileOrder.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
 import { unaskedPrograms } from './safeCommands.ts';
-import { isOutsideWorkspace } from '../toolPaths.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
 const OPEN_FOLDERS = [
@@ -110,8 +109,9 @@ async function isOneOf(paths: string[], target: string): Promise<boolean> {
   return matches.includes(true);
 }
 
+/** For real paths. */
 function isWithin(folder: string, path: string) {
-  return !isOutsideWorkspace(comparable(folder), comparable(path));
+  return contains(comparable(folder), comparable(path));
 }
 
 /** Some file systems take different spellings for one name; a name that is refused for nothing does little harm. */

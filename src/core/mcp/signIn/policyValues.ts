@@ -1,6 +1,6 @@
-import { hasSubstitution } from '../../protocol/enteredText.ts';
-import { isObject } from '../../protocol/values.ts';
-import type { LoopbackRedirect } from './signIn/oauthCallback.ts';
+import { hasSubstitution } from '../../../protocol/enteredText.ts';
+import { isObject } from '../../../protocol/values.ts';
+import type { LoopbackRedirect } from './oauthCallback.ts';
 
 // What the sign-in policies of a plugin's catalogue entry are made of.
 

@@ -117,6 +117,9 @@ test('a Codex account is connected, and the overview tells how much of it is use
   await app.click('button', /^Codex/);
   await app.click('button', 'Manage');
   await app.waitFor('list', 'Connected Codex accounts');
+  await app.click('button', 'Disconnect');
+  await app.messageBox('Cancel');
+  await expect.poll(() => app.findAll('button', 'Disconnect')).toMatchObject([{ focused: true }]);
 });
 
 test('a session that the service has ended is renewed, or asks for a new sign-in that the message waits for', async () => {

@@ -4,10 +4,10 @@ import type { PluginListingRow } from '../../protocol/plugins.ts';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
+import { useFocusAfterAction } from '../kit/useFocusAfterAction.ts';
 import { Badge } from '../kit/Badge.tsx';
 import { PluginIcon } from '../kit/PluginIcon.tsx';
 import { pluginKindLabel } from './pluginTexts.ts';
-import { useFocusAfterAction } from './useFocusAfterAction.ts';
 import './PluginCard.css';
 
 interface PluginCardProps {

@@ -5,6 +5,7 @@ import { Button, IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../kit/PopupMenu.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
+import { useFocusAfterAction } from '../kit/useFocusAfterAction.ts';
 import { useContextMenu } from '../kit/useContextMenu.ts';
 import { Badge } from '../kit/Badge.tsx';
 import { PluginAlert } from './PluginAlert.tsx';
@@ -12,7 +13,6 @@ import { PluginFacts } from './PluginFacts.tsx';
 import { PluginIcon } from '../kit/PluginIcon.tsx';
 import { PluginServerCard } from './PluginServerCard.tsx';
 import { pluginServerNames } from './pluginTexts.ts';
-import { useFocusAfterAction } from './useFocusAfterAction.ts';
 import type { OpenPlugin, PluginsPageStore } from './PluginsPageStore.ts';
 import './PluginDetail.css';
 

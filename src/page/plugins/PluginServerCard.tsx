@@ -4,11 +4,11 @@ import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins
 import { Button, IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { LinkButton } from '../kit/LinkButton.tsx';
+import { useFocusAfterAction } from '../kit/useFocusAfterAction.ts';
 import { validateConnectValues } from './connectValues.ts';
 import { CopyButton } from './CopyButton.tsx';
 import { PluginConnectDialog } from './PluginConnectDialog.tsx';
 import { serverSignInLabel, urlHost } from './pluginTexts.ts';
-import { useFocusAfterAction } from './useFocusAfterAction.ts';
 import { useServerConnection, type ShownConnection } from './useServerConnection.ts';
 import './PluginServerCard.css';
 

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { Plus } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { useFocusAfterAction } from '../../kit/useFocusAfterAction.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { SettingsNote } from '../SettingsCard.tsx';
 import { splitAccountLabel } from './usageTexts.ts';
@@ -21,13 +22,14 @@ interface CodexAccountListProps {
 /** All connected accounts. */
 export function CodexAccountList({ revision, adding, onAdd, onConnectedChange }: CodexAccountListProps) {
   const { accounts, isRead, error, busy, change } = useCodexAccounts(undefined, revision);
+  const listRef = useFocusAfterAction<HTMLDivElement>(busy);
   const isConnected = isRead ? accounts.length > 0 : undefined;
   const tellConnected = useLatest(onConnectedChange);
   useEffect(() => {
     if (isConnected !== undefined) tellConnected.current(isConnected);
   }, [isConnected, tellConnected]);
   return (
-    <div className="codex-accounts">
+    <div ref={listRef} className="codex-accounts">
       {accounts.length > 0 && (
         <ul aria-label="Connected Codex accounts">
           {accounts.map(({ id, label, primary }) => {

@@ -5,6 +5,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { MenuGroupLabel, MenuItem, MenuRadioItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { formatDateTime } from '../../kit/relativeTime.ts';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { useFocusAfterAction } from '../../kit/useFocusAfterAction.ts';
 import { useNow } from '../../kit/useNow.ts';
 import { codexUsage, refreshCodexUsage, useCodexUsage, useCodexUsageState } from './codexUsage.ts';
 import { useCodexAccounts } from './useCodexAccounts.ts';
@@ -32,6 +33,7 @@ export function CodexAccountPicker({ sessionId, revision, onManage }: CodexAccou
     sessionId,
     revision,
   );
+  const detailsRef = useFocusAfterAction<HTMLDivElement>(busy);
   const isExpanded = useCodexUsageState(state => state.isRowExpanded);
   const account = accounts.find(({ id }) => id === selected);
   const hasUsage = account !== undefined && account.id !== 'env';
@@ -71,7 +73,7 @@ export function CodexAccountPicker({ sessionId, revision, onManage }: CodexAccou
         </span>
       </button>
       {isExpanded && (
-        <div className="codex-details">
+        <div ref={detailsRef} className="codex-details">
           <AccountName
             accounts={accounts}
             account={account}

@@ -1,8 +1,8 @@
 import { RevealedName } from './RevealedName.tsx';
 import './PathText.css';
 
-/** With an ending as long as this, two files of one kind and subject still differ. */
-const TAIL_LENGTH = 10;
+/** As long as an ending such as ".test.ts". */
+const TAIL_LENGTH = 8;
 
 /** The path or name of a file. Where there is too little room its folders give way first, and then the middle of its
  *  name, since names often begin alike. */

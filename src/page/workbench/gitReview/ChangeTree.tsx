@@ -3,7 +3,6 @@ import { ChevronDown, ChevronRight, Folder, FolderOpen } from 'lucide-react';
 import { classNames } from '../../kit/classNames.ts';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { PathText } from '../../kit/PathText.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
 import { buildChangeTree, changeTreeRows, type ChangeTreeRow } from './buildChangeTree.ts';
@@ -98,7 +97,7 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
       >
         <FileTypeIcon name={name} />
         <span>
-          <PathText path={name} />
+          <RevealedName name={name} />
         </span>
         <FileMarks file={file} compact />
       </button>

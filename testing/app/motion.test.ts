@@ -87,6 +87,25 @@ test('no text moves while the agent thinks, searches, runs commands and writes',
   expect(await whatMoved(app)).toMatchObject({ moved: [], emptyFrames: 0 });
 });
 
+test('no text moves when a failed message is tried again', async () => {
+  const { app, service } = await launch();
+  service.turn(longReply('First'));
+  await sendMessage(app, 'Begin');
+  await app.waitFor('button', 'Copy reply');
+  service.turn({ status: 500, body: { error: 'Overloaded' } });
+  await sendMessage(app, 'Go on');
+  await app.waitFor('button', 'Retry');
+  service.turn(async turn => {
+    await turn.pause(100);
+    await turn.say('It works.');
+    turn.reply();
+  });
+  await watchTexts(app);
+  await app.click('button', 'Retry');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('It works.');
+  expect((await whatMoved(app)).moved).toEqual([]);
+});
+
 test('the room that folded steps leave closes with another size of the window, and when the turn ends', async () => {
   const { app, service } = await launch();
   const room = () =>

@@ -41,6 +41,7 @@ export class ScrollFollow {
   #settling: Settling | null = null;
   #pointerIsDown = false;
   #lastTop = 0;
+  #lastHeight = 0;
 
   #checkFrame = 0;
   #resizeFrame = 0;
@@ -110,6 +111,7 @@ export class ScrollFollow {
     addEventListener('pointerup', onRelease, true);
     addEventListener('pointercancel', onRelease, true);
     this.#lastTop = container.scrollTop;
+    this.#lastHeight = container.clientHeight;
     this.#layout = layoutOf(container);
     this.#check();
 
@@ -267,7 +269,10 @@ export class ScrollFollow {
       if (!container) return;
       const layout = layoutOf(container);
       // All texts have moved anyway, and the room no longer fits.
-      if (layout !== this.#layout) this.#held.remove();
+      if (layout !== this.#layout) {
+        this.#held.remove();
+        this.#lastHeight = container.clientHeight;
+      }
       this.#layout = layout;
       if (this.#following && !this.#restore) {
         // A smooth scroll under way goes on, to the new end.
@@ -279,6 +284,7 @@ export class ScrollFollow {
   }
 
   #toBottom(container: HTMLElement, behavior: 'instant' | 'smooth') {
+    this.#keepPlace(container);
     const room = roomBelowRows(container);
     const { scrollTop, clientHeight } = container;
     const mostRoom = this.#isClosingRoom ? TOLERANCE : clientHeight * MOST_ROOM.ended;
@@ -294,6 +300,18 @@ export class ScrollFollow {
     container.scrollTo({ top: container.scrollHeight, behavior });
     this.#lastTop = container.scrollTop;
     this.#holdEnd(container);
+  }
+
+  /** Something below the view has gone, such as an error, and the browser has moved the end down into its room. While a
+   *  reply is coming, that will fill it instead. */
+  #keepPlace(container: HTMLElement) {
+    const { clientHeight } = container;
+    const hasGrown = clientHeight > this.#lastHeight;
+    this.#lastHeight = clientHeight;
+    if (!hasGrown || !this.#isGrowing || this.#firstPaint || container.scrollTop >= this.#lastTop) return;
+    this.#held.style.top = `${this.#lastTop + clientHeight - 1}px`;
+    container.append(this.#held);
+    container.scrollTo({ top: this.#lastTop, behavior: 'instant' });
   }
 
   #holdEnd(container: HTMLElement) {

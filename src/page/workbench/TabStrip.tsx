@@ -43,8 +43,14 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
 
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
-      const active = listRef.current?.querySelector(`[data-tab-id="${CSS.escape(activeTabId)}"]`);
-      active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      const active = listRef.current?.querySelector<HTMLElement>(
+        `[data-tab-id="${CSS.escape(activeTabId)}"]`,
+      );
+      if (!active) return;
+      // It sticks to the edge and so is always in view; but there it would cover its neighbour.
+      active.style.position = 'static';
+      active.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      active.style.position = '';
     });
     return () => cancelAnimationFrame(frame);
   }, [activeTabId, tabs.length]);

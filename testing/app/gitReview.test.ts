@@ -35,6 +35,8 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   await app.click('button', 'Discard');
   await app.waitForGone('alertdialog');
   expect(sh('git status --short')).toBe('?? c.ts\n');
+  // Its row is gone, and whoever works by keyboard goes on with the next.
+  await expect.poll(() => app.evaluate(() => document.activeElement!.textContent)).toBe('c.ts');
 });
 
 test('the line that is being read stays where it is while the file grows', async () => {

@@ -18,6 +18,7 @@ import { Icon } from '../kit/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../kit/PopupMenu.tsx';
 import { ALT_SHORTCUT_PREFIX } from '../kit/shortcutLabels.ts';
 import { Spinner } from '../kit/Spinner.tsx';
+import { useFocusAfterRemoval } from '../kit/useFocusAfterRemoval.ts';
 import { useContextMenu } from '../kit/useContextMenu.ts';
 import { copyText } from '../kit/useCopy.ts';
 import { currentSideChats, isCurrentRunning, workspaceRoot } from '../state/selectors.ts';
@@ -54,7 +55,7 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
     });
     return () => cancelAnimationFrame(frame);
   }, [activeTabId, tabs.length]);
-  useFocusAfterClosing(listRef, tabs.length);
+  useFocusAfterRemoval(listRef, tabs.length, '[aria-selected="true"]');
 
   return (
     <header className="header-bar">
@@ -120,22 +121,6 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
       )}
     </header>
   );
-}
-
-/** A closed tab takes the focus with it; nobody working by keyboard should have to start over. */
-function useFocusAfterClosing(listRef: React.RefObject<HTMLElement | null>, tabCount: number) {
-  const hadFocus = useRef(false);
-  useEffect(() => {
-    const list = listRef.current!;
-    if (hadFocus.current && document.activeElement === document.body) {
-      list.querySelector<HTMLElement>('[aria-selected="true"]')?.focus();
-    }
-    const noteFocus = () => {
-      hadFocus.current = list.contains(document.activeElement);
-    };
-    document.addEventListener('focusin', noteFocus);
-    return () => document.removeEventListener('focusin', noteFocus);
-  }, [listRef, tabCount]);
 }
 
 function PaneActions() {

@@ -16,6 +16,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { PanelNote } from '../../kit/PanelNote.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextField } from '../../kit/TextField.tsx';
+import { useFocusAfterRemoval } from '../../kit/useFocusAfterRemoval.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
 import { ChangeTree } from './ChangeTree.tsx';
@@ -109,6 +110,8 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
   const selected = found.find(({ path }) => path === selectedPath);
   const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
   const { columnRef, reveal, showTopOf } = useReveal(fileDiff);
+  const panelRef = useRef<HTMLDivElement>(null);
+  useFocusAfterRemoval(panelRef, files, "[data-open] .review-file-toggle, [aria-label='Filter files']");
 
   const openFile = useLatest(onOpenFile);
   const select = useCallback(
@@ -135,7 +138,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
   };
 
   return (
-    <div className="git-review">
+    <div ref={panelRef} className="git-review">
       <ReviewToolbar
         review={review}
         state={state}

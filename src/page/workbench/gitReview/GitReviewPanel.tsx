@@ -111,7 +111,12 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
   const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
   const { columnRef, reveal, showTopOf } = useReveal(fileDiff);
   const panelRef = useRef<HTMLDivElement>(null);
-  useFocusAfterRemoval(panelRef, files, "[data-open] .review-file-toggle, [aria-label='Filter files']");
+  // While a dialog asks, it has the focus.
+  useFocusAfterRemoval(
+    panelRef,
+    discarding ?? files,
+    "[data-open] .review-file-toggle, [aria-label='Filter files']",
+  );
 
   const openFile = useLatest(onOpenFile);
   const select = useCallback(

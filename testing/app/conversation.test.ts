@@ -136,6 +136,31 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Counting: 1/);
 });
 
+test('a double click neither answers the next question nor stops what it has sent', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  const project = await openProject(app, 'harbour');
+  let goOn = () => {};
+  service.turn(async turn => {
+    turn.token('Wait. ');
+    await new Promise<void>(resolve => (goOn = resolve));
+    await turn.tool('run_terminal_cmd', { command: 'touch one.txt' });
+    await turn.tool('run_terminal_cmd', { command: 'touch two.txt' });
+    turn.reply('Ready.');
+  });
+  await app.type('textbox', /^Message/, 'Make two files');
+  await app.click('button', 'Send message');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Wait.');
+  await app.click('button', 'Stop response', { isSecondPress: true });
+  goOn();
+  await app.click('button', 'Run');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('touch two.txt');
+  await app.click('button', 'Run', { isSecondPress: true });
+  await app.click('button', 'Skip');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Ready.');
+  expect(await readdir(project)).toEqual(['one.txt']);
+});
+
 test('what a command would hide is seen before anybody agrees to it', async () => {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });

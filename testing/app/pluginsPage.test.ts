@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
@@ -46,6 +49,25 @@ test('commands pasted into the composer lead to the marketplace, then to its plu
   await app.waitFor('textbox', 'Search plugins');
   await app.click('button', 'Close plugins');
   expect(await app.text('textbox', /^Message/)).toBe('Please check it');
+});
+
+test('quitting ends a download that GitHub never answers', async () => {
+  const gitHub = createServer().listen(0, '127.0.0.1');
+  onTestFinished(() => {
+    gitHub.close();
+    gitHub.closeAllConnections();
+  });
+  await once(gitHub, 'listening');
+  const { port } = gitHub.address() as AddressInfo;
+  const app = await appForTest({ env: { ORVANTEEL_GITHUB_ORIGIN: `http://127.0.0.1:${port}` } });
+  await app.within('navigation').click('button', 'Plugins');
+  await app.click('button', 'Add');
+  await app.fill('textbox', 'GitHub repository', 'acme/tools');
+  const isAsked = once(gitHub, 'request');
+  await app.press('Enter');
+  await isAsked;
+  // It fails when a process is left.
+  await app.close();
 });
 
 test('a long section grows by the hundred, and the keyboard goes on with the first new plugin', async () => {

@@ -1,4 +1,5 @@
 import { Button } from '../kit/Button.tsx';
+import { ignoreSecondPress } from '../kit/ignoreSecondPress.ts';
 import { useSettings } from './SettingsScreen.ts';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 
@@ -6,7 +7,12 @@ import type { SettingsTabProps } from './settingsTabs.tsx';
 export function SignInButton({ screen }: SettingsTabProps) {
   const isPending = useSettings(screen, state => state.changingAccount);
   return (
-    <Button primary pending={isPending} onClick={() => void screen.signIn()}>
+    <Button
+      primary
+      pending={isPending}
+      onClickCapture={ignoreSecondPress}
+      onClick={() => void screen.signIn()}
+    >
       Sign in
     </Button>
   );

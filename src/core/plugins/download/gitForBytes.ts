@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -8,7 +8,7 @@ import { findProgram } from '../../programs.ts';
 import { CommunityPluginError } from './communityPluginError.ts';
 
 const TIMEOUT_MS = 90_000;
-/** When we have quit before a server answered, nobody else would ever end git. */
+/** When we have crashed before a server answered, nobody else would ever end git. */
 const GIVE_UP_BY_ITSELF = ['http.lowSpeedLimit=1000', 'http.lowSpeedTime=100'];
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
 const MAX_DOWNLOAD_BYTES = 64 * 1024 * 1024;
@@ -22,6 +22,9 @@ export interface GitOptions {
   /** Only such a command may use the network, and what it downloads is limited. */
   online?: boolean;
 }
+
+/** They must not outlive us. */
+const running = new Set<ChildProcess>();
 
 interface GitEnd {
   /** What it wrote, unless it failed. */
@@ -48,6 +51,9 @@ export async function runGitForBytes(
     // Its helpers have to end with it, or they would go on downloading.
     detached: process.platform !== 'win32',
   });
+  // Before the folders are deleted in which they write.
+  if (running.size === 0) process.prependOnceListener('exit', endRunning);
+  running.add(child);
   const ended = new Promise<number | null>((resolve, reject) => {
     child.once('error', reject);
     child.once('close', resolve);
@@ -70,6 +76,8 @@ export async function runGitForBytes(
   try {
     code = await ended;
   } finally {
+    running.delete(child);
+    if (running.size === 0) process.off('exit', endRunning);
     clearTimeout(timer);
     measuring.abort();
   }
@@ -79,6 +87,10 @@ export async function runGitForBytes(
     throw missingGit();
   const isDone = code === 0 && !killedFor;
   return { ...(isDone && { output: Buffer.concat(output) }), code, stderr, killedFor };
+}
+
+function endRunning() {
+  for (const child of running) killProcessTree(child.pid ?? 0, child);
 }
 
 /** A local command has ended with this code. */

@@ -3,6 +3,7 @@ import { Square } from 'lucide-react';
 import type { ChatMode, ContextUsage } from '../../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { hasGoneOn } from '../../kit/lastInput.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
@@ -282,6 +283,7 @@ export function ChatComposer(props: ChatComposerProps) {
             aria-disabled={isStopping || undefined}
             // The editor keeps the focus when this makes room for the other button.
             onPointerDown={event => event.preventDefault()}
+            onClickCapture={ignoreSecondPress}
             onClick={isStopping ? undefined : onStop}
           >
             {isStopping ? <Spinner /> : <Square size={11} fill="currentColor" aria-hidden />}

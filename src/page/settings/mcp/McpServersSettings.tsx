@@ -3,6 +3,7 @@ import { FileJson, RefreshCw } from 'lucide-react';
 import type { McpServerConfig, McpServerStatus } from '../../../protocol/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
@@ -192,12 +193,17 @@ function ServerRow(props: ServerRowProps) {
         </Button>
       )}
       {canSignIn && isConnecting && (
-        <Button title="Cancel connecting" onClick={props.onCancelConnect}>
+        <Button title="Cancel connecting" onClickCapture={ignoreSecondPress} onClick={props.onCancelConnect}>
           Cancel
         </Button>
       )}
       {canSignIn && needsSignIn && !isConnecting && (
-        <Button title={CONNECT_HINT} disabled={!props.canConnect} onClick={props.onConnect}>
+        <Button
+          title={CONNECT_HINT}
+          disabled={!props.canConnect}
+          onClickCapture={ignoreSecondPress}
+          onClick={props.onConnect}
+        >
           Connect
         </Button>
       )}

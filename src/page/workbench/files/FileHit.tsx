@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
+import { FolderPath } from './FolderPath.tsx';
 import './FileHit.css';
 
 interface FileHitProps extends ComponentProps<'div'> {
@@ -18,13 +19,7 @@ export function FileHit({ name, directory, isSelected, ...props }: FileHitProps)
       <span className="file-hit-name">
         <RevealedName name={name} />
       </span>
-      {directory && (
-        <span className="file-hit-directory">
-          <bdi>
-            <RevealedName name={directory} />
-          </bdi>
-        </span>
-      )}
+      {directory && <FolderPath path={directory} />}
     </div>
   );
 }

@@ -5,6 +5,7 @@ import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
+import { FolderPath } from './FolderPath.tsx';
 import { HighlightedMatchText } from './HighlightedMatchText.tsx';
 
 interface TextSearchResultsProps {
@@ -84,9 +85,7 @@ function FileHeader({ file, isOpen, onToggle }: { file: TextSearchFile; isOpen: 
       <span>
         <RevealedName name={name} />
       </span>
-      <small>
-        <RevealedName name={relativePath.slice(0, Math.max(nameStart - 1, 0))} />
-      </small>
+      <FolderPath path={relativePath.slice(0, Math.max(nameStart - 1, 0))} />
       <span className="text-match-count">{matches.length}</span>
     </button>
   );

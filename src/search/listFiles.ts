@@ -17,7 +17,7 @@ export async function listFiles(
   ripgrep: string,
   root: string,
   targets: string[],
-  args: GrepToolArgs = {},
+  args: GrepToolArgs,
   enough = Infinity,
 ): Promise<FileList> {
   // The last of these options decides what ripgrep does; the pattern plays no part.

@@ -18,7 +18,7 @@ const sessionId = 'conversation';
 
 /** Four rows each: what was asked, a command, another one and the reply. */
 const messages = Array.from({ length: turnCount }, (_, turn) => turnMessages(turn)).flat();
-const rows = historyToRows(messages, sessionId);
+const rows = historyToRows(messages, sessionId, 'demo');
 const replies = finalRepliesByTurn(messages);
 
 limit({
@@ -31,7 +31,7 @@ limit({
     let live: LiveTranscript = { rows: [] };
     const start = performance.now();
     for (let token = 0; token < tokenCount; token++) {
-      live = applyChatEvent(live, { type: 'token', sessionId, delta: ' word' });
+      live = applyChatEvent(live, { type: 'token', sessionId, delta: ' word' }, 'demo');
       const shown = settleConnectCards(mergeLiveRows(rows, live.rows, true), live.rows);
       attachReplyFooters(shown, replies, sessionId, running, cache);
     }
@@ -44,9 +44,9 @@ limit({
   aim: 0.5,
   ours: () => {
     const token: ChatEvent = { type: 'token', sessionId, delta: ' word' };
-    let live = applyChatEvent({ rows }, token);
+    let live = applyChatEvent({ rows }, token, 'demo');
     const start = performance.now();
-    for (let count = 0; count < tokenCount; count++) live = applyChatEvent(live, token);
+    for (let count = 0; count < tokenCount; count++) live = applyChatEvent(live, token, 'demo');
     return (performance.now() - start) / tokenCount;
   },
 });
@@ -54,7 +54,7 @@ limit({
 limit({
   name: 'make the rows of a history of 5,000',
   aim: 100,
-  ours: () => void historyToRows(messages, sessionId),
+  ours: () => void historyToRows(messages, sessionId, 'demo'),
 });
 
 function turnMessages(turn: number): CanonicalMessage[] {

@@ -69,7 +69,7 @@ export class DesktopBrowserMcpManager extends ChatMcpManager {
   }
 
   /** Whatever fails gives the tab back to the user, a call that was never understood included. */
-  async #callBrowser(toolName: string, args: Record<string, unknown> = {}): Promise<BrowserToolResult> {
+  async #callBrowser(toolName: string, args: Record<string, unknown>): Promise<BrowserToolResult> {
     const signal = AbortSignal.any([this.authenticationSignal, AbortSignal.timeout(LONGEST_CALL_MS)]);
     try {
       validateArguments(toolName, args);

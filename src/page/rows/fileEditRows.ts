@@ -148,8 +148,7 @@ interface FileEditResult {
 }
 
 /** Turns the progress of an edit into its diff, or into its failure. */
-export function finishFileEdit(rows: TranscriptRow[], result?: FileEditResult): TranscriptRow[] {
-  if (!result) return markFileEditRowsCompleted(rows);
+export function finishFileEdit(rows: TranscriptRow[], result: FileEditResult): TranscriptRow[] {
   const kind = fileEditKind(result.tool || result.kind);
   const toolId = result.toolId?.trim();
   const filePath = normalizeEditPath(result.filePath);

@@ -49,7 +49,7 @@ type ToolCallIndex = Map<string, { tool: string; args: ToolArguments; assistantT
 export function historyToRows(
   messages: CanonicalMessage[],
   conversationId: string,
-  workspaceName = 'workspace',
+  workspaceName: string,
   indexOffset = 0,
 ): TranscriptRow[] {
   const calls = toolCallIndex(messages);

@@ -105,7 +105,7 @@ test('a step that the service starts again goes back to where it began', () => {
 test('an event that says nothing new leaves everything the same object', () => {
   const live = play([runStarted, request(command), result(command), token('Done')]);
   for (const nothing of [token(''), event({ type: 'run_stopped', requestId: 'r1' }), status('  ')]) {
-    expect(applyChatEvent(live, nothing)).toBe(live);
+    expect(applyChatEvent(live, nothing, 'demo')).toBe(live);
   }
   const [shownCommand] = live.rows;
   expect(play([token('.')], live).rows[0]).toBe(shownCommand);
@@ -143,7 +143,7 @@ test.each([
   };
   const expected = [{ status: 'rejected', ...shown }];
   expect(play([request(failed), result(failed)]).rows).toMatchObject(expected);
-  expect(historyToRows([calls(failed), toolResult(failed)], conversationId)).toMatchObject(expected);
+  expect(historyToRows([calls(failed), toolResult(failed)], conversationId, 'demo')).toMatchObject(expected);
 });
 
 test.each<[Step, ApprovalRequest, object]>([

@@ -68,7 +68,7 @@ type ToolResultEvent = Extract<ChatEvent, { type: 'tool_result' }>;
 export function applyChatEvent(
   live: LiveTranscript,
   event: ChatEvent,
-  workspaceName = 'workspace',
+  workspaceName: string,
   statusId?: string,
 ): LiveTranscript {
   if (event.type === 'run_started') {

@@ -12,7 +12,7 @@ export function historyRowId(conversationId: string, messageIndex: number, role:
 }
 
 /** The position of the user's message that the row was made from, or -1. */
-export function userIndexFromRowId(rowId: string | undefined, conversationId?: string): number {
+export function userIndexFromRowId(rowId: string | undefined, conversationId: string): number {
   const [, conversation, index] = /^desktop-msg:([^:]*):(\d+):user$/.exec(rowId ?? '') ?? [];
   return index === undefined || (conversationId && conversation !== conversationId) ? -1 : Number(index);
 }

@@ -23,11 +23,12 @@ const command = (id: string): Step => ({
 });
 const commandMessages = (id: string) => [calls(command(id)), toolResult(command(id))];
 const preserve = (rows: TranscriptRow[] | null, ...messages: CanonicalMessage[]) =>
-  preserveRenderedTranscript(rows ?? [], messages, conversationId);
+  preserveRenderedTranscript(rows ?? [], messages, conversationId, 'demo');
 
 const watched = historyToRows(
   [turn('one'), ...commandMessages('1'), reply('First'), turn('two'), ...commandMessages('2')],
   conversationId,
+  'demo',
 );
 const outlineOfOne = ['ask one', 'approved $ make 1', 'llm_message First'];
 
@@ -57,7 +58,7 @@ test('a summary keeps what the user has watched, and the next turn grows', () =>
 
 test('rows from before two summaries are told apart, though their messages had the same places', () => {
   const later = [summary, reply('1'), reply('2'), reply('3'), turn('three')];
-  const grown = [...preserve(watched, summary)!, ...historyToRows(later, conversationId).slice(-1)];
+  const grown = [...preserve(watched, summary)!, ...historyToRows(later, conversationId, 'demo').slice(-1)];
   const keysOf = (rows: TranscriptRow[]) => rows.map(({ id, key }) => id ?? key);
   const twice = preserve(grown, summary)!;
   expect(new Set(keysOf(twice)).size).toBe(twice.length);
@@ -77,7 +78,7 @@ test('what cannot be placed for certain is not added', () => {
 });
 
 test('a turn that is taken back goes, and nothing is kept without a summary', () => {
-  const reset = preserveTranscriptAfterReset(watched, [summary], conversationId);
+  const reset = preserveTranscriptAfterReset(watched, [summary], conversationId, 'demo');
   expect(outline(reset!)).toEqual([...outlineOfOne, 'notice Chat context summarized.']);
   expect(preserve(watched, turn('one'))).toBeNull();
 });

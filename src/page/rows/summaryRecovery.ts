@@ -25,7 +25,7 @@ export function preserveRenderedTranscript(
   rows: TranscriptRow[],
   messages: CanonicalMessage[],
   conversationId: string,
-  workspaceName = 'workspace',
+  workspaceName: string,
 ): TranscriptRow[] | null {
   if (!conversationId || rows.length === 0 || !messages.some(isSummaryMessage)) return null;
   const kept = removeRows(
@@ -54,7 +54,7 @@ export function preserveTranscriptAfterReset(
   rows: TranscriptRow[],
   messages: CanonicalMessage[],
   conversationId: string,
-  workspaceName = 'workspace',
+  workspaceName: string,
 ): TranscriptRow[] | null {
   if (rows.length === 0 || !messages.some(isSummaryMessage)) return null;
   const lastAsk = lastAskIndex(rows);
@@ -281,7 +281,7 @@ export function restoreToolFailures(
   rows: TranscriptRow[],
   messages: CanonicalMessage[],
   conversationId: string,
-  workspaceName = 'workspace',
+  workspaceName: string,
 ): TranscriptRow[] {
   const uncertainIds = new Set(rows.flatMap(row => (row.type === 'notice' && row.toolCallId) || []));
   if (uncertainIds.size === 0) return rows;

@@ -30,8 +30,8 @@ export const ignoresActivityEvent = (tool: string) => toolsShownByRequest.has(to
 /** The item of a call that runs. */
 export function toolActivityItem(
   tool: string,
-  args: ToolArguments = {},
-  workspaceName = 'workspace',
+  args: ToolArguments,
+  workspaceName: string,
   callId?: string,
 ): ActivityItem {
   const target = firstNonBlank(
@@ -151,7 +151,7 @@ export function failedActivityItem(
   tool: string,
   args: ToolArguments,
   error: string,
-  workspaceName?: string,
+  workspaceName: string,
   callId?: string,
   label?: string,
 ): ActivityItem {
@@ -170,7 +170,7 @@ export function failedActivityRow(
   tool: string,
   args: ToolArguments,
   error: string,
-  workspaceName?: string,
+  workspaceName: string,
   callId?: string,
 ): ToolActivityRow {
   const item = failedActivityItem(tool, args, error, workspaceName, callId);

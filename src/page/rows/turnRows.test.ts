@@ -7,7 +7,11 @@ import { attachReplyFooters, finalRepliesByTurn, type FooterCache } from './repl
 import { calls, conversationId, outline, reply, summary, toolResult, user } from './rowFixtures.ts';
 import { mergeLiveRows } from './turnRows.ts';
 
-const answered = historyToRows([user('one'), reply('First'), user('two'), reply('Second')], conversationId);
+const answered = historyToRows(
+  [user('one'), reply('First'), user('two'), reply('Second')],
+  conversationId,
+  'demo',
+);
 const authCard: TranscriptRow = { id: 'auth', type: 'auth_card', title: 'Sign in', text: 'Please', note: '' };
 const notice: TranscriptRow = { id: 'interrupted', type: 'notice', text: 'Interrupted.' };
 const live: TranscriptRow = { id: 'live', type: 'llm_message', text: 'Anew', streaming: true };
@@ -52,7 +56,7 @@ test('each turn has a footer at its final reply', () => {
     user('two'),
     reply('Second'),
   ];
-  const rows = historyToRows(messages, conversationId);
+  const rows = historyToRows(messages, conversationId, 'demo');
   const cache: FooterCache = new WeakMap();
   const attach = (isRunning: boolean) =>
     attachReplyFooters(
@@ -81,7 +85,7 @@ test('an edited message takes the place of all that followed the old one', () =>
 
 test('a message never takes the row of another turn, also when both claim the same place', () => {
   const turn = (turnId: string) => user(turnId, { localMeta: { turnId } });
-  const rows = historyToRows([turn('one'), reply('First')], conversationId);
+  const rows = historyToRows([turn('one'), reply('First')], conversationId, 'demo');
   const grown = upsertAskRow(rows, turn('two'), 0, undefined, conversationId, 'two');
   expect(outline(grown)).toEqual(['ask one', 'llm_message First', 'ask two']);
   expect(new Set(grown.map(({ id, key }) => key ?? id)).size).toBe(3);
@@ -114,7 +118,7 @@ test.each([
     args: { toolName: 'search' },
     result: { error: 'Not run' },
   };
-  const rows = [card, ...historyToRows([calls(call), toolResult(call)], conversationId)];
+  const rows = [card, ...historyToRows([calls(call), toolResult(call)], conversationId, 'demo')];
   expect(settleConnectCards(rows, [])).toEqual([{ ...card, authPhase: expected }]);
   expect(settleConnectCards(rows, [card])).toEqual([card]);
 });

@@ -71,7 +71,7 @@ function takeAsWritten(state: StateBlock, startLine: number, endLine: number, si
 }
 
 /** `idPrefix` keeps the footnotes of several texts apart. */
-export function readMarkdown(text: string, idPrefix = ''): { blocks: MarkdownBlock[]; elements: number } {
+export function readMarkdown(text: string, idPrefix: string): { blocks: MarkdownBlock[]; elements: number } {
   const notes: { footnotes?: { list?: { label: string }[] } } = {};
   const builder = new BlockBuilder(text, idPrefix);
   builder.add(reader.parse(text, notes));

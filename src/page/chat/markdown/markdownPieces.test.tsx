@@ -46,7 +46,7 @@ const drawn = (pieces: ReturnType<MarkdownReader['read']>) =>
 const drawnAtOnce = (text: string) => renderToStaticMarkup(<Markdown text={text} />).replaceAll('\n', '');
 
 test('a text that arrives letter by letter looks at each moment as if it had come at once', () => {
-  const reader = new MarkdownReader();
+  const reader = new MarkdownReader('');
   for (let end = 1; end <= document.length; end++) {
     const text = document.slice(0, end);
     expect(drawn(reader.read(text, true))).toBe(drawnAtOnce(text));
@@ -61,7 +61,7 @@ test.each([
   ['numbered list', (index: number) => `1. item ${index}\n`],
   ['many paragraphs', (index: number) => `*Paragraph* ${index}.\n\n`],
 ])('of a long %s only the end is read again', (_, part) => {
-  const reader = new MarkdownReader();
+  const reader = new MarkdownReader('');
   let text = '';
   let before = reader.read(text, true);
   for (let index = 1; index <= 300; index++) {
@@ -77,7 +77,7 @@ test.each([
 });
 
 test('a text that loses its end, or becomes another, is read anew', () => {
-  const reader = new MarkdownReader();
+  const reader = new MarkdownReader('');
   reader.read('One.\n\n- two\n\n``', true);
   // A code block begins; it shows only when it is complete.
   expect(drawn(reader.read('One.\n\n- two', true))).toBe(drawnAtOnce('One.\n\n- two'));
@@ -86,7 +86,7 @@ test('a text that loses its end, or becomes another, is read anew', () => {
 
 test('links that are explained at the end work once the text is complete', () => {
   const text = 'See [the notes].\n\nMore.\n\n[the notes]: https://docs.test';
-  const reader = new MarkdownReader();
+  const reader = new MarkdownReader('');
   for (let end = 1; end <= text.length; end++) reader.read(text.slice(0, end), true);
   expect(drawn(reader.read(text, false))).toContain('<a href="https://docs.test">the notes</a>');
 });
@@ -122,8 +122,8 @@ test.each([
 ])('100 kB of %s are read in a moment, and nothing of them is lost', (_, part) => {
   const text = `${part.repeat(100_000 / part.length)}\n\nTheEnd`;
   const begin = performance.now();
-  const pieces = new MarkdownReader().read(text, false);
-  const reader = new MarkdownReader();
+  const pieces = new MarkdownReader('').read(text, false);
+  const reader = new MarkdownReader('');
   for (let end = 0; end < text.length; end += 2000) reader.read(text.slice(0, end), true);
   const streamed = reader.read(text, false);
   // On a busy computer; it takes a tenth of this.

@@ -42,7 +42,7 @@ export class MarkdownReader {
   #cut: CutBlock | null = null;
 
   /** The prefix keeps the footnotes of several texts apart. */
-  constructor(idPrefix = '') {
+  constructor(idPrefix: string) {
     this.#idPrefix = idPrefix;
   }
 

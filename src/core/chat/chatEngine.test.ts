@@ -623,6 +623,21 @@ test('a command in whose middle the application ends says whether it had been al
   expect(textsOf((await chat.stored()).messages)).toEqual(['Make it', '', '{"exitCode":0}', 'Made']);
 });
 
+test('a question that is open when the application quits is not stored as left unanswered', async () => {
+  const approvals = new ApprovalBroker({ send() {} });
+  const chat = await engineForTest({
+    approvals,
+    ...runningTools((request, options) => executeToolRequest(request, '/', options)),
+  });
+  const questions = [{ id: 'q', prompt: 'Which?', options: [{ id: 'a', label: 'A' }] }];
+  chat.service.turn(async turn => void (await turn.tool('AskQuestions', { questions })));
+  chat.start({ text: 'Ask me' });
+  await expect.poll(() => approvals.open(chat.sessionId).length).toBe(1);
+  chat.engine.abortAllRuns();
+  await chat.event('run_stopped');
+  expect((await chat.stored()).messages.at(-1)!.text).toBe(JSON.stringify({ error: INTERRUPTED_CALL_ERROR }));
+});
+
 test.each([
   ['the application quits', UNDECIDED_CALL_ERROR, (engine: ChatEngine) => engine.abortAllRuns()],
   [

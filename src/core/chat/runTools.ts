@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { ChatEvent, McpAuthPhase } from '../../protocol/chatEvent.ts';
 import type { ApprovalRequest } from '../../protocol/prompts.ts';
 import {
+  INTERRUPTED_CALL_ERROR,
   normalizeToolName,
   STOPPED_CALL_ERROR,
   UNDECIDED_CALL_ERROR,
@@ -137,6 +138,7 @@ export class RunTools {
       stopSignal,
       mustStop,
     } = this.#options;
+    const endsWithApplication = () => stopSignal.aborted && !this.#host.state.cancelledRuns.has(sessionId);
     return {
       autoApprove: history.session.yolo || config.autoApprove === true,
       confirmMcp: config.approvalPolicy.confirmMcp,
@@ -146,16 +148,22 @@ export class RunTools {
       stopSignal,
       onConfirm: async (approval, toolId) => {
         const isApproved = await this.#askForConsent(approval, request.toolCallId || toolId);
-        const endsWithApplication = stopSignal.aborted && !this.#host.state.cancelledRuns.has(sessionId);
         // Nobody has refused it, and the model shouldn't believe so when the conversation goes on.
-        if (!isApproved && endsWithApplication) throw new Error(UNDECIDED_CALL_ERROR);
+        if (!isApproved && endsWithApplication()) throw new Error(UNDECIDED_CALL_ERROR);
         return isApproved;
       },
       onAskQuestion: async (args, toolId) => {
         const { approvals } = this.#host;
         if (mustStop()) return { answers: {} };
         // Under this id the page finds the question's card again in the history.
-        return approvals.requestQuestion({ sessionId, toolId: request.toolCallId || toolId, args });
+        const answers = await approvals.requestQuestion({
+          sessionId,
+          toolId: request.toolCallId || toolId,
+          args,
+        });
+        // Nobody has left it unanswered on purpose.
+        if (endsWithApplication()) throw new Error(INTERRUPTED_CALL_ERROR);
+        return answers;
       },
       onMcpAuthentication: (serverName, url) => this.#offerMcpSignIn(request, serverName, url),
       onFileEdit: record => onPreview(this.#onFileEdit(request, record)),

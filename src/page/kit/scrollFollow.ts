@@ -393,8 +393,9 @@ function roomBelowRows(container: HTMLElement) {
 }
 
 /** What all texts have their places from. The composer below may grow without moving them. */
-function layoutOf({ clientWidth }: HTMLElement) {
-  return [clientWidth, innerHeight, getComputedStyle(document.documentElement).fontSize].join();
+function layoutOf({ clientWidth, firstElementChild: rows }: HTMLElement) {
+  const { fontSize } = getComputedStyle(document.documentElement);
+  return [clientWidth, rows?.clientWidth, innerHeight, fontSize].join();
 }
 
 function prefersStillness() {

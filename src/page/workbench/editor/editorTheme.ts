@@ -31,7 +31,8 @@ export const EDITOR_THEME = EditorView.theme(
       { backgroundColor: 'rgb(59 130 246 / 28%)' },
     '.cm-selectionMatch': { backgroundColor: 'rgb(59 130 246 / 16%)' },
     '.cm-searchMatch': { backgroundColor: 'rgb(230 180 80 / 28%)' },
-    '.cm-searchMatch-selected': { backgroundColor: 'rgb(230 180 80 / 60%)' },
+    // A stronger colour would swallow that of the code.
+    '.cm-searchMatch-selected': { outline: '2px solid var(--warn)' },
     '&.cm-focused .cm-matchingBracket': {
       backgroundColor: 'var(--selected-bg)',
       outline: '1px solid var(--line-strong)',

@@ -16,7 +16,9 @@ export function PathText({ path }: { path: string }) {
     <span className="path-text">
       {nameStart > 0 && (
         <span className="path-text-folder">
-          <RevealedName name={path.slice(0, nameStart)} />
+          <bdi dir="ltr">
+            <RevealedName name={path.slice(0, nameStart)} />
+          </bdi>
         </span>
       )}
       <span>

@@ -1,10 +1,13 @@
 import { readlink, rm, symlink } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
+import { isProcessAlive } from '../processTree.ts';
 import { inFileOrder } from './fileOrder.ts';
 
 const RETRY_MS = 5;
 /** A holder that was suspended, or whose number another process has by now, must not keep everybody waiting. */
 const PATIENCE_MS = 5000;
+
+let lockCount = 0;
 
 /**
  * Like `inFileOrder`, for a step that changes a file which other processes of ours change, too. Two that write into it at
@@ -13,39 +16,65 @@ const PATIENCE_MS = 5000;
 export function changeInOrder<T>(path: string, step: () => Promise<T>): Promise<T> {
   return inFileOrder(path, async () => {
     const lock = `${path}.lock`;
-    const isLocked = await takeLock(lock);
+    const name = `${process.pid} ${++lockCount}`;
+    await takeLock(lock, name);
     try {
       return await step();
     } finally {
-      if (isLocked) await rm(lock, { force: true }).catch(() => {});
+      // Whoever has lost patience may have taken it over.
+      if ((await nameIn(lock)) === name) await rm(lock, { force: true }).catch(() => {});
     }
   });
 }
 
-/** Answers false where there can't be one: in a folder that is missing or read-only, the step itself says what is wrong. */
-async function takeLock(lock: string): Promise<boolean> {
-  const deadline = Date.now() + PATIENCE_MS;
-  for (;;) {
-    try {
-      // A link is made with its text in one step, so nobody ever finds a lock without its holder.
-      await symlink(`${process.pid}`, lock);
-      return true;
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return false;
+/** Goes on without one where there can't be any: in a folder that is missing or read-only, the step says what is wrong. */
+async function takeLock(lock: string, name: string): Promise<void> {
+  let holder: string | null = null;
+  let deadline = Date.now() + PATIENCE_MS;
+  while (await isHeldAlready(lock, name)) {
+    const found = await nameIn(lock);
+    if (found !== null && found !== holder) {
+      holder = found;
+      deadline = Date.now() + PATIENCE_MS;
     }
-    const holder = await readlink(lock).catch(() => null);
-    const isLeftBehind = holder !== null && (Date.now() > deadline || !isRunningElsewhere(Number(holder)));
-    if (isLeftBehind) await rm(lock, { force: true });
+    const isLate = Date.now() > deadline;
+    if (found !== null && (isLate || !isRunningElsewhere(found))) await removeLeftBehind(lock, found);
     // Somebody else's file of this name is none of ours.
-    else if (Date.now() > deadline) return false;
-    else await delay(RETRY_MS);
+    else if (isLate) return;
+    await delay(RETRY_MS);
   }
 }
 
-function isRunningElsewhere(pid: number) {
-  try {
-    return pid !== process.pid && process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+/** Only one process at a time removes a lock: others have seen the same one, and would remove the next holder's. */
+async function removeLeftBehind(lock: string, holder: string) {
+  const removal = `${lock}.removal`;
+  if (await isHeldAlready(removal, `${process.pid}`)) {
+    const remover = await nameIn(removal);
+    if (remover !== null && !isRunningElsewhere(remover)) await rm(removal, { force: true });
+    return;
   }
+  try {
+    if ((await nameIn(lock)) === holder) await rm(lock, { force: true });
+  } finally {
+    await rm(removal, { force: true });
+  }
+}
+
+/** Otherwise it is ours now. A link is made with its text in one step, so nobody ever finds a lock without its holder. */
+async function isHeldAlready(lock: string, name: string): Promise<boolean> {
+  try {
+    await symlink(name, lock);
+    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EEXIST';
+  }
+}
+
+function nameIn(lock: string): Promise<string | null> {
+  return readlink(lock).catch(() => null);
+}
+
+function isRunningElsewhere(holder: string) {
+  const pid = parseInt(holder);
+  return pid !== process.pid && isProcessAlive(pid);
 }

@@ -146,6 +146,9 @@ test('a double click neither answers the next question nor stops what it has sen
     await new Promise<void>(resolve => (goOn = resolve));
     await turn.tool('run_terminal_cmd', { command: 'touch one.txt' });
     await turn.tool('run_terminal_cmd', { command: 'touch two.txt' });
+    const options = [{ id: 'pier', label: 'Pier' }];
+    const questions = ['Where?', 'And then?', 'And last?'].map(prompt => ({ id: prompt, prompt, options }));
+    await turn.tool('AskQuestions', { questions });
     turn.reply('Ready.');
   });
   await app.type('textbox', /^Message/, 'Make two files');
@@ -157,6 +160,13 @@ test('a double click neither answers the next question nor stops what it has sen
   await expect.poll(() => app.text('log', 'Conversation')).toContain('touch two.txt');
   await app.click('button', 'Run', { isSecondPress: true });
   await app.click('button', 'Skip');
+  // The steps of one card can be taken as quickly.
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Where?');
+  await app.click('button', 'Skip');
+  await app.click('button', 'Skip', { isSecondPress: true });
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('And last?');
+  await app.click('button', 'Skip');
+  await app.click('button', 'Continue ↩');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Ready.');
   expect(await readdir(project)).toEqual(['one.txt']);
 });

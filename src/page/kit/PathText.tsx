@@ -1,3 +1,4 @@
+import { RIGHT_TO_LEFT } from './revealHidden.ts';
 import { RevealedName } from './RevealedName.tsx';
 import './PathText.css';
 
@@ -8,10 +9,9 @@ const TAIL_LENGTH = 8;
  *  name, since names often begin alike. */
 export function PathText({ path }: { path: string }) {
   const nameStart = path.lastIndexOf('/') + 1;
-  // Letters that are written in several parts stay whole.
-  const name = Array.from(path.slice(nameStart));
-  const tailStart = name.length > 2 * TAIL_LENGTH ? name.length - TAIL_LENGTH : name.length;
-  const tail = name.slice(tailStart).join('');
+  const name = path.slice(nameStart);
+  const tailStart = nameStart + startOfTail(name);
+  const tail = path.slice(tailStart);
   return (
     <span className="path-text">
       {nameStart > 0 && (
@@ -22,7 +22,7 @@ export function PathText({ path }: { path: string }) {
         </span>
       )}
       <span>
-        <RevealedName name={name.slice(0, tailStart).join('')} />
+        <RevealedName name={path.slice(nameStart, tailStart)} />
       </span>
       {tail && (
         <span className="path-text-tail">
@@ -31,4 +31,13 @@ export function PathText({ path }: { path: string }) {
       )}
     </span>
   );
+}
+
+const letters = new Intl.Segmenter();
+
+function startOfTail(name: string) {
+  // Words that run from right to left would change places.
+  if (name.length <= 2 * TAIL_LENGTH || RIGHT_TO_LEFT.test(name)) return name.length;
+  // An accent may be a character of its own, and stays with its letter.
+  return letters.segment(name).containing(name.length - TAIL_LENGTH)!.index;
 }

@@ -12,7 +12,8 @@ const BLANK_LINES = /\n(?:[ \t]*\n){2,}/;
 const HIDDEN =
   /(?!(?<=\p{Extended_Pictographic}\uFE0F?)\u200D)(?:[^\P{C}\n\t]|[^\S \n\t]|[\u034F\u115F\u1160\u17B4\u17B5\u180B-\u180F\u2800\u3164\uFFA0])/u;
 /** Letters that would draw what stands around them to their other side. */
-const RIGHT_TO_LEFT = /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+/u;
+export const RIGHT_TO_LEFT =
+  /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+/u;
 /** Hidden signs that no name needs. Others are common: macOS puts a narrow blank into the names of screenshots, and words of
  *  some languages have a joiner. */
 const MISLEADING = /([\p{Cc}\p{Bidi_Control}\u00AD\u200B\u2028\u2029\u2060-\u2064\uFEFF])\1*/gu;

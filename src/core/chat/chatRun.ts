@@ -616,6 +616,8 @@ export class ChatRun {
       ?.dispose()
       .catch(() => {});
     state.browserRunManagers.delete(sessionId);
+    // Its history is read anew for each question.
+    if (this.#options.side) state.sentHistories.forget(sessionId);
     await this.#activeSessionNoted;
     if (state.activeRuns.get(sessionId) === this.#client) state.activeRuns.delete(sessionId);
   }

@@ -1,8 +1,13 @@
+import { setFlagsFromString } from 'node:v8';
+import { setImmediate } from 'node:timers/promises';
+import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ChatContext } from '../service/chatRequest.ts';
 import { sanitizeMessagesForBackend } from './chatContext.ts';
 import { SentHistories } from './sentHistories.ts';
+
+const context = { mode: 'agent' } as ChatContext;
 
 test('a request says all of the conversation, whatever has become of it since the last one', () => {
   const histories = new SentHistories();
@@ -11,7 +16,7 @@ test('a request says all of the conversation, whatever has become of it since th
   const reply = (text: string): CanonicalMessage => ({ role: 'assistant', text, localMeta: own });
   const hidden: CanonicalMessage = { role: 'user', text: 'x', localMeta: { excludeFromBackend: true } };
   const [one, two, three] = [ask('Ein Käse, 1 "€"?'), reply('Ja.'), ask('Two')];
-  const context = { mode: 'agent' } as ChatContext;
+  const picture = { ...ask('See'), images: [{ data: 'data:image/png;base64,AA==', mimeType: 'image/png' }] };
   const steps: [string, CanonicalMessage[]][] = [
     ['a', [hidden]],
     ['a', [hidden, one]],
@@ -24,6 +29,8 @@ test('a request says all of the conversation, whatever has become of it since th
     ['a', [ask('Anew')]],
     ['a', []],
     ['a', [one, two, hidden]],
+    ['a', [one, picture, two, three]],
+    ['a', [one, { ...picture }, two, three, reply('Step'), ask('Three')]],
   ];
   for (const [id, messages] of steps) {
     if (messages.length === 4) histories.prepare(id, messages.slice(0, -1));
@@ -32,4 +39,27 @@ test('a request says all of the conversation, whatever has become of it since th
       JSON.stringify({ messages: sanitizeMessagesForBackend(messages), context, model: 'm' }),
     );
   }
+});
+
+test('pictures that have been sent do not stay in the memory', async () => {
+  const histories = new SentHistories();
+  const send = () => {
+    const images = [{ data: 'data:image/png;base64,AA==', mimeType: 'image/png' }];
+    const messages: CanonicalMessage[] = [
+      { role: 'user', text: 'See', images },
+      { role: 'assistant', text: 'Nice.' },
+      { role: 'user', text: 'More' },
+    ];
+    histories.prepare('a', messages.slice(0, 2));
+    histories.encode('a', { messages, context, model: 'm' });
+    return new WeakRef(images);
+  };
+  const images = send();
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  await setImmediate();
+  collectGarbage();
+  expect(images.deref() === undefined).toBe(true);
+  // What has kept them would still be there.
+  expect(histories.encode('a', { messages: [], context, model: 'm' }).length).toBeGreaterThan(0);
 });

@@ -41,8 +41,11 @@ export class SentHistories {
     this.#recent.delete(conversationId);
   }
 
-  /** At least so many of the messages as they are sent. */
-  #settle(conversationId: string, messages: CanonicalMessage[], count: number): SentHistory {
+  /** So many of the messages as they are sent, or more, or those before the first picture. */
+  #settle(conversationId: string, messages: CanonicalMessage[], turnStart: number): SentHistory {
+    // Pictures are read anew for each turn, so they would only fill the memory.
+    const firstPicture = messages.findIndex(({ images }) => images?.length);
+    const count = firstPicture === -1 ? turnStart : Math.min(turnStart, firstPicture);
     const last = this.#recent.get(conversationId);
     const isContinued = last?.messages.every((message, index) => message === messages[index]);
     const known = isContinued ? last! : { messages: [], json: Buffer.alloc(0) };

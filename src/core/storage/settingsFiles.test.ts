@@ -152,6 +152,27 @@ test('a permission that another program changes is shown as it holds, and other 
   expect((await loadConfig()).approvalPolicy).toEqual(approvalPolicy);
 });
 
+test('a server or skill is shown as runs have it: as switched last by any program, and off also after the configuration was lost', async () => {
+  const { settingsPath } = await scratchProject();
+  const switches = async () => {
+    const settings = await getGlobalSettings();
+    await saveGlobalSettings({ general: { textSize: 'small' } });
+    const forRuns = await loadConfig();
+    expect(forRuns.mcp.serverEnabled).toEqual(settings.mcp.serverEnabled);
+    const { externalSkillEnabled } = settings.rulesSkillsCommands;
+    expect(forRuns.rulesSkillsCommands.externalSkillEnabled).toEqual(externalSkillEnabled);
+    return { ...settings.mcp.serverEnabled, ...externalSkillEnabled };
+  };
+  await saveGlobalSettings({
+    mcp: { serverEnabled: { a: false, b: false } },
+    rulesSkillsCommands: { externalSkillEnabled: { skill: false } },
+  });
+  await updateConfig(config => ({ ...config, mcp: { serverEnabled: { a: true, b: false } } }));
+  expect(await switches()).toEqual({ a: true, b: false, skill: false });
+  await rm(join(dirname(settingsPath), 'config.json'));
+  expect(await switches()).toEqual({ a: true, b: false, skill: false });
+});
+
 test('a save keeps what only a newer version or another program knows, and what that has changed meanwhile', async () => {
   const { settingsPath, project } = await scratchProject();
   const configPath = join(dirname(settingsPath), 'config.json');

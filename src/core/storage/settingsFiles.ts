@@ -47,7 +47,8 @@ export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
         await mkdir(dirname(path), { recursive: true, mode: 0o700 });
         before = await overwriteFile(path, toFileText(keepUnknownFields(settings, content)), 0o600);
         // The command-line program changes the configuration too; the other fields here may be older than those there.
-        return syncCliConfigFromSettings(config, mergeSettings(settingsFromCliConfig(config), changes));
+        const configured = mergeSettings(settings, settingsFromCliConfig(config));
+        return syncCliConfigFromSettings(config, mergeSettings(configured, changes));
       });
     } catch (error) {
       if (before !== undefined) await undoOverwrite(path, before);
@@ -172,6 +173,9 @@ function withConfig(content: unknown, config: CliConfig) {
   // Runs go by the configuration, which the command-line program changes too; the copies here may be older.
   const { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode } = configured.general;
   Object.assign(settings.general, { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode });
+  Object.assign(settings.mcp.serverEnabled, configured.mcp.serverEnabled);
+  const { externalSkillEnabled } = configured.rulesSkillsCommands;
+  Object.assign(settings.rulesSkillsCommands.externalSkillEnabled, externalSkillEnabled);
   return settings;
 }
 

@@ -61,3 +61,14 @@ test('the line that is being read stays where it is while the file grows', async
   // There are only so many lines in the page.
   expect(await app.evaluate(() => document.querySelectorAll('.git-diff-row').length)).toBeLessThan(300);
 });
+
+test('a line without end is wrapped, and all of it can be read', async () => {
+  const { app, show, root } = await openReview({ 'a.js': '' });
+  writeFileSync(join(root, 'a.js'), `${'x'.repeat(4000)}\n${'x'.repeat(12_000)}\n`);
+  await show();
+  await app.waitUntil(() => document.querySelectorAll('.git-diff-row').length === 2);
+  const heights = () =>
+    app.evaluate(() => [...document.querySelectorAll('.git-diff-row')].map(row => row.clientHeight));
+  const [short, long] = await heights();
+  expect(long! / short!).toBeCloseTo(3, 0);
+});

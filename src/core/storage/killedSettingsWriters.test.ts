@@ -1,4 +1,3 @@
-import { build } from 'esbuild';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
@@ -6,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import { programForTest } from '../../../testing/programForTest.ts';
 
 const ROUNDS = 10;
 
@@ -24,14 +24,7 @@ const WRITER = `
 
 test('two processes that change settings and are killed leave whole files with all that they have saved', async () => {
   const home = await scratchHome();
-  const program = join(home, 'writer.mjs');
-  await build({
-    stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'js' },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    outfile: program,
-  });
+  const program = await programForTest(import.meta.dirname, WRITER);
   const saved = { codexPath: 0, claudePath: 0 };
   const fields = Object.keys(saved) as (keyof typeof saved)[];
   for (let round = 0; round < ROUNDS; round++) {

@@ -1,10 +1,9 @@
-import { build } from 'esbuild';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
+import { programForTest } from '../../../testing/programForTest.ts';
 import { INTERRUPTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
@@ -46,14 +45,7 @@ const WRITER = `
 
 test('no acknowledged message is lost, doubled or moved when the process is killed', async () => {
   const folder = await folderForTest();
-  const writer = join(folder, 'writer.mjs');
-  await build({
-    stdin: { contents: WRITER, resolveDir: import.meta.dirname, loader: 'js' },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    outfile: writer,
-  });
+  const writer = await programForTest(import.meta.dirname, WRITER);
 
   const acknowledged: string[] = [];
   for (let round = 0; round < ROUNDS; round++) {

@@ -2,9 +2,9 @@ import { execFile } from 'node:child_process';
 import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import { programForTest } from '../../../testing/programForTest.ts';
 import { searchReplaceHandler } from '../tools/searchReplace.ts';
 import { writeWorkspaceFile } from '../workspace/workspaceFiles.ts';
 
@@ -23,10 +23,9 @@ test.skipIf(process.platform === 'win32')(
     for (const folder of ['project/.orvanteel', '.orvanteel'])
       await mkdir(join(home, folder), { recursive: true });
     for (const [path, text] of Object.entries(old)) await writeFile(join(home, path), text);
-    const program = join(home, 'write.mjs');
-    await build({
-      stdin: {
-        contents: `
+    const program = await programForTest(
+      join(import.meta.dirname, '..'),
+      `
         import { updateConfig } from './storage/config.ts';
         import { getMcpConfigPath, updateMcpServers } from './mcp/mcpConfigFile.ts';
         import { saveGlobalSettings, saveProjectSettings } from './storage/settingsFiles.ts';
@@ -45,14 +44,7 @@ test.skipIf(process.platform === 'win32')(
           updateMcpServers(getMcpConfigPath({}), async servers => ({ ...servers, b: { command: long } })),
         ];
         for (const write of await Promise.allSettled(writes)) console.log(write.reason?.code);`,
-        resolveDir: join(import.meta.dirname, '..'),
-        loader: 'js',
-      },
-      bundle: true,
-      platform: 'node',
-      format: 'esm',
-      outfile: program,
-    });
+    );
     // No file may grow beyond some kilobytes, as on a disk that is nearly full.
     const limited = `trap '' XFSZ; ulimit -f 8; exec "$0" "$1"`;
     const { stdout } = await promisify(execFile)('bash', ['-c', limited, process.execPath, program]);

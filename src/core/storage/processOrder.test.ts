@@ -1,10 +1,10 @@
-import { build } from 'esbuild';
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
+import { programForTest } from '../../../testing/programForTest.ts';
 
 /** Adds one to the number in each file that it is told. */
 const COUNTER = `
@@ -23,14 +23,7 @@ const COUNTER = `
 
 test('of processes that find the lock of one that was killed, no two change the file at once', async () => {
   const folder = await folderForTest();
-  const program = join(folder, 'counter.mjs');
-  await build({
-    stdin: { contents: COUNTER, resolveDir: import.meta.dirname, loader: 'js' },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    outfile: program,
-  });
+  const program = await programForTest(import.meta.dirname, COUNTER);
   const counters = Array.from({ length: 4 }, () => {
     const counter = spawn(process.execPath, [program], { stdio: ['ignore', 'inherit', 'inherit', 'ipc'] });
     onTestFinished(() => void counter.kill());

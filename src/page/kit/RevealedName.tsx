@@ -1,4 +1,4 @@
-import { Fragment, useMemo } from 'react';
+import { useMemo } from 'react';
 import { revealSigns } from './revealHidden.ts';
 import './RevealedName.css';
 
@@ -10,14 +10,11 @@ export function RevealedName({ name }: { name: string }) {
   );
 }
 
-/** Some lines of ours with such names in them. */
+/** A text with such names in it, whose tabs and line breaks are its own. */
 export const RevealedNames = ({ text }: { text: string }) =>
-  text.split('\n').map((line, index) => (
-    <Fragment key={index}>
-      {index > 0 && '\n'}
-      <RevealedName name={line} />
-    </Fragment>
-  ));
+  text
+    .split(/(\t|\r?\n)/)
+    .map((part, index) => (index % 2 ? part : <RevealedName key={index} name={part} />));
 
 /** Stands for what would not be seen. */
 export const HiddenSign = ({ text }: { text: string }) => <span className="revealed-mark">{text}</span>;

@@ -1,6 +1,6 @@
 import { createContext, useContext, useEffect, type ReactNode } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
-import { RevealedName } from '../../kit/RevealedName.tsx';
+import { RevealedName, RevealedNames } from '../../kit/RevealedName.tsx';
 import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
 import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
 import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
@@ -59,7 +59,7 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
   if (!looksLikePath(text)) {
     return (
       <code className={className}>
-        {typeof children === 'string' ? <RevealedName name={text} /> : children}
+        {typeof children === 'string' ? <RevealedNames text={text} /> : children}
       </code>
     );
   }

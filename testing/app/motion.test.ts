@@ -174,6 +174,26 @@ test('sending shows the message and what follows; another conversation replaces 
   expect((await whatMoved(app)).emptyFrames).toBe(0);
 });
 
+test('a long message is read from its beginning when it is opened, and the next reply is followed again', async () => {
+  const { app, service } = await launch();
+  await app.click('textbox', /^Message/);
+  const lines = Array.from({ length: 100 }, (_, index) => `Line ${index}`);
+  await app.session.send('Input.insertText', { text: lines.join('\n') });
+  service.turn(turn => turn.reply('Read.'));
+  await app.press('Enter');
+  await app.waitFor('button', 'Copy reply');
+  const place = () => app.evaluate(() => document.querySelector('.ask-bubble')!.getBoundingClientRect().top);
+  const before = await place();
+  await app.click('button', 'Show more');
+  // The way down is offered once all has come to rest.
+  await app.waitFor('button', 'Jump to latest');
+  expect(await place()).toBe(before);
+
+  service.turn(turn => turn.reply('And again.'));
+  await sendMessage(app, 'Again');
+  await app.waitForGone('button', 'Jump to latest');
+});
+
 test('questions and the sidebar are worked by keyboard alone', async () => {
   const { app, service } = await launch();
   const focused = () => app.evaluate(() => document.activeElement!.textContent);

@@ -17,6 +17,8 @@ const MOST_ROOM = { growing: 0.75, ended: 0.2 };
 const SCROLL_KEYS = ['ArrowUp', 'ArrowDown', 'PageUp', 'PageDown', 'Home', 'End', ' ', 'Spacebar'];
 const INTERACTIVE =
   'a, button, input, select, textarea, [contenteditable="true"], [role="button"], [role="textbox"]';
+/** What shows more or less of itself by a click. */
+const OPENS_MORE = '[aria-expanded], [data-clickable]';
 const INTENT_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'] as const;
 
 type Settling = { movedUp: boolean; until: number };
@@ -94,6 +96,9 @@ export class ScrollFollow {
       if (this.#settling) this.#settling.until = performance.now() + REST_MS;
       check();
     };
+    const onClick = ({ target }: Event) => {
+      if (target instanceof Element && target.closest(OPENS_MORE)) this.#stayWithOpened(container);
+    };
     const observer = new ResizeObserver(() => this.#onResize());
     let rows: Element | null = null;
     this.#observeRows = () => {
@@ -107,6 +112,7 @@ export class ScrollFollow {
     // The end that is held counts from its top.
     container.style.position = 'relative';
     container.addEventListener('scroll', check, { passive: true });
+    container.addEventListener('click', onClick);
     for (const type of INTENT_EVENTS) container.addEventListener(type, onIntent, { passive: true });
     addEventListener('pointerup', onRelease, true);
     addEventListener('pointercancel', onRelease, true);
@@ -118,6 +124,7 @@ export class ScrollFollow {
     this.#stopWatching = () => {
       observer.disconnect();
       container.removeEventListener('scroll', check);
+      container.removeEventListener('click', onClick);
       for (const type of INTENT_EVENTS) container.removeEventListener(type, onIntent);
       removeEventListener('pointerup', onRelease, true);
       removeEventListener('pointercancel', onRelease, true);
@@ -251,6 +258,17 @@ export class ScrollFollow {
     this.#cancelRestore();
     this.#letGo();
     this.#scheduleCheck();
+  }
+
+  /** Whoever opens something long wants to read it from its beginning, not from the end of all. */
+  #stayWithOpened(container: HTMLElement) {
+    requestAnimationFrame(() => {
+      if (!this.#following && !this.#settling) return;
+      if (distanceFromBottom(container) < this.#threshold) return;
+      this.#following = false;
+      this.#settling = this.#smoothTo = null;
+      this.#scheduleCheck();
+    });
   }
 
   #letGo() {

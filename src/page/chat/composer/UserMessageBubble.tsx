@@ -177,7 +177,12 @@ function FoldedText(props: FoldedTextProps) {
         <MessageText {...props} />
       </div>
       {isLonger && (
-        <button type="button" className="ask-more" onClick={() => setExpanded(!isExpanded)}>
+        <button
+          type="button"
+          className="ask-more"
+          aria-expanded={isExpanded}
+          onClick={() => setExpanded(!isExpanded)}
+        >
           {isExpanded ? 'Show less' : 'Show more'}
         </button>
       )}

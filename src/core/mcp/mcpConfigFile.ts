@@ -42,7 +42,7 @@ export function updateMcpServers(
 
 /** Answers whether there was none. */
 export function ensureMcpConfigFile(path: string): Promise<boolean> {
-  return inFileOrder(path, async () => {
+  return changeInOrder(path, async () => {
     try {
       await access(path);
       return false;

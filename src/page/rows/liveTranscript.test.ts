@@ -11,6 +11,7 @@ import {
   outline,
   play,
   reasoning,
+  reply,
   request,
   result,
   runStarted,
@@ -30,6 +31,7 @@ const command: Step = {
 };
 const connect: Step = { id: 'm', tool: 'CallMcpTool', args: { toolName: 'orvanteel_authenticate' } };
 const plan: Step = { id: 'p', tool: 'CreatePlan', args: {}, result: { name: 'Plan' } };
+const wholeReply = (text: string) => event({ type: 'assistant_message', message: reply(text) });
 const waiting: Step = { id: 'w', tool: 'await_shell_task', args: {} };
 
 test.each<[string, ChatEvent[], string[]]>([
@@ -91,6 +93,23 @@ test.each<[string, ChatEvent[], string[]]>([
     ['failed step [Create plan (CreatePlan failed)]'],
   ],
   ['a sign-in has only its own card', [request(connect)], []],
+  [
+    'a reply that was not streamed is there as a whole',
+    [runStarted, token('I look.'), request(command), result(command), wholeReply('Done.')],
+    ['llm_message I look.', 'approved $ make', 'llm_message Done.'],
+  ],
+  [
+    'a reply that was streamed is not repeated, whatever followed it',
+    [
+      token('First.'),
+      request(command),
+      result(command),
+      token('Done.\n'),
+      reasoning('Hm'),
+      wholeReply('Done.'),
+    ],
+    ['llm_message First.', 'approved $ make', 'llm_message Done.\n', 'reasoning Hm'],
+  ],
 ])('%s', (_name, events, expected) => {
   expect(outline(play(events).rows)).toEqual(expected);
 });

@@ -118,7 +118,7 @@ function rowsAfter(
     case 'file_edit_progress':
       return upsertFileEditProgress(dropLoadingStatusRows(rows), event.progress);
     case 'assistant_message':
-      return settleLiveRows(rows);
+      return settleLiveRows(withWholeReply(rows, event.message.text));
     default:
       return rows;
   }
@@ -167,6 +167,14 @@ function appendAssistantText(rows: TranscriptRow[], delta: unknown): TranscriptR
     ...settleBeforeTool(rows),
     { id: nextReplyId(), type: 'llm_message', text: delta, streaming: true },
   ];
+}
+
+/** The service may give its reply in one piece at the end, without having streamed it. */
+function withWholeReply(rows: TranscriptRow[], text: string | undefined): TranscriptRow[] {
+  if (rows[lastSolidRowIndex(rows)]?.type === 'llm_message') return rows;
+  const withoutSpace = (words: string) => words.replace(/\s+/g, '');
+  const streamed = rows.map(row => (row.type === 'llm_message' ? withoutSpace(row.text) : '')).join('');
+  return streamed.includes(withoutSpace(text ?? '')) ? rows : appendAssistantText(rows, text);
 }
 
 function appendReasoning(rows: TranscriptRow[], delta: string, done: boolean): TranscriptRow[] {

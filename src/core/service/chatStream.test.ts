@@ -78,6 +78,8 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
         'event: token\ndata: {"delta":',
         'event: token\ndata: null',
         'event: history_replace\ndata: {"messages":"none"}',
+        'event: history_append\ndata: {"message":{"role":"boss","text":"Hi"}}',
+        'event: history_append\ndata: {"message":{"role":"assistant","text":7}}',
         'event: status\ndata: {"message":"fails"}',
         'event: token\ndata: {"delta":"good"}',
         'event: complete\ndata: {"full_response":"good"}',
@@ -95,7 +97,8 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
   expect(named('onToken')).toEqual([['good']]);
   expect(named('onComplete')).toMatchObject([['good', undefined, undefined, undefined, undefined]]);
   expect(replace).not.toHaveBeenCalled();
-  expect(logged).toHaveBeenCalledTimes(4);
+  expect(named('onHistoryAppend')).toEqual([]);
+  expect(logged).toHaveBeenCalledTimes(6);
 });
 
 test('the turn is over with its last word, the stream only with its body', async () => {
@@ -251,6 +254,24 @@ test('runs a tool, delivers its result and only then reads on', async () => {
     'onUsage',
     'onComplete',
   ]);
+});
+
+test('a tool request that arrives twice is carried out once', async () => {
+  const { turn, named } = await chatting(
+    async agent => {
+      const once = agent.raw.bind(agent);
+      agent.raw = data => {
+        once(data);
+        once(data);
+      };
+      await agent.tool('run_terminal_cmd', { command: 'make' });
+      await agent.tool('run_terminal_cmd', { command: 'make' });
+      agent.reply('Done');
+    },
+    { onToolRequest: async ({ toolId }) => ({ toolId, result: {} }) },
+  );
+  await turn;
+  expect(named('onToolRequest')).toHaveLength(2);
 });
 
 test('a tool whose handling fails still gets an answer', async () => {

@@ -2,6 +2,7 @@ import type { ReadableStreamDefaultReader } from 'node:stream/web';
 import type { Response } from 'undici';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type {
+  FileEditLine,
   FileEditProgress,
   ToolActivity,
   ToolRequest,
@@ -108,6 +109,7 @@ export class ChatStream {
   #resolveTerminal!: () => void;
   #hasReceivedTerminalEvent = false;
   #toolResultDispatchFailureReported = false;
+  readonly #answeredRequests = new Set<string>();
   /** Words come by the thousand: those that arrive together are told together. */
   #words: { told: 'token' | 'reasoning'; deltas: string[] } | null = null;
 
@@ -244,7 +246,9 @@ export class ChatStream {
       case 'retry_reset':
         return callbacks.onRetryReset?.();
       case 'history_append':
-        return data.message ? callbacks.onHistoryAppend?.(data.message) : undefined;
+        // It would be stored, and sent along with every later turn.
+        if (!isMessage(data.message)) throw new Error('"history_append" came without a message.');
+        return callbacks.onHistoryAppend?.(data.message);
       case 'history_replace':
         // Whoever gets the list puts it in place of the whole conversation.
         if (!Array.isArray(data.messages))
@@ -301,6 +305,9 @@ export class ChatStream {
     const sessionId = this.currentSessionId;
     if (!onToolRequest || !sessionId) return;
     const request: ToolRequest = { toolId: data.toolId, ...toolStepOf(data) };
+    // Told twice, it is still one command. The service has its result, or nothing more would be read.
+    const requestKey = JSON.stringify([request.toolId, request.toolCallId]);
+    if (this.#answeredRequests.has(requestKey)) return;
     let envelope: ToolResultEnvelope;
     try {
       envelope = await onToolRequest(request);
@@ -316,7 +323,10 @@ export class ChatStream {
       onStatus,
       refreshAuthToken,
     });
-    if (dispatch.ok) return this.#callbacks.onToolResultDispatched?.(request, envelope);
+    if (dispatch.ok) {
+      if (request.toolId) this.#answeredRequests.add(requestKey);
+      return this.#callbacks.onToolResultDispatched?.(request, envelope);
+    }
     if (signal.aborted) return;
     this.#toolResultDispatchFailureReported = true;
     const { ok, reason, ...details } = dispatch;
@@ -350,6 +360,12 @@ function toolStepOf(data: EventData) {
   };
 }
 
+function isMessage(value: unknown): value is CanonicalMessage {
+  if (!isObject(value)) return false;
+  const isText = typeof (value.text ?? '') === 'string';
+  return isText && ['user', 'assistant', 'tool', 'system'].includes(value.role as string);
+}
+
 /** With whatever else the service says, but only texts and plans that can be shown. */
 function limitOf(data: EventData): LimitPayload {
   const { kind, title, message, note, plans, ...others } = data;
@@ -371,7 +387,7 @@ function fileEditProgressOf({ tool, label, filePath, receivedChars, lines }: Eve
     ...(typeof label === 'string' && { label }),
     ...(typeof filePath === 'string' && { filePath }),
     ...(typeof receivedChars === 'number' && { receivedChars }),
-    lines: listIn(lines) ?? [],
+    lines: objectsIn(lines).filter((line): line is FileEditLine => typeof line.text === 'string'),
   };
 }
 

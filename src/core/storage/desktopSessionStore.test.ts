@@ -327,6 +327,23 @@ test('a reply that only the transcript still has counts as lost, and its row sta
   expect(loaded.messages[0].localMeta?.damagedFile).toMatch(/damaged$/);
 });
 
+test('a changed message whose turn was cut off has lost nothing, though the transcript still has the old reply', async () => {
+  const asked = (text: string, at: string) => ({ ...user(text), localMeta: { turnId: 't', at } });
+  const session = await saved({
+    messages: [asked('one', '2026-01-01T10:00:00.000Z'), reply('two')],
+    chat: [
+      { type: 'ask', text: 'one' },
+      { type: 'llm_message', text: 'two', messageAt: '2026-01-01T10:00:01.000Z' },
+    ],
+  });
+  const messages = [asked('changed', '2026-01-01T10:00:02.000Z')];
+  await store.startSessionTurn({ ...session, messages }, { replaceHistory: true });
+  await store.writeAll();
+  restart();
+  expect(await load(session.id)).toMatchObject({ interrupted: true, messages });
+  expect((await load(session.id)).messages).toHaveLength(1);
+});
+
 test('projects that share a storage folder keep their conversations apart', async () => {
   const [book, song] = [join(home, 'книга'), join(home, 'песня')];
   await Promise.all([mkdir(book), mkdir(song)]);

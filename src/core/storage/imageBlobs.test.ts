@@ -38,11 +38,9 @@ test('a picture is stored once, and a damaged one is written again', async () =>
   const reference = { ref: `sha256:${HASH}`, mimeType: 'image/png', bytes: 8 };
   expect(stored).toEqual([{ ...reference, name: 'a.png' }, reference, text, 'no image']);
   expect(await readdir(join(blobs.folder, '4c'))).toEqual([HASH]);
-  expect((await blobs.decodeImages(stored))[0]).toEqual({
-    mimeType: 'image/png',
-    name: 'a.png',
-    data: PICTURE,
-  });
+  // The service may recognise what it has been sent before by its text.
+  const sent = { data: PICTURE, mimeType: 'image/png', name: 'a.png' };
+  expect(JSON.stringify((await blobs.decodeImages(stored))[0])).toBe(JSON.stringify(sent));
 
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   onTestFinished(() => warn.mockRestore());

@@ -112,8 +112,9 @@ export class ImageBlobs {
         }
         const bytes = await reading;
         if (!bytes) return { ...image, data: '', missing: true };
-        const { ref: _ref, bytes: _bytes, missing: _missing, ...fields } = image as StoredImage;
-        return { ...fields, data: `data:${image.mimeType};base64,${bytes.toString('base64')}` };
+        const { ref: _ref, bytes: _bytes, missing: _missing, data: _data, ...fields } = image as StoredImage;
+        // In the order of a new picture, so that the service gets the same text again with each turn.
+        return { data: `data:${image.mimeType};base64,${bytes.toString('base64')}`, ...fields };
       }),
     );
   }

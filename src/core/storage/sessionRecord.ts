@@ -186,7 +186,10 @@ export function hasLostMessages(record: StoredSessionRecord, history: ReplayedHi
 function hasLostReply(rows: Record<string, unknown>[], messages: CanonicalMessage[]) {
   const last = rows.at(-1);
   if (last?.type !== 'llm_message' || !isText(last.text)) return false;
-  const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1);
+  const question = messages.findLastIndex(({ role }) => role === 'user');
+  // It answered a message that the user has changed since.
+  if (timeOf(last.messageAt) < timeOf(messages[question]?.localMeta?.at)) return false;
+  const turn = messages.slice(question + 1);
   const shown = last.text;
   return !turn.some(({ role, text }) => role === 'assistant' && text?.trim() && shown.includes(text.trim()));
 }

@@ -283,7 +283,8 @@ export function ChatComposer(props: ChatComposerProps) {
             aria-disabled={isStopping || undefined}
             // The editor keeps the focus when this makes room for the other button.
             onPointerDown={event => event.preventDefault()}
-            onClickCapture={ignoreSecondPress}
+            // Whoever presses on after a double click does mean this button.
+            onClickCapture={event => event.detail === 2 && ignoreSecondPress(event)}
             onClick={isStopping ? undefined : onStop}
           >
             {isStopping ? <Spinner /> : <Square size={11} fill="currentColor" aria-hidden />}

@@ -171,10 +171,10 @@ function appendAssistantText(rows: TranscriptRow[], delta: unknown): TranscriptR
 
 /** The service may give its reply in one piece at the end, without having streamed it. */
 function withWholeReply(rows: TranscriptRow[], text: string | undefined): TranscriptRow[] {
-  if (rows[lastSolidRowIndex(rows)]?.type === 'llm_message') return rows;
+  if (!text?.trim() || rows[lastSolidRowIndex(rows)]?.type === 'llm_message') return rows;
   const withoutSpace = (words: string) => words.replace(/\s+/g, '');
   const streamed = rows.map(row => (row.type === 'llm_message' ? withoutSpace(row.text) : '')).join('');
-  return streamed.includes(withoutSpace(text ?? '')) ? rows : appendAssistantText(rows, text);
+  return streamed.includes(withoutSpace(text)) ? rows : appendAssistantText(rows, text);
 }
 
 function appendReasoning(rows: TranscriptRow[], delta: string, done: boolean): TranscriptRow[] {

@@ -45,6 +45,7 @@ async function runTool<Answer>(
     mcpManager?: Partial<RunMcpManager>;
     policy?: Record<string, boolean>;
     isStopped?: boolean;
+    openExternal?: () => Promise<void>;
   } = {},
 ) {
   await scratchHome();
@@ -64,7 +65,7 @@ async function runTool<Answer>(
         return select(input);
       },
     },
-    openExternal: async () => {},
+    openExternal: changes.openExternal ?? (async () => {}),
     tools: {
       ...noAgentTools,
       executeToolRequest: async ({ toolId }, _root, options) => ({ toolId, result: await use(options) }),
@@ -133,6 +134,26 @@ test.each([
   expect(signedIn.answer[1]).toBe('No new authentication request. Do not retry this turn.');
   expect(signedIn.phases).toEqual(phases);
   expect(signedIn.state.chatAuthAttempts.size).toBe(0);
+});
+
+test('a browser that answers only after the sign-in leaves it shown as connected', async () => {
+  let opening: Promise<void> | undefined;
+  const { phases } = await runTool(
+    async ({ onMcpAuthentication }) => {
+      await onMcpAuthentication(...server);
+      await opening;
+    },
+    {
+      answer: 'authenticate',
+      openExternal: () => new Promise(resolve => setTimeout(resolve, 5)),
+      mcpManager: {
+        signInForSession: async (_root, _name, _url, _signal, open) => {
+          opening = open('https://notes.example/authorize');
+        },
+      },
+    },
+  );
+  expect(phases).toEqual(['opening', 'connected']);
 });
 
 test('a form of the Google tools is withdrawn when its call is given up', async () => {

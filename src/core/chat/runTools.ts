@@ -246,8 +246,13 @@ export class RunTools {
     const { chatAuthAttempts } = this.#host.state;
     const attempt = new AbortController();
     const signal = AbortSignal.any([mcpManager.authenticationSignal, attempt.signal]);
-    const report = (phase: McpAuthPhase) =>
+    let hasEnded = false;
+    const report = (phase: McpAuthPhase) => {
+      // Some browsers only answer once they are closed, long after the sign-in.
+      if (hasEnded) return;
+      hasEnded = phase !== 'opening' && phase !== 'waiting';
       publish({ type: 'mcp_auth_progress', sessionId, approvalId, phase });
+    };
     chatAuthAttempts.set(approvalId, attempt);
     try {
       report('opening');

@@ -83,7 +83,11 @@ async function readOutput({ path, start, end }: FilePart, offset: number, hasEnd
   const reachesEnd = from + chunk.length >= end;
   if (truncatedHead) {
     const lineStart = chunk.indexOf(LINE_FEED) + 1;
-    const shown = lineStart > 0 ? chunk.subarray(lineStart) : fromWholeCharacter(chunk);
+    // Of a single line that is longer, the end is shown.
+    const shown =
+      lineStart > 0 && !(reachesEnd && lineStart === chunk.length)
+        ? chunk.subarray(lineStart)
+        : fromWholeCharacter(chunk);
     from += chunk.length - shown.length;
     chunk = shown;
   }

@@ -7,4 +7,5 @@ test('a picture among the changes does not hide the lines of the others', () => 
     additions: 6,
     deletions: 1,
   });
+  expect(totalStats([picture, picture])).toEqual(picture);
 });

@@ -58,7 +58,7 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
   useFocusAfterRemoval(listRef, tabs.length, '[aria-selected="true"]');
 
   return (
-    <header className="header-bar">
+    <header className="header-bar workbench-tabs">
       <div
         ref={listRef}
         className="workbench-tab-list"

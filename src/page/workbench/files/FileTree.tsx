@@ -52,8 +52,11 @@ export function FileTree({ tree, selectedPath, activeDirectory, reveal, actions 
     const index = rows.findIndex(({ entry }) => entry.relativePath === wanted.current);
     // The folders on the way may still have to be listed.
     if (index === -1) return;
-    wanted.current = null;
-    const frame = requestAnimationFrame(() => scrollToRow(scroller.current!, index));
+    const frame = requestAnimationFrame(() => {
+      // Until then the rows may be made anew.
+      wanted.current = null;
+      scrollToRow(scroller.current!, index);
+    });
     return () => cancelAnimationFrame(frame);
   }, [rows, reveal]);
 

@@ -15,20 +15,22 @@ const ROW_HEIGHT = 28;
 interface ChangeTreeProps {
   files: readonly ReviewedFile[];
   selectedPath: string | null;
+  /** They stay closed while the tree is hidden. */
+  closedFolders: ReadonlySet<string>;
+  onCloseFolders(paths: ReadonlySet<string>): void;
   disabled: boolean;
   actions: FileActions;
 }
 
 /** The changed files in their folders. */
 export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
-  const { files, selectedPath, disabled, actions } = props;
-  const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(() => new Set());
+  const { files, selectedPath, closedFolders, onCloseFolders, disabled, actions } = props;
   const root = useMemo(() => buildChangeTree(files), [files]);
   const rows = useMemo(() => changeTreeRows(root, closedFolders), [root, closedFolders]);
   const toggle = (path: string) => {
     const closed = new Set(closedFolders);
     if (!closed.delete(path)) closed.add(path);
-    setClosedFolders(closed);
+    onCloseFolders(closed);
   };
   return (
     <div className="change-tree">

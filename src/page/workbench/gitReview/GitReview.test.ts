@@ -169,6 +169,18 @@ test('a discard tells of both paths of a renamed file, and a failed one can be t
   expect(review.get()).toMatchObject({ discarding: null, error: '' });
 });
 
+test('a commit waits for files that are being staged, and is possible after they could not be', async () => {
+  const { review, answer, fail, waitingNames } = openReview();
+  review.setCommitMessage('Two ships');
+  review.updateIndex('stage', ['a']);
+  void review.commit();
+  await fail('updateGitIndex', 'index.lock exists');
+  expect(waitingNames()).not.toContain('commitGitChanges');
+  void review.commit();
+  await answer('commitGitChanges', { ok: true, hash: 'abc', changes: snapshot({}) });
+  expect(review.get()).toMatchObject({ commitMessage: '' });
+});
+
 test('branch and files stay as they are while the agent works', async () => {
   const { review, waitingNames } = openReview({ agentRunning: true });
   await review.switchBranch('other');

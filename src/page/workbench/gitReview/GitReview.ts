@@ -297,7 +297,7 @@ export class GitReview extends Store<GitReviewState> {
     try {
       const offeredAll = !this.#hasStagedEntry();
       // What is being staged belongs to the commit, and makes it one of these files only.
-      if (!(await this.#indexAction)) return;
+      if (busy.has('indexing') && !(await this.#indexAction)) return;
       const stageAll = offeredAll && !this.#hasStagedEntry();
       const result = await this.#change(
         desktop => desktop.commitGitChanges({ workspaceRoot: this.#workspaceRoot, message, stageAll }),

@@ -93,6 +93,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
   const { review, state, onOpenFile } = props;
   const { snapshot, scope, selectedPath, fileDiff, busy, discarding } = state;
   const [filter, setFilter] = useState('');
+  const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(() => new Set());
   const [areFilesVisible, setFilesVisible] = useState(
     () => localStorage.getItem(FILES_VISIBLE_KEY) !== 'false',
   );
@@ -203,6 +204,8 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
               <ChangeTree
                 files={filesOfTree}
                 selectedPath={selectedPath}
+                closedFolders={closedFolders}
+                onCloseFolders={setClosedFolders}
                 disabled={isBusyWithFiles}
                 actions={actions}
               />

@@ -13,6 +13,8 @@ test('keeps the last 400,000 characters, from the beginning of a line on', () =>
   expect(both.text.length).toBeGreaterThan(399_980);
   const oneLine = addOutput(both, { text: 'x'.repeat(400_001), truncatedHead: false });
   expect(oneLine.text).toBe('x'.repeat(400_000));
+  const ended = addOutput(oneLine, { text: '\n', truncatedHead: false });
+  expect(ended.text).toBe(`${'x'.repeat(399_999)}\n`);
 });
 
 test.each([

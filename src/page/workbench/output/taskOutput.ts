@@ -18,6 +18,8 @@ export function addOutput(
   const trimmed = shown.trimmed || truncatedHead || isCut;
   if (!isCut) return all === shown.text && trimmed === shown.trimmed ? shown : { text: all, trimmed };
   const end = all.length - TASK_OUTPUT_MAX_CHARS;
-  const lineEnd = all.indexOf('\n', end);
-  return { text: all.slice(lineEnd === -1 ? end : lineEnd + 1), trimmed };
+  const nextLine = all.indexOf('\n', end) + 1;
+  // Of a single line that is longer, the end is shown.
+  const isCutInLine = nextLine === 0 || nextLine === all.length;
+  return { text: all.slice(isCutInLine ? end : nextLine), trimmed };
 }

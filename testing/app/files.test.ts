@@ -109,3 +109,23 @@ test('files are created, renamed and found where the user works', async () => {
   await app.fill('textbox', 'Search inside files', 'needle');
   await expect.poll(() => app.within('region', 'Files').text('status')).toBe('2 matching lines in 2 files');
 });
+
+test('a file found by its name is in view once the tree is shown again', async () => {
+  const names = Array.from({ length: 300 }, (_, index) => `file-${index}.txt`);
+  await showFolder(Object.fromEntries(names.map(name => [name, ''])));
+  await app.waitFor('button', 'file-0.txt');
+  await app.type('textbox', 'Filter files by name', 'file-250');
+  await app.waitFor('option', /file-250/);
+  await press('Enter');
+  await app.waitFor('textbox', 'file-250.txt');
+  await app.fill('textbox', 'Filter files by name', '');
+  await expect
+    .poll(() =>
+      app.evaluate(() => {
+        const row = document.querySelector('.file-tree-row.is-selected');
+        const place = row?.getBoundingClientRect();
+        return place ? row!.contains(document.elementFromPoint(place.x + 40, place.y + 10)) : false;
+      }),
+    )
+    .toBe(true);
+});

@@ -12,8 +12,7 @@ interface StatusDotProps {
 export function StatusDot({ status, label }: StatusDotProps) {
   return (
     <span
-      className="status-dot"
-      data-status={status}
+      className={`status-dot is-${status}`}
       role={label ? 'img' : undefined}
       aria-label={label}
       aria-hidden={!label}

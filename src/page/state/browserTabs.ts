@@ -144,6 +144,7 @@ function carryOut(
         url: BLANK_PAGE,
         guestId: undefined,
         favicon: undefined,
+        isNew: false,
         pageCount: pageCount + 1,
       });
     }

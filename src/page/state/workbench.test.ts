@@ -37,6 +37,16 @@ test.each([
   expect(workbench!.lineToShow?.line).toBe(line);
 });
 
+test('a line that was asked for once is not shown again with a file that opens anew', async () => {
+  const { app } = await openPage([{ id: 'a' }], reading);
+  for (const [path, line] of [['a.ts', 12], ['b.ts'], ['a.ts']] as const) {
+    app.workbench.openFileInWorkbench(path, { line });
+    await settled();
+  }
+  const { workbench } = app.recordOf('a');
+  expect([workbench!.tabs.length, workbench!.lineToShow]).toEqual([1, undefined]);
+});
+
 test('a Windows path is found in its workspace, and outside it by its drive', async () => {
   const { app } = await openPage([{ id: 'a', workspaceRoot: 'C:\\work\\repo\\' }], reading);
   app.workbench.openFileInWorkbench('C:\\work\\repo\\src\\a.py');

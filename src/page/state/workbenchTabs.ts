@@ -208,7 +208,15 @@ export function openTab(
   if (known !== -1) next = tabs.with(known, { ...tabs[known], ...tab } as WorkbenchTab);
   else if (replaced !== -1) next = tabs.with(replaced, tab);
   else next = [...tabs, tab];
-  return { ...workbench, tabs: next, activeTabId: activate ? tab.id : workbench.activeTabId };
+  // A line was asked for in the tab that has gone.
+  const { lineToShow } = workbench;
+  const isShown = known === -1 && lineToShow?.tabId === tab.id;
+  return {
+    ...workbench,
+    tabs: next,
+    activeTabId: activate ? tab.id : workbench.activeTabId,
+    lineToShow: isShown ? undefined : lineToShow,
+  };
 }
 
 export const openFilesTab = (workbench: WorkbenchTabs, workspace: Workspace): WorkbenchTabs => ({

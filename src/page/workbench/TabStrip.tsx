@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import {
   Folder,
@@ -18,7 +18,6 @@ import { Icon } from '../kit/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../kit/PopupMenu.tsx';
 import { ALT_SHORTCUT_PREFIX } from '../kit/shortcutLabels.ts';
 import { Spinner } from '../kit/Spinner.tsx';
-import { useFocusAfterRemoval } from '../kit/useFocusAfterRemoval.ts';
 import { useContextMenu } from '../kit/useContextMenu.ts';
 import { copyText } from '../kit/useCopy.ts';
 import { currentSideChats, isCurrentRunning, workspaceRoot } from '../state/selectors.ts';
@@ -26,6 +25,7 @@ import { useApp, useAppStore } from '../state/useApp.ts';
 import { hasUnsavedChanges, type WorkbenchTab } from '../state/workbenchTabs.ts';
 import { BrowserTakeOverButton } from './browser/BrowserTakeOver.tsx';
 import { PanelTab } from './PanelTab.tsx';
+import { PanelTabList } from './PanelTabList.tsx';
 import '../kit/HeaderBar.css';
 import './TabStrip.css';
 
@@ -39,36 +39,13 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
   const app = useAppStore();
   const sideChats = useApp(currentSideChats);
   const newTabMenu = useContextMenu();
-  const tabMenu = useContextMenu<WorkbenchTab>();
-  const listRef = useRef<HTMLDivElement>(null);
-
-  useEffect(() => {
-    const frame = requestAnimationFrame(() => {
-      const active = listRef.current?.querySelector<HTMLElement>(
-        `[data-tab-id="${CSS.escape(activeTabId)}"]`,
-      );
-      if (!active) return;
-      // It sticks to the edge and so is always in view; but there it would cover its neighbour.
-      active.style.position = 'static';
-      active.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-      active.style.position = '';
-    });
-    return () => cancelAnimationFrame(frame);
-  }, [activeTabId, tabs.length]);
-  useFocusAfterRemoval(listRef, tabs.length, '[aria-selected="true"]');
+  const tabMenu = useContextMenu<string>();
+  // It may have gone while its menu was open.
+  const menuTab = tabs.find(({ id }) => id === tabMenu.state?.target);
 
   return (
     <header className="header-bar workbench-tabs">
-      <div
-        ref={listRef}
-        className="workbench-tab-list"
-        role="tablist"
-        aria-label="Open tabs"
-        // A wheel turns one way only, and there is no other.
-        onWheel={({ deltaX, deltaY, currentTarget }) => {
-          if (!deltaX) currentTarget.scrollLeft += deltaY;
-        }}
-      >
+      <PanelTabList label="Open tabs" activeId={activeTabId} tabCount={tabs.length}>
         {tabs.map(tab => {
           const listed = tab.kind === 'side-chat' && sideChats.find(({ id }) => id === tab.id)?.title;
           const title = listed || tab.title;
@@ -84,11 +61,11 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
               hasUnsavedChanges={hasUnsavedChanges(tab)}
               onChoose={() => app.workbench.chooseTab(tab.id)}
               onClose={() => app.closing.closeTabs([tab.id])}
-              onContextMenu={event => tabMenu.open(event, tab)}
+              onContextMenu={event => tabMenu.open(event, tab.id)}
             />
           );
         })}
-      </div>
+      </PanelTabList>
       <IconButton
         name="New tab"
         aria-haspopup="menu"
@@ -109,14 +86,14 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
           <NewTabItems isCreatingTerminal={isCreatingTerminal} onChosen={newTabMenu.close} />
         </PopupMenu>
       )}
-      {tabMenu.state && (
+      {tabMenu.state && menuTab && (
         <PopupMenu
           {...tabMenu.state}
           label="Tab actions"
-          estimatedHeight={tabMenu.state.target.kind === 'file' ? 250 : 130}
+          estimatedHeight={menuTab.kind === 'file' ? 250 : 130}
           onDismiss={tabMenu.close}
         >
-          <TabItems tab={tabMenu.state.target} tabs={tabs} onChosen={tabMenu.close} />
+          <TabItems tab={menuTab} tabs={tabs} onChosen={tabMenu.close} />
         </PopupMenu>
       )}
     </header>

@@ -207,7 +207,7 @@ function FilesByName() {
       workspaceRoot={useApp(workspaceRoot)}
       workspaceName={useApp(workspaceName)}
       onClose={() => app.set({ quickOpenOpen: false })}
-      onOpenFile={path => app.workbench.openFileInWorkbench(path, { line: 'last' })}
+      onOpenFile={path => void app.workbench.openWorkspaceFile(path, 'last')}
     />
   );
 }

@@ -14,7 +14,7 @@ import { FileActionsMenu } from './FileActionsMenu.tsx';
 import { FileSearch } from './FileSearch.tsx';
 import { FileTree, type FileTreeActions } from './FileTree.tsx';
 import { NameDialog } from './NameDialog.tsx';
-import { WorkspaceTree } from './WorkspaceTree.ts';
+import { isInside, movedPath, WorkspaceTree } from './WorkspaceTree.ts';
 import './FileExplorer.css';
 
 export interface FileExplorerProps {
@@ -163,7 +163,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
             else props.onOpenCreatedFile(path);
           }}
           onRenamed={(oldPath, newPath) => {
-            tree.refresh();
+            tree.noteRenamed(oldPath, newPath);
             setActiveDirectory(active => movedPath(active, oldPath, newPath));
             props.onEntryRenamed(oldPath, newPath);
           }}
@@ -279,8 +279,3 @@ function EntryDialog(props: EntryDialogProps) {
 function folderOf({ type, relativePath, name }: WorkspaceEntry): string {
   return type === 'directory' ? relativePath : relativePath.slice(0, -name.length - 1);
 }
-
-const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
-
-const movedPath = (path: string, from: string, to: string) =>
-  isInside(path, from) ? to + path.slice(from.length) : path;

@@ -52,12 +52,15 @@ export function FileTree({ tree, selectedPath, activeDirectory, reveal, actions 
     const index = rows.findIndex(({ entry }) => entry.relativePath === wanted.current);
     // The folders on the way may still have to be listed.
     if (index === -1) return;
-    const frame = requestAnimationFrame(() => {
-      // Until then the rows may be made anew.
-      wanted.current = null;
-      scrollToRow(scroller.current!, index);
+    // Once the tree has been laid out: the rows may be made anew until then, and what a search finds hides them.
+    const observer = new ResizeObserver(() => {
+      if (wanted.current !== null && scroller.current!.clientHeight > 0) {
+        wanted.current = null;
+        scrollToRow(scroller.current!, index);
+      }
     });
-    return () => cancelAnimationFrame(frame);
+    observer.observe(scroller.current!);
+    return () => observer.disconnect();
   }, [rows, reveal]);
 
   const { focusedRow, noteFocus, focusRow } = useFocusedRow(rows, scroller);

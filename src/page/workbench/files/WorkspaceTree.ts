@@ -18,6 +18,12 @@ interface TreeState {
   error: string;
 }
 
+export const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
+
+/** Where something lies once an entry has another name. */
+export const movedPath = (path: string, from: string, to: string) =>
+  isInside(path, from) ? to + path.slice(from.length) : path;
+
 /** The folders and files of a workspace. Lists a folder only once it is opened, and keeps what it has listed. */
 export class WorkspaceTree extends Store<TreeState> {
   readonly workspaceRoot: string;
@@ -55,6 +61,16 @@ export class WorkspaceTree extends Store<TreeState> {
   closeAll() {
     this.#openFolders.clear();
     this.#draw();
+  }
+
+  /** What was open in a renamed folder stays open. */
+  noteRenamed(from: string, to: string) {
+    for (const folder of [...this.#openFolders]) {
+      const moved = movedPath(folder, from, to);
+      if (moved !== folder) this.#openFolders.delete(folder);
+      this.#openFolders.add(moved);
+    }
+    this.refresh();
   }
 
   async #listFolder(folder: string) {

@@ -154,6 +154,14 @@ test('shows the changes of the file chosen last, and keeps them while they are r
   expect(review.get().selectedPath).toBe('a');
 });
 
+test('what went wrong stays in view until there is something else to read', async () => {
+  const { review, fail } = openReview();
+  void review.load();
+  await fail('getGitChanges', 'No answer');
+  review.setScope('staged');
+  expect(review.get()).toMatchObject({ error: 'No answer', snapshot: null });
+});
+
 test('a discard tells of both paths of a renamed file, and a failed one can be tried again', async () => {
   const onFilesDiscarded = vi.fn();
   const { review, answer, fail } = openReview({ onFilesDiscarded });

@@ -222,7 +222,8 @@ export class GitReview extends Store<GitReviewState> {
     this.#isClosedByHand = false;
     this.set({ scope, selectedPath: null });
     this.#keepSelection();
-    this.#clearError();
+    // Without a file nothing is read, so what went wrong still holds.
+    if (this.get().selectedPath !== null) this.#clearError();
     void this.#loadDiff();
   };
 

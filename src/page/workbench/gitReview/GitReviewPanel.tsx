@@ -122,8 +122,9 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
   const openFile = useLatest(onOpenFile);
   const select = useCallback(
     (path: string | null) => {
-      if (path === null) showTopOf(review.get().selectedPath);
-      else reveal(path);
+      const { selectedPath, fileDiff } = review.get();
+      if (path === null) showTopOf(selectedPath);
+      else reveal(path, { isRead: path === selectedPath && fileDiff !== null });
       review.select(path);
     },
     [review, reveal, showTopOf],
@@ -291,8 +292,8 @@ function useReveal(fileDiff: GitReviewState['fileDiff']) {
     if (hidden > 0) columnRef.current!.scrollTop -= hidden;
   }, []);
   const reveal = useCallback(
-    (path: string) => {
-      waiting.current = path;
+    (path: string, { isRead }: { isRead: boolean }) => {
+      waiting.current = isRead ? null : path;
       requestAnimationFrame(() => scrollTo(path));
     },
     [scrollTo],

@@ -49,6 +49,7 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
   const [typed, setTyped] = useState('');
   const text = typed.trim();
   const id = useId();
+  const changes = useChangesSummary(workspaceRoot, props.refreshToken);
   const { outcome } = useSearch({
     question: text && workspaceRoot ? text : null,
     delay: SEARCH_DELAY_MS,
@@ -136,7 +137,7 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
         onKeyDown={onKeyDown}
       />
       <div id={`${id}-rows`}>
-        {!text && <Places {...props} openFile={openFile} />}
+        {!text && <Places {...props} changes={changes} openFile={openFile} />}
         {rows.length > 0 && <LauncherSection label="Results" rows={rows} selectedIndex={selectedIndex} />}
         {text && rows.length === 0 && <p className="launcher-empty">No files match “{text}”.</p>}
       </div>
@@ -145,9 +146,12 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
 }
 
 /** What there is to open before anything is typed. */
-function Places({ openFile, ...props }: WorkbenchLauncherProps & { openFile(relativePath: string): void }) {
+function Places({
+  changes,
+  openFile,
+  ...props
+}: WorkbenchLauncherProps & { changes: ReactNode; openFile(relativePath: string): void }) {
   const { workspaceRoot, refreshToken, canOpenTerminal, onOpenSideChat } = props;
-  const changes = useChangesSummary(workspaceRoot, refreshToken);
   const recents = useMemo(
     () => readQuickOpenRecents(workspaceRoot).slice(0, LAUNCHER_RECENT_LIMIT),
     // They may be others by then.

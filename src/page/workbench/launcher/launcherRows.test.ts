@@ -9,6 +9,7 @@ test.each([
   ['localhost:port', null],
   ['1.2', null],
   ['http://a b', null],
+  ['http://', null],
   ['README', null],
 ])('%s opens %s', (text, url) => {
   expect(launcherUrlFromQuery(text)).toBe(url);

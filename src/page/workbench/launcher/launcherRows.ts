@@ -11,7 +11,7 @@ const HOST = /^([a-z\d-]+\.)+[a-z]{2,}(:\d+)?(\/\S*)?$/i;
 /** The web address that the text stands for; null when it is none. */
 export function launcherUrlFromQuery(text: string): string | null {
   if (!text || /\s/.test(text)) return null;
-  if (isWebAddress(text)) return text;
+  if (isWebAddress(text)) return URL.canParse(text) ? text : null;
   if (LOCAL.test(text)) return `http://${text}`;
   return HOST.test(text) ? `https://${text}` : null;
 }

@@ -40,9 +40,7 @@ export function TaskOutputView({ sessionId, taskId, command, active }: TaskOutpu
       <div className="task-output-bar">
         <StatusDot status={status.tone} />
         <code title={command}>{command}</code>
-        <span className="task-output-status" data-tone={status.tone} role="status">
-          {status.label}
-        </span>
+        <span className={`task-output-status is-${status.tone}`}>{status.label}</span>
         {isRunning && !missing && (
           <IconButton name={`Stop ${command}`} tooltip="Stop command" disabled={stopping} onClick={stop}>
             <Icon of={Square} size={14} />

@@ -3,12 +3,14 @@ import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import { IconButton } from '../../kit/Button.tsx';
+import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { MenuItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { useAppStore } from '../../state/useApp.ts';
 import { PanelTab } from '../PanelTab.tsx';
+import { PanelTabList } from '../PanelTabList.tsx';
 import { isLightTheme } from './terminalTheme.ts';
 import { TerminalView } from './TerminalView.tsx';
 import './TerminalDock.css';
@@ -49,7 +51,7 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
   return (
     <div className="terminal-dock">
       <div className="terminal-dock-bar">
-        <div className="terminal-dock-tabs" role="tablist" aria-label="Terminals">
+        <PanelTabList label="Terminals" activeId={activeId} tabCount={terminals.length}>
           {terminals.map(terminal => (
             <PanelTab
               key={terminal.id}
@@ -63,7 +65,7 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
               onContextMenu={event => menu.open(event, terminal.id)}
             />
           ))}
-        </div>
+        </PanelTabList>
         <IconButton name="New terminal" disabled={busy === 'creating' || !sessionId} onClick={create}>
           <Icon of={Plus} />
         </IconButton>
@@ -81,16 +83,15 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
         {terminals.map(terminal => (
           <div
             key={terminal.id}
-            className="terminal-dock-surface"
+            className={classNames('terminal-dock-surface', terminal.id === activeId && 'active')}
             role="tabpanel"
             aria-label={terminalDockTabTitle(terminal, workspaceName)}
-            data-active={terminal.id === activeId || undefined}
           >
             <TerminalView terminal={terminal} active={visible && terminal.id === activeId} />
           </div>
         ))}
       </div>
-      {menu.state && (
+      {menu.state && terminals.some(({ id }) => id === menu.state!.target) && (
         <PopupMenu
           {...menu.state}
           label="Terminal tab actions"

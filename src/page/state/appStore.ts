@@ -102,7 +102,7 @@ export class AppStore extends PageState {
       desktop.onSideUpdate(
         this.#onceKnown(update => {
           this.prompts.onSideUpdate(update);
-          this.closing.onSideUpdate(update);
+          void this.closing.onSideUpdate(update);
         }),
       ),
       desktop.onMenuAction(this.panels.runMenuAction),
@@ -119,14 +119,16 @@ export class AppStore extends PageState {
     this.settings.dispose();
   }
 
-  showConversation(conversation: Conversation | null) {
+  showConversation(opened: Conversation | null) {
     const { currentConversation, loadingSessionId } = this.get();
-    if (conversation?.id === currentConversation?.id) {
-      this.setConversation(conversation);
+    if (opened?.id === currentConversation?.id) {
+      this.setConversation(opened);
       return;
     }
+    const wished = opened && this.workbench.takeWish(opened);
+    const conversation = wished ?? opened;
     // While the next one is on its way, the panel beside the chat stays as it is.
-    if (conversation || !loadingSessionId) {
+    if (!wished && (conversation || !loadingSessionId)) {
       this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
     }
     if (conversation?.unsentMessages?.length || conversation?.turnFailure) this.queue.pause(conversation.id);

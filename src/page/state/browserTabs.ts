@@ -35,9 +35,13 @@ export class BrowserTabs {
     );
   }
 
-  /** Without an address, an empty one. A page of an isolated tab opens no others: they would share its secrets. */
-  readonly open = ({ url = '', isIsolated = false } = {}) =>
+  /**
+   * Without an address, an empty one. A page of an isolated tab opens no others: they would share its secrets. With an
+   * `openerId` it opens beside that tab only, which may belong to a conversation that was just left.
+   */
+  readonly open = ({ url = '', isIsolated = false, openerId = '' } = {}) =>
     this.#app.workbench.change(workbench => {
+      if (openerId && !workbench.tabs.some(({ id }) => id === openerId)) return workbench;
       if (url && isIsolated) {
         const error =
           'Popups are blocked in isolated browser sessions. Open another isolated tab explicitly if needed.';

@@ -33,8 +33,10 @@ export class ClosingWithCare {
     this.#begin({ workbenchId: id, ids }, file => file.workbenchId === id && ids.includes(file.tabId));
   }
 
-  readonly onSideUpdate = ({ id, child, deleted }: SideChatUpdate) => {
-    if (deleted && id === this.#app.get().currentConversation?.id) this.#closeShown([child]);
+  readonly onSideUpdate = async ({ id, child, deleted }: SideChatUpdate) => {
+    if (!deleted) return;
+    await this.#app.workbench.restored;
+    if (id === this.#app.get().currentConversation?.id) this.#closeShown([child]);
   };
 
   /** The window, or the whole application, is about to close. */

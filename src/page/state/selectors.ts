@@ -130,9 +130,13 @@ export const isProjectRunning = (state: AppShellState) =>
   isCurrentRunning(state) ||
   (selectedRepository(state)?.sessions.some(({ id }) => runningConversations(state).has(id)) ?? false);
 
-/** Where the tabs of the panel are remembered: with the conversation, or with the project while none is open. */
+/**
+ * Where the tabs of the panel are remembered: with the conversation, also while that is on its way or can't be loaded, or
+ * with the project while none is selected.
+ */
 export const workbenchId = (state: AppShellState) =>
-  state.currentConversation?.id ?? `no-conversation:${selectedRepository(state)?.id ?? ''}`;
+  (state.currentConversation ?? selectedConversation(state))?.id ??
+  `no-conversation:${selectedRepository(state)?.id ?? ''}`;
 
 /** Undefined while its tabs are being restored. */
 export function currentWorkbench(state: AppShellState) {

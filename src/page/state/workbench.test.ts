@@ -3,7 +3,7 @@ import { openPage, settled } from '../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
 import type { AppStore } from './appStore.ts';
-import { hasUnsavedFiles, selectedRepository } from './selectors.ts';
+import { currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
 import { changeTab } from './workbenchTabs.ts';
 
 const file = (relativePath: string, content = '') => ({ relativePath, path: '', content });
@@ -21,8 +21,10 @@ test.each([
   ['docs/My%20Notes.md#L12', { id: 'file:/project:docs/My Notes.md', mode: 'source' }, 12],
   ['/project/notes/x.txt', { id: 'file:/project:notes/x.txt' }],
   ['./a.md', { id: 'file:/project:a.md', mode: 'preview' }],
-  ['../other/x.txt', { id: 'file:external:/project/../other/x.txt' }],
-  ['~/x.md', { id: 'file:external:~/x.md' }],
+  ['src/.././/a.txt', { id: 'file:/project:a.txt' }],
+  ['/project/../project//src/a.txt', { id: 'file:/project:src/a.txt' }],
+  ['src/../../other/x.txt', { id: 'file:external:/other/x.txt' }],
+  ['~/../x.md', { id: 'file:external:~/../x.md' }],
   ['/projects/x.txt', { id: 'file:external:/projects/x.txt' }],
   // The project's folder itself is no file.
   ['/project', null],
@@ -133,6 +135,116 @@ test('a terminal that begins after its conversation was left has its tab there',
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ title: 'Open file' }, { title: 'zsh' }]);
 });
 
+/** Holds back the answers to a request until it is told to let them go. */
+function slow(answer: (...args: any[]) => unknown) {
+  const waiting: (() => void)[] = [];
+  const request = async (...args: any[]) => {
+    const answered = answer(...args);
+    await new Promise<void>(resolve => waiting.push(resolve));
+    return answered;
+  };
+  const finish = async () => {
+    for (const resolve of waiting.splice(0)) resolve();
+    await settled();
+  };
+  return { request, finish };
+}
+
+test('what is opened before the tabs of a conversation are there stands among them', async () => {
+  const terminal = { id: 't', title: 'zsh' };
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    ...reading,
+    createTerminal: () => ({ terminal: { id: 'new', title: 'new' }, buffer: '' }),
+    listTerminals: () => [terminal],
+  });
+  const stored = { id: 'terminal:t', kind: 'terminal', title: 'zsh', terminalId: 't' } as const;
+  desktop.sessions.get('b')!.workbench = {
+    visible: false,
+    activeTabId: stored.id,
+    explorerVisible: true,
+    tabs: [stored],
+  };
+  const load = slow(desktop.requests.loadSession!);
+  const list = slow(() => [terminal]);
+  Object.assign(desktop.requests, { loadSession: load.request, listTerminals: list.request });
+  await select(app, 'b');
+  app.workbench.openChanges();
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  await load.finish();
+  expect(app.get().currentConversation).toMatchObject({ id: 'b', workbench: { visible: true } });
+  app.browserTabs.open({ url: 'https://tides.test' });
+  await app.workbench.createTerminal();
+  expect(currentWorkbench(app.get())).toBeUndefined();
+  desktop.tell('onTerminalEvent', { type: 'exit', id: 't', exitCode: 0 });
+  await list.finish();
+  expect(currentWorkbench(app.get())).toMatchObject({
+    tabs: ['Changes', 'a.ts', 'tides.test', 'new'].map(title => ({ title })),
+    activeTabId: 'terminal:new',
+    isCreatingTerminal: false,
+  });
+});
+
+test('a terminal that begins in a conversation that was left before its tabs were there is seen later', async () => {
+  const terminal = { id: 't', title: 'zsh' };
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    ...reading,
+    createTerminal: () => ({ terminal, buffer: '' }),
+    listTerminals: () => [terminal],
+  });
+  const tab = { id: 'f', kind: 'file', title: 'a.ts', relativePath: 'a.ts', mode: 'source' } as const;
+  const tabs = [{ ...tab, workspaceRoot: '/project', workspaceName: 'project' }];
+  desktop.sessions.get('b')!.workbench = { visible: true, activeTabId: 'f', explorerVisible: true, tabs };
+  const read = slow(reading.readWorkspaceFile);
+  desktop.requests.readWorkspaceFile = read.request;
+  await select(app, 'b');
+  void app.workbench.createTerminal();
+  await select(app, 'a');
+  await select(app, 'b');
+  await read.finish();
+  expect(currentWorkbench(app.get())!.tabs).toMatchObject([{ title: 'a.ts' }, { title: 'zsh' }]);
+});
+
+test('a file that changes while it is being restored is shown as it is then', async () => {
+  let content = 'old';
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    ...reading,
+    readWorkspaceFile: () => file('a.ts', content),
+  });
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  await select(app, 'b');
+  const read = slow(() => file('a.ts', content));
+  desktop.requests.readWorkspaceFile = read.request;
+  await select(app, 'a');
+  content = 'new';
+  desktop.push({ sessionId: 'a', type: 'file_edit' } as ChatEvent);
+  for (let answers = 0; answers < 3; answers++) await read.finish();
+  expect(currentWorkbench(app.get())!.tabs).toMatchObject([{ content: 'new' }]);
+});
+
+test('beside a conversation that cannot be loaded the panel works, and keeps its tabs once it can', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], reading);
+  const { loadSession } = desktop.requests;
+  desktop.requests.loadSession = () => {
+    throw new Error('Not now.');
+  };
+  await select(app, 'b');
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  expect(currentWorkbench(app.get())!.tabs).toMatchObject([{ title: 'a.ts' }]);
+  app.files.edit('file:/project:a.ts', 'typed');
+  app.browserTabs.open({ url: 'https://tides.test' });
+  desktop.requests.loadSession = loadSession;
+  await select(app, 'b');
+  expect(app.get().currentConversation).toMatchObject({ id: 'b', workbench: { visible: true } });
+  expect(currentWorkbench(app.get())!.tabs).toMatchObject([
+    { title: 'Open file' },
+    { content: 'typed' },
+    { title: 'tides.test' },
+  ]);
+});
+
 test('the tabs of a conversation come back with it, except what can no longer be shown', async () => {
   const first = await openPage([{ id: 'a' }], reading);
   const { workbench } = first.app;
@@ -156,7 +268,8 @@ test('the tabs of a conversation come back with it, except what can no longer be
     ],
     activeTabId: 'side-chat',
   });
-  app.closing.onSideUpdate({ id: 'a', child: 'side-chat', deleted: true });
+  void app.closing.onSideUpdate({ id: 'a', child: 'side-chat', deleted: true });
+  await settled();
   expect(app.recordOf('a').workbench!.activeTabId).toBe('file:/project:a.ts');
 });
 

@@ -2,8 +2,10 @@ import type { BackgroundTaskSummary } from '../../protocol/backgroundTasks.ts';
 import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
 import type { SideChatListEntry } from '../../protocol/sideChats.ts';
 import type { TerminalEvent } from '../../protocol/terminals.ts';
+import { createDefaultWorkbenchState } from '../../protocol/workbench.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
+import type { Conversation } from './appState.ts';
 import type { OpenFiles } from './openFiles.ts';
 import type { PageState } from './pageState.ts';
 import type { References } from './references.ts';
@@ -18,6 +20,7 @@ import {
   externalFileTabId,
   fileTab,
   fileTabId,
+  hasUnsavedChanges,
   openFilesTab,
   openFileTab,
   openTab,
@@ -31,15 +34,21 @@ import {
   terminalTab,
   unsavedFiles,
   type FileTab,
+  type WorkbenchTab,
   type WorkbenchTabs,
   type Workspace,
 } from './workbenchTabs.ts';
-import { externalLinkPath, workspaceRelativeLinkPath } from './workspacePaths.ts';
+import { externalLinkPath, withoutDetours, workspaceRelativeLinkPath } from './workspacePaths.ts';
+
+type Change = (workbench: WorkbenchTabs) => WorkbenchTabs;
 
 /** The one where the keyboard goes on; "last" is where the user was in that file. Without one it stays where it is. */
 type Line = number | 'last';
 
 const LONGEST_SELECTED_QUERY = 120;
+
+/** Of a conversation whose tabs have not been restored yet. */
+const UNRESTORED: WorkbenchTabs = { tabs: [], activeTabId: '', explorerVisible: true, isLeft: true };
 
 type ReferenceSourceName = OpenReferenceSourceInput extends infer Input
   ? Input extends unknown
@@ -55,17 +64,27 @@ interface Page extends PageState {
 /** The panel beside the chat, and what the rest of the window asks it to show. */
 export class Workbench {
   readonly #app: Page;
-  /** Whatever opens a tab waits for this, or the restored tabs would take its place. */
   #restored: Promise<void> = Promise.resolve();
   readonly #restoring = new LatestRequest();
-  #shownId = '';
+  /** Whose panel it is, and whether that conversation is there, which knows the tabs. */
+  #shown = { id: '', isLoaded: false };
+  /** What has happened to the tabs before they were there. */
+  #early: Change[] = [];
+  /** The user has shown or hidden the panel of a conversation that was still on its way. */
+  #wish: { id: string; visible: boolean } | null = null;
   /** Files that are on their way to their tabs, by tab. */
   readonly #reading = new Map<string, Promise<FileTab>>();
 
   constructor(app: Page) {
     this.#app = app;
     app.react(
-      state => [workbenchId(state), workspaceRoot(state), workspaceName(state)],
+      state => [
+        workbenchId(state),
+        workspaceRoot(state),
+        workspaceName(state),
+        state.currentConversation !== null,
+        state.loadingSessionId,
+      ],
       () => {
         this.#restored = this.#restore();
       },
@@ -77,13 +96,15 @@ export class Workbench {
     return this.#restored;
   }
 
-  /** Changes the tabs of the open conversation, unless told of another, and has them stored with it. */
-  readonly change = (
-    change: (workbench: WorkbenchTabs) => WorkbenchTabs,
-    id = workbenchId(this.#app.get()),
-  ) => {
-    const { workbench } = this.#app.recordOf(id);
-    if (workbench) this.#set(id, change(workbench));
+  /**
+   * Changes the tabs of the open conversation, unless told of another, and has them stored with it. While they are being
+   * restored it happens to them as soon as they are there, so `change` may be called twice.
+   */
+  readonly change = (change: Change, id = workbenchId(this.#app.get())) => {
+    const { workbench = UNRESTORED } = this.#app.recordOf(id);
+    if (workbench.isLeft && id === this.#shown.id) this.#early.push(change);
+    const changed = change(workbench);
+    if (changed !== workbench) this.#set(id, changed);
   };
 
   /** Tells in the panel what went wrong in it. */
@@ -107,16 +128,19 @@ export class Workbench {
 
   readonly setRightPaneVisible = (visible: boolean) => {
     this.#app.view.setRightPaneOpen(visible);
-    const { currentConversation: conversation } = this.#app.get();
-    this.#app.changeConversation(conversation?.id ?? null, ({ workbench }) => ({
-      workbench: {
-        visible,
-        activeTabId: workbench?.activeTabId ?? '',
-        explorerVisible: workbench?.explorerVisible !== false,
-        tabs: workbench?.tabs ?? [],
-      },
-    }));
+    const state = this.#app.get();
+    const { currentConversation: conversation } = state;
+    if (conversation) this.#app.changeConversation(conversation.id, withPanel(visible));
+    else this.#wish = { id: workbenchId(state), visible };
   };
+
+  /** A conversation that has just come, with its panel as the user has wished it meanwhile; null without a wish. */
+  takeWish(conversation: Conversation): Conversation | null {
+    const wish = this.#wish;
+    this.#wish = null;
+    if (wish?.id !== conversation.id) return null;
+    return { ...conversation, ...withPanel(wish.visible)(conversation) };
+  }
 
   readonly openFileInWorkbench = (path: string, { line }: { line?: Line } = {}) => {
     const root = workspaceRoot(this.#app.get());
@@ -153,7 +177,7 @@ export class Workbench {
   readonly searchInFiles = (query: string) => {
     const workspace = this.#workspace();
     const askedAt = performance.now();
-    void this.#open(workbench => ({
+    this.#open(workbench => ({
       ...openFilesTab(workbench, workspace),
       searchRequest: { mode: 'contents', query, askedAt },
     }));
@@ -161,32 +185,29 @@ export class Workbench {
 
   readonly openFiles = () => {
     const workspace = this.#workspace();
-    void this.#open(workbench => openFilesTab(workbench, workspace));
+    this.#open(workbench => openFilesTab(workbench, workspace));
   };
 
   readonly openChanges = () => {
     const workspace = this.#workspace();
-    void this.#open(workbench =>
+    this.#open(workbench =>
       workspace.workspaceRoot ? openTab(workbench, changesTab(workspace)) : workbench,
     );
   };
 
   readonly openTaskOutput = (task: BackgroundTaskSummary) =>
-    void this.#open(workbench => openTab(workbench, outputTab(task)));
+    this.#open(workbench => openTab(workbench, outputTab(task)));
 
   /** Begins a new one when none is given. */
   readonly openSideChat = (chat?: Pick<SideChatListEntry, 'id' | 'title'>) =>
-    void this.#open(workbench => openTab(workbench, sideChatTab(chat?.id, chat?.title)));
+    this.#open(workbench => openTab(workbench, sideChatTab(chat?.id, chat?.title)));
 
   readonly createTerminal = async () => {
     const state = this.#app.get();
     const sessionId = state.currentConversation?.id;
     if (!sessionId || this.#app.recordOf(sessionId).workbench?.isCreatingTerminal) return;
     this.noteAsked();
-    const note = (isCreatingTerminal: boolean) =>
-      this.change(workbench => ({ ...workbench, isCreatingTerminal }), sessionId);
-    this.change(workbench => ({ ...workbench, error: undefined }));
-    note(true);
+    this.change(workbench => ({ ...workbench, error: undefined, isCreatingTerminal: true }), sessionId);
     try {
       const colorScheme = effectiveTheme(state) === 'light' ? 'light' : 'dark';
       const { terminal } = await this.#app.desktop.createTerminal({
@@ -198,7 +219,7 @@ export class Workbench {
     } catch (error) {
       this.fail(error, 'Failed to create a terminal.', sessionId);
     }
-    note(false);
+    this.change(workbench => ({ ...workbench, isCreatingTerminal: false }), sessionId);
   };
 
   readonly onTerminalEvent = (event: TerminalEvent) => {
@@ -226,12 +247,10 @@ export class Workbench {
 
   // ------------------------------------------------------------ opening
 
-  /** Shows the panel and, once its tabs are there, opens one more. */
-  async #open(change: (workbench: WorkbenchTabs) => WorkbenchTabs) {
-    const id = workbenchId(this.#app.get());
+  /** Shows the panel and opens one more tab in it. */
+  #open(change: Change) {
     this.showPanel();
-    await this.#restored;
-    if (id === workbenchId(this.#app.get())) this.change(change);
+    this.change(change);
   }
 
   /** In the open workspace, unless told of another. */
@@ -247,7 +266,8 @@ export class Workbench {
     return this.#openFile(id, read, openFileTab, `Failed to open ${relativePath}.`, line);
   };
 
-  #openExternalFile(path: string, line?: Line) {
+  #openExternalFile(externalPath: string, line?: Line) {
+    const path = withoutDetours(externalPath);
     const sessionId = this.#app.get().currentConversation?.id ?? '';
     const read = async () =>
       externalFileTab(path, await this.#app.desktop.readReferenceFile({ sessionId, path }));
@@ -264,20 +284,21 @@ export class Workbench {
     const id = workbenchId(this.#app.get());
     const askedAt = performance.now();
     this.showPanel();
-    await this.#restored;
-    this.change(workbench => ({ ...workbench, error: undefined }), id);
-    const known = this.#app.recordOf(id).workbench?.tabs.find(tab => tab.id === tabId) as FileTab | undefined;
+    this.change(workbench => ({ ...workbench, error: undefined }));
+    const isOpen = currentWorkbench(this.#app.get())?.tabs.some(tab => tab.id === tabId);
     try {
-      if (!known && !this.#reading.has(tabId)) this.#reading.set(tabId, read());
-      const tab = known ?? (await this.#reading.get(tabId)!);
+      if (!isOpen && !this.#reading.has(tabId)) this.#reading.set(tabId, read());
+      const tab = isOpen ? undefined : await this.#reading.get(tabId)!;
       // Meanwhile the user may have gone on to another conversation.
       if (id !== workbenchId(this.#app.get())) return;
       this.change(workbench => {
-        const opened = open(workbench, tab);
+        const openId = tab?.id ?? tabId;
+        // What is open already may have unsaved text.
+        const opened = open(workbench, (workbench.tabs.find(({ id }) => id === openId) ?? tab) as FileTab);
         if (line === undefined) return opened;
-        if (line === 'last') return { ...opened, lineToShow: { tabId, askedAt } };
-        const lineToShow = { tabId, line, askedAt };
-        return { ...changeTab(opened, 'file', tabId, { mode: 'source' }), lineToShow };
+        if (line === 'last') return { ...opened, lineToShow: { tabId: openId, askedAt } };
+        const lineToShow = { tabId: openId, line, askedAt };
+        return { ...changeTab(opened, 'file', openId, { mode: 'source' }), lineToShow };
       });
     } catch (error) {
       if (id === workbenchId(this.#app.get())) this.fail(error, failure);
@@ -293,14 +314,17 @@ export class Workbench {
 
   // ------------------------------------------------------------ restoring
 
-  async #restore() {
+  async #restore(): Promise<void> {
     const state = this.#app.get();
-    const { currentConversation: conversation, loadingSessionId } = state;
+    const { currentConversation: conversation, loadingSessionId, workspaceVersion } = state;
     const id = workbenchId(state);
-    if (id !== this.#shownId) {
-      const { workbench } = this.#app.recordOf(this.#shownId);
-      if (workbench) this.#app.changeRecord(this.#shownId, { workbench: { ...workbench, isLeft: true } });
-      this.#shownId = id;
+    const isLoaded = conversation !== null;
+    const { id: lastId, isLoaded: wasLoaded } = this.#shown;
+    const last = this.#app.recordOf(lastId).workbench;
+    if (id !== lastId || isLoaded !== wasLoaded) {
+      if (last) this.#app.changeRecord(lastId, { workbench: { ...last, isLeft: true } });
+      if (id !== lastId) this.#early = [];
+      this.#shown = { id, isLoaded };
     }
     // The tabs of a conversation know their workspaces themselves.
     else if (currentWorkbench(state)) return;
@@ -309,9 +333,12 @@ export class Workbench {
     const stored = conversation?.workbench;
     const left = this.#app.recordOf(id).workbench?.tabs ?? [];
     const unsaved = unsavedFiles(left);
+    // The user has worked in it, as long as its conversation could not be loaded.
+    const stoodIn = id === lastId && last?.isLeft !== true;
     // A terminal may have begun just after the user had left. It runs, so it has to be seen.
-    const terminalTabs = left.filter(({ kind }) => kind === 'terminal');
-    const tabs = tabsToRestore(stored, this.#workspace(), [...terminalTabs, ...unsaved]);
+    const isKept = (tab: WorkbenchTab) =>
+      hasUnsavedChanges(tab) || (stoodIn ? tab.kind !== 'files' : tab.kind === 'terminal');
+    const tabs = tabsToRestore(stored, this.#workspace(), left.filter(isKept));
     let failure: unknown;
     const terminals = tabs.some(({ kind }) => kind === 'terminal')
       ? await this.#app.desktop.listTerminals({ sessionId: id, placement: 'workbench' }).catch(error => {
@@ -327,19 +354,19 @@ export class Workbench {
         return restoredTab(tab, { preview, terminal });
       }),
     );
-    if (!isLatest()) return;
+    if (!isLatest()) return this.#restored;
     const before = this.#app.recordOf(id).workbench?.tabs ?? [];
-    this.#set(id, restoredWorkbench(stored, restored, before));
-    if (failure) this.fail(failure, 'Failed to restore workbench tabs.');
-    this.change(
-      workbench =>
-        unsaved.reduce((checked, tab) => {
-          const read = restored.find(each => each?.id === tab.id) as FileTab | undefined;
-          // Why a file outside the workspace can't be read, nobody knows here.
-          return read || !tab.externalPath ? takeFileRead(checked, tab, read?.preview) : checked;
-        }, workbench),
-      id,
-    );
+    const error = failure ? invokeErrorMessage(failure, 'Failed to restore workbench tabs.') : undefined;
+    let workbench: WorkbenchTabs = { ...restoredWorkbench(stored, restored, before), error };
+    for (const tab of unsaved) {
+      const read = restored.find(each => each?.id === tab.id) as FileTab | undefined;
+      // Why a file outside the workspace can't be read, nobody knows here.
+      if (read || !tab.externalPath) workbench = takeFileRead(workbench, tab, read?.preview);
+    }
+    for (const change of this.#early.splice(0)) workbench = change(workbench);
+    this.#set(id, workbench);
+    // The files may have been read before they were changed.
+    if (this.#app.get().workspaceVersion !== workspaceVersion) void this.#app.files.reload();
   }
 
   #set(id: string, workbench: WorkbenchTabs) {
@@ -350,3 +377,9 @@ export class Workbench {
     }));
   }
 }
+
+const withPanel =
+  (visible: boolean) =>
+  ({ workbench, workspaceRoot }: Conversation): Pick<Conversation, 'workbench'> => ({
+    workbench: { ...(workbench ?? createDefaultWorkbenchState(workspaceRoot)), visible },
+  });

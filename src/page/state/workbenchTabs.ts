@@ -116,7 +116,8 @@ export function fileTab(
   preview: FilePreview,
 ): FileTab {
   return {
-    id: fileTabId(workspaceRoot, relativePath),
+    // As it will be when the stored tab is restored, whatever way has led to the file.
+    id: fileTabId(workspaceRoot, preview.relativePath),
     kind: 'file',
     title: lastPathSegment(preview.relativePath),
     workspaceRoot,
@@ -446,6 +447,7 @@ export function restoredWorkbench(
 ): WorkbenchTabs {
   const readable = restored
     .filter(tab => tab !== null)
+    .filter(({ id }, index, tabs) => tabs.findIndex(tab => tab.id === id) === index)
     .map(tab => {
       const earlier = before.find(({ id }) => id === tab.id);
       if (tab.kind !== 'file' || earlier?.kind !== 'file') return tab;

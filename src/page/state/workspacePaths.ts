@@ -1,13 +1,28 @@
-const normalize = (path: string) => path.replaceAll('\\', '/').trim();
+const normalize = (path: string) => withoutDetours(path.replaceAll('\\', '/').trim());
 const normalizeRoot = (root: string) => normalize(root).replace(/\/+$/, '');
+
+/** The shortest way there: every file has one path, and so one tab. */
+export function withoutDetours(path: string): string {
+  // Two slashes at the beginning name another computer.
+  const [start = ''] = /^(\/\/?|[a-z]:\/)?/i.exec(path)!;
+  const names: string[] = [];
+  for (const name of path.slice(start.length).split('/')) {
+    if (name === '' || name === '.') continue;
+    const last = names.at(-1);
+    // What is around the workspace or the home folder, nobody knows here.
+    const leadsOut = last === undefined ? !start : last === '..' || last === '~';
+    if (name !== '..' || leadsOut) names.push(name);
+    else names.pop();
+  }
+  return start + names.join('/');
+}
 
 /** The path as the workspace has it. One that lies elsewhere stays as it is. */
 export function workspaceRelativeLinkPath(path: string, workspaceRoot: string): string {
   const normalized = normalize(path);
   const root = normalizeRoot(workspaceRoot);
   const isInside = root !== '' && (normalized === root || normalized.startsWith(`${root}/`));
-  const relative = isInside ? normalized.slice(root.length).replace(/^\//, '') : normalized;
-  return relative.replace(/^\.\//, '');
+  return isInside ? normalized.slice(root.length + 1) : normalized;
 }
 
 /** Where a file outside the workspace lies; empty for one inside. Takes the answer of the function above. */

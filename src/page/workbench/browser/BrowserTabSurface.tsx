@@ -41,7 +41,7 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         onTitleChange={title => app.browserTabs.note(id, { title })}
         onUrlChange={url => app.browserTabs.note(id, { url })}
         onFaviconChange={favicon => app.browserTabs.note(id, { favicon: favicon || undefined })}
-        onOpenNewTab={url => app.browserTabs.open({ url, isIsolated: isolatedSession })}
+        onOpenNewTab={url => app.browserTabs.open({ url, isIsolated: isolatedSession, openerId: id })}
         onSendToComposer={
           sessionId ? sent => app.references.attachBrowserElement({ ...sent, sessionId }) : undefined
         }

@@ -147,20 +147,31 @@ function useDockTerminals({
   const history = useRef<'new' | 'has started a terminal' | 'has shown terminals'>('new');
 
   useEffect(() => {
-    if (!sessionId) return;
-    orvanteelDesktop.listTerminals({ sessionId, placement: 'dock' }).then(
-      restored => change({ terminals: restored, activeId: restored[0]?.id ?? '', busy: null }),
-      error => change({ busy: null, error: invokeErrorMessage(error, 'Failed to restore terminals.') }),
-    );
+    const ended = new Set<string>();
+    const stopListening = orvanteelDesktop.onTerminalEvent(event => {
+      if (event.type !== 'exit') return;
+      ended.add(event.id);
+      change(without([event.id]));
+    });
+    if (sessionId) {
+      const isOver = ({ busy }: DockState) => ({ busy: busy === 'restoring' ? null : busy });
+      orvanteelDesktop.listTerminals({ sessionId, placement: 'dock' }).then(
+        listed =>
+          change(state => {
+            // The user may have started one meanwhile, and others may have ended.
+            const started = state.terminals.filter(({ id }) => !listed.some(other => other.id === id));
+            const terminals = [...listed.filter(({ id }) => !ended.has(id)), ...started];
+            return { ...isOver(state), terminals, activeId: state.activeId || (terminals[0]?.id ?? '') };
+          }),
+        error =>
+          change(state => ({
+            ...isOver(state),
+            error: invokeErrorMessage(error, 'Failed to restore terminals.'),
+          })),
+      );
+    }
+    return stopListening;
   }, [sessionId]);
-
-  useEffect(
-    () =>
-      orvanteelDesktop.onTerminalEvent(event => {
-        if (event.type === 'exit') change(without([event.id]));
-      }),
-    [],
-  );
 
   useEffect(() => {
     if (!visible) history.current = 'new';

@@ -174,6 +174,8 @@ test('what is opened before the tabs of a conversation are there stands among th
   await load.finish();
   expect(app.get().currentConversation).toMatchObject({ id: 'b', workbench: { visible: true } });
   app.browserTabs.open({ url: 'https://tides.test' });
+  // By a page of the conversation that was left.
+  app.browserTabs.open({ url: 'https://popup.test', openerId: 'browser:left' });
   await app.workbench.createTerminal();
   expect(currentWorkbench(app.get())).toBeUndefined();
   desktop.tell('onTerminalEvent', { type: 'exit', id: 't', exitCode: 0 });

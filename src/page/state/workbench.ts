@@ -40,6 +40,9 @@ import {
 } from './workbenchTabs.ts';
 import { externalLinkPath, withoutDetours, workspaceRelativeLinkPath } from './workspacePaths.ts';
 
+/** Missing is one that could not be loaded, too. */
+type Presence = 'loading' | 'loaded' | 'missing';
+
 type Change = (workbench: WorkbenchTabs) => WorkbenchTabs;
 
 /** The one where the keyboard goes on; "last" is where the user was in that file. Without one it stays where it is. */
@@ -66,8 +69,10 @@ export class Workbench {
   readonly #app: Page;
   #restored: Promise<void> = Promise.resolve();
   readonly #restoring = new LatestRequest();
-  /** Whose panel it is, and whether that conversation is there, which knows the tabs. */
-  #shown = { id: '', isLoaded: false };
+  /** Whose panel it is. Without its conversation, which knows the tabs, it has others. */
+  #shown: { id: string; conversation: Presence } = { id: '', conversation: 'missing' };
+  /** The user may have opened some while the conversation could not be loaded. */
+  #hasOthers = false;
   /** What has happened to the tabs before they were there. */
   #early: Change[] = [];
   /** The user has shown or hidden the panel of a conversation that was still on its way. */
@@ -318,26 +323,18 @@ export class Workbench {
     const state = this.#app.get();
     const { currentConversation: conversation, loadingSessionId, workspaceVersion } = state;
     const id = workbenchId(state);
-    const isLoaded = conversation !== null;
-    const { id: lastId, isLoaded: wasLoaded } = this.#shown;
-    const last = this.#app.recordOf(lastId).workbench;
-    if (id !== lastId || isLoaded !== wasLoaded) {
-      if (last) this.#app.changeRecord(lastId, { workbench: { ...last, isLeft: true } });
-      if (id !== lastId) this.#early = [];
-      this.#shown = { id, isLoaded };
-    }
+    const presence = conversation ? 'loaded' : loadingSessionId ? 'loading' : 'missing';
+    if (id !== this.#shown.id || presence !== this.#shown.conversation) this.#leaveFor(id, presence);
     // The tabs of a conversation know their workspaces themselves.
     else if (currentWorkbench(state)) return;
     const isLatest = this.#restoring.begin();
-    if (!conversation && loadingSessionId) return;
+    if (presence === 'loading') return;
     const stored = conversation?.workbench;
     const left = this.#app.recordOf(id).workbench?.tabs ?? [];
     const unsaved = unsavedFiles(left);
-    // The user has worked in it, as long as its conversation could not be loaded.
-    const stoodIn = id === lastId && last?.isLeft !== true;
     // A terminal may have begun just after the user had left. It runs, so it has to be seen.
     const isKept = (tab: WorkbenchTab) =>
-      hasUnsavedChanges(tab) || (stoodIn ? tab.kind !== 'files' : tab.kind === 'terminal');
+      hasUnsavedChanges(tab) || (this.#hasOthers ? tab.kind !== 'files' : tab.kind === 'terminal');
     const tabs = tabsToRestore(stored, this.#workspace(), left.filter(isKept));
     let failure: unknown;
     const terminals = tabs.some(({ kind }) => kind === 'terminal')
@@ -365,8 +362,19 @@ export class Workbench {
     }
     for (const change of this.#early.splice(0)) workbench = change(workbench);
     this.#set(id, workbench);
+    this.#hasOthers = presence === 'missing';
     // The files may have been read before they were changed.
     if (this.#app.get().workspaceVersion !== workspaceVersion) void this.#app.files.reload();
+  }
+
+  #leaveFor(id: string, conversation: Presence) {
+    const { id: lastId } = this.#shown;
+    const { workbench } = this.#app.recordOf(lastId);
+    if (workbench) this.#app.changeRecord(lastId, { workbench: { ...workbench, isLeft: true } });
+    this.#shown = { id, conversation };
+    if (id === lastId) return;
+    this.#early = [];
+    this.#hasOthers = false;
   }
 
   #set(id: string, workbench: WorkbenchTabs) {

@@ -217,6 +217,11 @@ test('stored tabs come back as they were, read anew', () => {
   });
 });
 
+test('a file that was stored under two paths comes back in one tab', () => {
+  const restored = ['src/../a.ts', 'a.ts'].map(path => fileTab(project, path, preview('a.ts')));
+  expect(restoredWorkbench(undefined, restored).tabs).toEqual([file('a.ts')]);
+});
+
 test('a panel that was never there begins with the file list; one whose tabs were closed stays empty', () => {
   const restore = (state: Parameters<typeof tabsToRestore>[0]) =>
     restoredWorkbench(

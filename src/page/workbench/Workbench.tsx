@@ -84,14 +84,15 @@ function useIsLate(isWaiting: boolean) {
 
 function Panel({ visible, ...treeSize }: WorkbenchProps) {
   const isHeld = useContext(HeldContext);
-  const id = useApp(workbenchId);
+  // Web pages that were opened before their conversation could be loaded begin anew with it, or the agent can't use them.
+  const key = useApp(state => `${workbenchId(state)} ${state.currentConversation !== null}`);
   const workbench = useApp(currentWorkbench);
   const { tabs = NO_TABS, activeTabId = '', isCreatingTerminal = false, error } = workbench ?? {};
   return (
     <>
       <TabStrip tabs={tabs} activeTabId={activeTabId} isCreatingTerminal={isCreatingTerminal} />
       {workbench ? (
-        <Surfaces key={id} workbench={workbench} visible={visible} {...treeSize} />
+        <Surfaces key={key} workbench={workbench} visible={visible} {...treeSize} />
       ) : (
         !isHeld && (
           <PanelNote icon={<Spinner />} title="Restoring workbench">

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { openPage, settled } from '../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
+import type { WorkbenchState } from '../../protocol/workbench.ts';
 import type { AppStore } from './appStore.ts';
 import { currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
 import { changeTab } from './workbenchTabs.ts';
@@ -135,6 +136,23 @@ test('a terminal that begins after its conversation was left has its tab there',
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ title: 'Open file' }, { title: 'zsh' }]);
 });
 
+const withFile: WorkbenchState = {
+  visible: true,
+  activeTabId: 'file:/project:a.ts',
+  explorerVisible: true,
+  tabs: [
+    {
+      id: 'file:/project:a.ts',
+      kind: 'file',
+      title: 'a.ts',
+      workspaceRoot: '/project',
+      workspaceName: 'project',
+      relativePath: 'a.ts',
+      mode: 'source',
+    },
+  ],
+};
+
 /** Holds back the answers to a request until it is told to let them go. */
 function slow(answer: (...args: any[]) => unknown) {
   const waiting: (() => void)[] = [];
@@ -189,14 +207,11 @@ test('what is opened before the tabs of a conversation are there stands among th
 
 test('a terminal that begins in a conversation that was left before its tabs were there is seen later', async () => {
   const terminal = { id: 't', title: 'zsh' };
-  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', workbench: withFile }], {
     ...reading,
     createTerminal: () => ({ terminal, buffer: '' }),
     listTerminals: () => [terminal],
   });
-  const tab = { id: 'f', kind: 'file', title: 'a.ts', relativePath: 'a.ts', mode: 'source' } as const;
-  const tabs = [{ ...tab, workspaceRoot: '/project', workspaceName: 'project' }];
-  desktop.sessions.get('b')!.workbench = { visible: true, activeTabId: 'f', explorerVisible: true, tabs };
   const read = slow(reading.readWorkspaceFile);
   desktop.requests.readWorkspaceFile = read.request;
   await select(app, 'b');
@@ -209,19 +224,14 @@ test('a terminal that begins in a conversation that was left before its tabs wer
 
 test('a file that changes while it is being restored is shown as it is then', async () => {
   let content = 'old';
-  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
-    ...reading,
-    readWorkspaceFile: () => file('a.ts', content),
-  });
-  app.workbench.openFileInWorkbench('a.ts');
-  await settled();
-  await select(app, 'b');
   const read = slow(() => file('a.ts', content));
-  desktop.requests.readWorkspaceFile = read.request;
-  await select(app, 'a');
+  const { app, desktop } = await openPage([{ id: 'a', workbench: withFile }], {
+    readWorkspaceFile: read.request,
+  });
   content = 'new';
   desktop.push({ sessionId: 'a', type: 'file_edit' } as ChatEvent);
-  for (let answers = 0; answers < 3; answers++) await read.finish();
+  await settled();
+  for (let answers = 0; answers < 2; answers++) await read.finish();
   expect(currentWorkbench(app.get())!.tabs).toMatchObject([{ content: 'new' }]);
 });
 

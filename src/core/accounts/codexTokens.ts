@@ -1,4 +1,5 @@
-import { OpenAiRefusalError, type OpenAiTokens } from './openAiTokens.ts';
+import type { OpenAiTokens } from './openAiTokens.ts';
+import { TokenRefusalError } from './tokenAnswer.ts';
 
 const ACCESS_TOKEN_LIFETIME_SECONDS = 3_600;
 const REFRESH_TOKEN_LIFETIME_SECONDS = 60 * 24 * 3_600;
@@ -32,7 +33,7 @@ export function buildStoredGatewaySession(
   const accessToken = (answer.access_token || previous?.accessToken || '').trim();
   const refreshToken = (answer.refresh_token || previous?.refreshToken || '').trim();
   if (!idToken || !accessToken || !refreshToken) {
-    throw new OpenAiRefusalError('OpenAI sign-in response is missing required tokens.');
+    throw new TokenRefusalError('OpenAI sign-in response is missing required tokens.');
   }
   const idClaims = readTokenClaims(idToken);
   const accessClaims = readTokenClaims(accessToken);

@@ -163,11 +163,17 @@ test('a token is renewed once, shortly before it expires or when the service ref
   expect(renewals()).toHaveLength(2);
 });
 
-test('a renewal that fails leaves the sign-in for the next attempt', async () => {
+test('without an answer of the service nobody is signed out, and the next attempt renews the sign-in', async () => {
   const { manager, session } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
-  service.answer(tokenPath, { status: 503 });
-  expect(await manager.getAccessToken(service.url)).toBeUndefined();
-  expect(await manager.getStoredAccessToken(service.url)).toBe(session.accessToken);
+  const notRenewed = { message: expect.stringContaining('could not be renewed'), retryable: true };
+  const answers = [{ status: 503 }, { status: 403, body: '<html>Blocked by the proxy</html>' }];
+  for (const answer of [...answers, 'broken connection' as const]) {
+    service.answer(tokenPath, answer, 3);
+    await expect(manager.getAccessToken(service.url)).rejects.toMatchObject(notRenewed);
+    const refusal = manager.refreshAccessToken(service.url, session.accessToken);
+    await expect(refusal).rejects.toMatchObject(notRenewed);
+    expect(await manager.getLatestAccessToken(service.url)).toBe(session.accessToken);
+  }
   // Without a new refresh token, the previous one goes on.
   service.answer(tokenPath, { body: { accessToken: 'next', expiresIn: 30 } });
   expect(await manager.getAccessToken(service.url)).toBe('next');
@@ -204,7 +210,7 @@ test.each(['out', 'in again'])('a renewal under way cannot undo signing %s', asy
   const session = change === 'out' ? await manager.logout() : await signIn();
   expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
   answerProfile(null);
-  expect(await renewal).toBeUndefined();
+  expect(await renewal).toBe(session?.accessToken);
   expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
 });
 

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
+import { SIGN_IN_NOT_RENEWED_MESSAGE } from '../service/backendErrors.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';
 import type { StoredCredential } from '../storage/storedCredential.ts';
@@ -7,6 +8,7 @@ import { renderCallbackPage } from './callbackPage.ts';
 import { startCallbackReceiver } from './callbackReceiver.ts';
 import { requestIdeTokens, type IdeTokens } from './ideTokens.ts';
 import { createPkcePair } from './pkce.ts';
+import { TokenRefusalError } from './tokenAnswer.ts';
 
 const REFRESH_SKEW_MS = 60_000;
 const CALLBACK_TIMEOUT_MS = 180_000;
@@ -34,6 +36,15 @@ interface TokenRequest {
   rejectedToken?: string;
 }
 
+/** The user is still signed in, but the service could not be asked for a new access token. */
+class SignInRenewalError extends Error {
+  readonly retryable = true;
+
+  constructor(cause: unknown) {
+    super(SIGN_IN_NOT_RENEWED_MESSAGE, { cause });
+  }
+}
+
 /** Signs in to the service through the user's browser, and hands out the access token that every request needs. */
 export class DesktopAuthManager {
   readonly #openExternal: (url: string) => Promise<void>;
@@ -53,9 +64,18 @@ export class DesktopAuthManager {
     this.#credential = credential;
   }
 
-  /** A token that is good for a while, renewed if need be; undefined when signed out. */
+  /** A token that is good for a while, renewed if need be; undefined when signed out. Fails when it can't be renewed now. */
   async getAccessToken(backendUrl: string): Promise<string | undefined> {
     return this.#requestAccessToken(normalizeBaseUrl(backendUrl));
+  }
+
+  /** The same for whoever only shows what the service tells: while the token can't be renewed, the one that is held.
+   *  Nobody is signed out by a network that is down. */
+  async getLatestAccessToken(backendUrl: string): Promise<string | undefined> {
+    return this.getAccessToken(backendUrl).catch(error => {
+      if (error instanceof SignInRenewalError) return this.getStoredAccessToken(backendUrl);
+      throw error;
+    });
   }
 
   /** The token as it is held, without asking the service: it may have expired, but can then be renewed. */
@@ -70,7 +90,8 @@ export class DesktopAuthManager {
       : undefined;
   }
 
-  /** Another token than the one that the service has refused; undefined when there is none to be had. */
+  /** Another token than the one that the service has refused; undefined when there is none to be had. Fails when it can't
+   *  be renewed now. */
   async refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined> {
     const token = this.#fixedToken() ? undefined : await this.#renewedToken(backendUrl, rejectedToken);
     if (!token) this.#refusedTokens.add(rejectedToken);
@@ -197,7 +218,9 @@ export class DesktopAuthManager {
     const isRefused = session.accessToken === rejectedToken || this.#refusedTokens.has(session.accessToken);
     if (!isDue && !isRefused) return session.accessToken;
     if (!canRenew(session)) return undefined;
-    return (await this.#refreshSession(session, generation))?.accessToken;
+    const renewed = await this.#refreshSession(session, generation);
+    if (this.#generation !== generation) return this.#resolveAccessToken(url, rejectedToken);
+    return renewed?.accessToken;
   }
 
   /** Set by people who run the application without a saved sign-in. It can't be renewed: once it is refused, their own
@@ -207,7 +230,7 @@ export class DesktopAuthManager {
     return token && !this.#refusedTokens.has(token) ? token : undefined;
   }
 
-  /** Null when the session can't be renewed now; the stored one then stays for another attempt. */
+  /** Null when the service gives no new tokens for it; the stored session stays all the same. */
   async #refreshSession(session: StoredSession, generation: number): Promise<StoredSession | null> {
     try {
       const { backendUrl, refreshToken = '', dashboardUrl } = session;
@@ -225,8 +248,9 @@ export class DesktopAuthManager {
         await this.#credential.save(renewed);
         return renewed;
       });
-    } catch {
-      return null;
+    } catch (error) {
+      if (error instanceof TokenRefusalError || this.#generation !== generation) return null;
+      throw new SignInRenewalError(error);
     }
   }
 

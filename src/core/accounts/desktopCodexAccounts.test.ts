@@ -173,6 +173,7 @@ test.each([
   ['stays', { status: 408 }],
   ['stays', 'broken connection'],
   ['stays', { body: '<html>Sign in to this network</html>' }],
+  ['stays', { status: 403, body: '<html>Blocked</html>' }],
   ['leaves', { status: 400, body: { error: 'invalid_grant' } }],
   ['leaves', { body: {} }],
 ] as const)('an account %s when its renewal is answered with %j', async (outcome, answer) => {
@@ -181,8 +182,14 @@ test.each([
   service.openai.accessTokenSeconds = 30;
   await connect('ada');
   await connect('ben');
-  service.answer('/oauth/token', answer);
-  expect(await accounts.authFor()).toBeUndefined();
+  service.answer('/oauth/token', answer, outcome === 'stays' ? 2 : 1);
+  if (outcome === 'stays') {
+    await expect(accounts.authFor()).rejects.toMatchObject({ retryable: true });
+    const status = { connected: true, accountLabel: 'ada@example.com • Edu Plus' };
+    expect(await accounts.getGatewayConnectionStatus('codex')).toEqual(status);
+  } else {
+    expect(await accounts.authFor()).toBeUndefined();
+  }
   expect(await labels()).toEqual(outcome === 'stays' ? ['ada', 'ben'] : ['ben']);
   expect((await accounts.authFor())?.accountId).toBe(outcome === 'stays' ? 'of-ada' : 'of-ben');
   expect(warn).toHaveBeenCalledTimes(outcome === 'stays' ? 0 : 1);

@@ -4,7 +4,7 @@ import { hashText } from '../storage/identity.ts';
 import type { StoredCredential } from '../storage/storedCredential.ts';
 import { refreshCodexSession, runCodexBrowserLogin, type CodexSignInOptions } from './codexSignIn.ts';
 import { readTokenClaims, type StoredGatewaySession } from './codexTokens.ts';
-import { OpenAiRefusalError } from './openAiTokens.ts';
+import { TokenRefusalError } from './tokenAnswer.ts';
 
 const REFRESH_SKEW_MS = 60_000;
 const DEFAULT_SLOT = 'codex';
@@ -23,6 +23,17 @@ interface StoredAccount {
   id: string;
   slot: string;
   session: StoredGatewaySession;
+}
+
+/** The account is still connected, but OpenAI could not be asked for a new access token. */
+class CodexRenewalError extends Error {
+  readonly retryable = true;
+
+  constructor(cause: unknown) {
+    super('Your Codex sign-in could not be renewed because OpenAI did not answer. Try again in a moment.', {
+      cause,
+    });
+  }
 }
 
 /**
@@ -69,7 +80,8 @@ export class DesktopCodexAccounts {
     });
   }
 
-  /** Signs in as this account, or as the default one; undefined when it is not connected (any more). */
+  /** Signs in as this account, or as the default one; undefined when it is not connected (any more). Fails when OpenAI
+   *  can't be asked whether it is. */
   authFor(id?: string): Promise<GatewayAuth | undefined> {
     return this.#exclusive(async () => {
       const envAuth = getEnvAuth('codex');
@@ -86,7 +98,14 @@ export class DesktopCodexAccounts {
   }
 
   async getGatewayConnectionStatus(gatewayId: string): Promise<GatewayConnectionStatus> {
-    const auth = await this.getGatewayAuth(gatewayId);
+    let auth: GatewayAuth | undefined;
+    try {
+      auth = await this.getGatewayAuth(gatewayId);
+    } catch (error) {
+      if (!(error instanceof CodexRenewalError)) throw error;
+      const [{ label: accountLabel }] = await this.accounts();
+      return { connected: true, accountLabel };
+    }
     return auth ? { connected: true, accountLabel: auth.accountLabel } : { connected: false };
   }
 
@@ -162,7 +181,7 @@ export class DesktopCodexAccounts {
       renewed = await refreshCodexSession(session);
     } catch (error) {
       // Without an answer the sign-in may still be good; the next use tries again.
-      if (!(error instanceof OpenAiRefusalError)) return undefined;
+      if (!(error instanceof TokenRefusalError)) throw new CodexRenewalError(error);
       console.warn('[Auth] Failed to refresh OpenAI Codex connection. Please connect again.');
       return this.#dropSession(sessions, slot);
     }

@@ -1,5 +1,5 @@
 import { normalizeBaseUrl } from '../service/baseUrl.ts';
-import { readFailure, readJson } from '../service/requests.ts';
+import { readTokenAnswer } from './tokenAnswer.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 
@@ -25,16 +25,5 @@ export async function requestIdeTokens(backendUrl: string, payload: IdeTokenRequ
     body: JSON.stringify(payload),
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
   });
-  if (!response.ok) {
-    const text = await readFailure(response).catch(() => '');
-    throw new Error(`Token exchange failed (${response.status}): ${text}`);
-  }
-  const tokens = (await readJson(response).catch(error => {
-    if (error instanceof SyntaxError) return null;
-    throw error;
-  })) as Partial<IdeTokens> | null;
-  if (typeof tokens?.accessToken !== 'string' || !tokens.accessToken) {
-    throw new Error('Token exchange response is missing an access token.');
-  }
-  return tokens as IdeTokens;
+  return readTokenAnswer<IdeTokens>(response, 'Token exchange', 'accessToken');
 }

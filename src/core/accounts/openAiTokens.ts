@@ -1,5 +1,5 @@
-import { readFailure, readJson } from '../service/requests.ts';
 import { openAiSettings } from './openAiSettings.ts';
+import { readTokenAnswer } from './tokenAnswer.ts';
 
 const REQUEST_TIMEOUT_MS = 30_000;
 
@@ -12,9 +12,6 @@ export interface OpenAiTokens {
   expires_in?: number;
   refresh_expires_in?: number;
 }
-
-/** OpenAI has answered, and gives no session for what it was sent; asking again would change nothing. */
-export class OpenAiRefusalError extends Error {}
 
 export async function exchangeAuthorizationCode(exchange: {
   code: string;
@@ -72,22 +69,5 @@ async function requestTokens(
     body,
     signal,
   });
-  if (!response.ok) {
-    const text = await readFailure(response).catch(() => '');
-    const message = `${purpose} failed (${response.status}): ${text}`;
-    throw isPassing(response.status) ? new Error(message) : new OpenAiRefusalError(message);
-  }
-  const answer = (await readJson(response).catch(error => {
-    if (error instanceof SyntaxError) return null;
-    throw error;
-  })) as OpenAiTokens | null;
-  if (typeof answer?.access_token === 'string' && answer.access_token) return answer;
-  const message = `${purpose} response is missing an access token.`;
-  // Text that is no JSON comes from something between here and OpenAI.
-  throw answer ? new OpenAiRefusalError(message) : new Error(message);
-}
-
-/** The server is in trouble or overrun, which says nothing about the tokens. */
-function isPassing(status: number) {
-  return status >= 500 || status === 408 || status === 429;
+  return readTokenAnswer<OpenAiTokens>(response, purpose, 'access_token');
 }

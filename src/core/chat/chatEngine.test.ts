@@ -691,3 +691,41 @@ test('a change finds its message by the turn, wherever the page has counted it',
   const events = await chat.send({ text: 'Drei', turnId: 'Three', replaceFromMessageIndex: 0 });
   expect(ofType(events, 'error')).toMatchObject([{ message: 'Edited message was not found.' }]);
 });
+
+test.each([
+  [
+    'while a tool works',
+    '/api/tool-result',
+    'broken connection',
+    /not be renewed/,
+    ['Look', '', '{}', 'Seen'],
+  ],
+  ['before it begins', '/api/chat/stream', 'broken connection', /not be renewed/, ['Look', 'Seen']],
+  ['before it begins, for good', '/api/chat/stream', 'refused', /Authentication failed/, ['Look', 'Seen']],
+] as const)('a sign-in that the service refuses %s', async (_when, path, renewal, told, texts) => {
+  const notRenewed = Object.assign(new Error('It could not be renewed.'), { retryable: true });
+  const refreshAccessToken = vi.fn(async (): Promise<string | undefined> => {
+    if (renewal === 'refused') return undefined;
+    throw notRenewed;
+  });
+  const chat = await engineForTest({
+    ...runningTools(async ({ toolId }) => ({ toolId, result: {} })),
+    signIn: { getAccessToken: async () => chat.service.accessToken, refreshAccessToken },
+  });
+  const isTool = path === '/api/tool-result';
+  chat.service.answer(path, { status: 401 });
+  if (isTool) chat.service.turn(async turn => void (await turn.tool('read_file', {})));
+  const [failure] = ofType(await chat.send('Look'), 'error');
+  expect(failure.message).toMatch(told);
+  // The status sends the user to the sign-in.
+  const isPassing = renewal !== 'refused';
+  expect([failure.retryable, failure.statusCode]).toEqual([isPassing, isPassing ? undefined : 401]);
+  expect((await chat.stored()).turnFailure).toMatchObject({ retryable: true });
+
+  // Once it can be renewed, nobody notices.
+  refreshAccessToken.mockImplementation(async () => chat.service.accessToken);
+  chat.service.answer('/api/chat/stream', { status: 401 });
+  chat.service.turn(turn => turn.reply('Seen'));
+  expect(ofType(await chat.send({}, true), 'error')).toEqual([]);
+  expect(textsOf((await chat.stored()).messages)).toEqual(texts);
+});

@@ -33,6 +33,7 @@ export interface ChatHost {
   readonly sessions: DesktopSessionStore;
   readonly repositories: DesktopRepositoryStore;
   readonly signIn: {
+    /** Undefined when signed out. Like the next one, it fails when the token can't be renewed now. */
     getAccessToken(backendUrl: string): Promise<string | undefined>;
     /** A new token in place of the rejected one. */
     refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined>;

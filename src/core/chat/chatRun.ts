@@ -5,7 +5,11 @@ import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { BackendClient, type EncodedJson } from '../service/backendClient.ts';
-import { getBackendErrorStatusCode, isRetryableBackendConnectionError } from '../service/backendErrors.ts';
+import {
+  getBackendErrorStatusCode,
+  isRetryableBackendConnectionError,
+  type BackendAuthFailure,
+} from '../service/backendErrors.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import type { ChatStreamCallbacks } from '../service/chatStream.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
@@ -32,6 +36,12 @@ import {
   shouldAppendErrorBoundary,
   shouldRollbackPendingTurn,
 } from './turnOutcome.ts';
+
+interface FailureDetails {
+  retryable?: boolean;
+  statusCode?: number;
+  authFailure?: BackendAuthFailure;
+}
 
 /** Once aborted, its run asks for no further stream, whatever it was doing at that moment. */
 class RunClient extends BackendClient {
@@ -379,8 +389,7 @@ export class ChatRun {
         return envelope;
       },
       onToolResultDispatched: (request, envelope) => this.#onToolResultDispatched(request, envelope),
-      onToolResultDispatchFailed: (request, envelope, reason, { statusCode }) =>
-        this.#onToolResultDispatchFailed(request, envelope, reason, statusCode),
+      onToolResultDispatchFailed: (...failure) => this.#onToolResultDispatchFailed(...failure),
       onToolActivity: activity => this.#publish({ type: 'tool_activity', sessionId, activity }),
       onFileEditProgress: progress => this.#publish({ type: 'file_edit_progress', sessionId, progress }),
       onUsage: (usage, model) => this.#onUsage(usage, model),
@@ -413,12 +422,15 @@ export class ChatRun {
     request: ToolRequest,
     envelope: ToolResultEnvelope,
     reason: string,
-    reportedStatus: number | undefined,
+    { authFailure, statusCode = getBackendErrorStatusCode({ message: reason }) }: FailureDetails,
   ) {
     await this.#recordToolHistory(request, envelope);
-    const statusCode = reportedStatus ?? getBackendErrorStatusCode({ message: reason });
+    if (authFailure === 'refresh_unreachable') {
+      return this.#handleRunError(reason, { authFailure });
+    }
     if (statusCode === 401) {
-      return this.#handleRunError('Session expired. Sign in again to continue.', { statusCode });
+      const expired = 'Session expired. Sign in again to continue.';
+      return this.#handleRunError(expired, { statusCode, authFailure: 'sign_in_required' });
     }
     if (isRetryableBackendConnectionError({ message: reason, statusCode })) {
       return this.#handleRunError(reason, { retryable: true, statusCode });
@@ -528,27 +540,37 @@ export class ChatRun {
     this.#publish({ type: 'limit', sessionId: this.#runId, payload, rollback });
   }
 
-  async #handleRunError(
-    message: string,
-    { retryable = false, statusCode }: { retryable?: boolean; statusCode?: number },
-  ) {
+  async #handleRunError(message: string, details: FailureDetails) {
     if (this.#terminalOutcomeHandled || this.#isCancelled) return;
     this.#terminalOutcomeHandled = true;
-    const sessionId = this.#runId;
-    if (isTurnLimitError(message)) {
-      this.#failureReported = true;
-      return this.#publish({ type: 'status', sessionId, message: 'Max iterations reached' });
-    }
-    if (statusCode === 401 && this.#client.authToken) {
-      // Another try would be refused as well, unless there is a new token; without one the user has to sign in.
-      await this.#renewToken().catch(error => console.warn('[Desktop] Could not renew the sign-in:', error));
-    }
-    const shown = isToolTimeoutError(message) ? 'Action timed out' : message;
+    const failure = await this.#explainFailure(message, details);
+    const { message: shown, retryable, statusCode } = failure;
     const rollback = await this.#settleFailedTurn(shown, retryable);
     this.#failureReported = true;
     const canRetry = !rollback && (retryable || statusCode === 401);
-    await this.#keepFailure({ message: shown, retryable: canRetry, statusCode });
-    this.#publish({ type: 'error', sessionId, message: shown, retryable, statusCode, rollback });
+    await this.#keepFailure({ ...failure, retryable: canRetry });
+    this.#publish({ type: 'error', sessionId: this.#runId, message: shown, retryable, statusCode, rollback });
+  }
+
+  /** Only with the status 401 has the user to sign in again. */
+  async #explainFailure(
+    message: string,
+    { retryable = false, statusCode, authFailure }: FailureDetails,
+  ): Promise<TurnFailure> {
+    // All steps up to here are in the history, and another try goes on behind them.
+    if (isTurnLimitError(message)) return { message: 'Max iterations reached', retryable: true };
+    if (authFailure === 'refresh_unreachable') return { message, retryable: true };
+    if (statusCode === 401 && !authFailure && this.#client.authToken) {
+      // The service has taken back in the middle of its reply what it had accepted before.
+      try {
+        const isRenewed = await this.#renewToken();
+        if (isRenewed)
+          return { message: 'Your sign-in had to be renewed. Please try again.', retryable: true };
+      } catch (error) {
+        return { message: describeFailure(error), retryable: true };
+      }
+    }
+    return { message: isToolTimeoutError(message) ? 'Action timed out' : message, retryable, statusCode };
   }
 
   /** For the next start of the application. */

@@ -40,8 +40,7 @@ export async function createSession(
   }
   await host.repositories.ensure(projectRoot);
 
-  const client = new BackendClient(config.backendUrl, await host.signIn.getAccessToken(config.backendUrl));
-  const models = modelsOf(await getBootstrapInTime(client, config.backendUrl, MODELS_PATIENCE_MS));
+  const models = await loadModels(host, config.backendUrl);
   const session = await host.sessions.createSession({
     workspaceRoot,
     projectRoot,
@@ -62,6 +61,16 @@ export async function createSession(
   );
   await host.repositories.setActiveSession(saved.id);
   return saved;
+}
+
+/** In time, and without a network those that were known last. */
+async function loadModels({ signIn }: NewSessionHost, backendUrl: string) {
+  const getBootstrap = () =>
+    signIn.getAccessToken(backendUrl).then(
+      token => new BackendClient(backendUrl, token).getBootstrap(),
+      () => null,
+    );
+  return modelsOf(await getBootstrapInTime({ getBootstrap }, backendUrl, MODELS_PATIENCE_MS));
 }
 
 /** Makes a conversation in a new worktree of its own. No run may be going on in any project. */

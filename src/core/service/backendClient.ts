@@ -111,8 +111,9 @@ export class BackendClient {
       {
         open: async signal => {
           const init = { ...jsonPost(request), dispatcher: patientAgent };
+          const recover = recoveryBy(callbacks.refreshAuthToken);
           return this.#expectSuccess(
-            await this.authorizedFetch(this.#url('/api/chat/stream'), init, { signal }),
+            await this.authorizedFetch(this.#url('/api/chat/stream'), init, { signal, recover }),
             signal,
           );
         },
@@ -139,12 +140,7 @@ export class BackendClient {
     const { signal, refreshAuthToken } = options;
     const url = this.#url(`/api/tool-result/${backendSessionId}`);
     let init: RequestInit | undefined;
-    const recover: AuthRecovery | undefined =
-      refreshAuthToken &&
-      (async () => {
-        const token = await refreshAuthToken();
-        return token ? { token } : { failure: 'signed_out' };
-      });
+    const recover = recoveryBy(refreshAuthToken);
     const post = async () => {
       init ??= jsonPost(envelope);
       const answer = await this.authorizedFetch(url, init, {
@@ -302,6 +298,13 @@ export class BackendClient {
     return this.backendUrl + path;
   }
 }
+
+const recoveryBy = (refreshAuthToken: ToolResultOptions['refreshAuthToken']): AuthRecovery | undefined =>
+  refreshAuthToken &&
+  (async () => {
+    const token = await refreshAuthToken();
+    return token ? { token } : { failure: 'signed_out' };
+  });
 
 const jsonPost = (body: unknown) => ({
   method: 'POST',

@@ -22,6 +22,9 @@ export const httpError = (status: number, body: string, authFailure?: BackendAut
 
 export const CONNECTION_INTERRUPTED_MESSAGE = 'Connection interrupted. Please try again in a moment.';
 
+export const SIGN_IN_NOT_RENEWED_MESSAGE =
+  'Your sign-in could not be renewed because the Orvanteel service did not answer. Try again in a moment.';
+
 /** A failure without an HTTP status may be tried again when one of these occurs in it. */
 const RETRYABLE_BACKEND_ERROR_SIGNALS: readonly string[] = [
   'fetch failed',
@@ -141,7 +144,7 @@ export function formatBackendError(error: unknown): string {
     return CONNECTION_INTERRUPTED_MESSAGE;
   }
   if (authFailure === 'refresh_unreachable') {
-    return 'Your sign-in could not be renewed because the Orvanteel service did not answer. Try again in a moment.';
+    return SIGN_IN_NOT_RENEWED_MESSAGE;
   }
   if (authFailure === 'fixed_token_rejected') {
     return 'The token in ORVANTEEL_AUTH_TOKEN was rejected. Set a valid token, or unset it and run `orvanteel login`.';
@@ -176,7 +179,7 @@ function extractBackendErrorMessage(raw: string): string | null {
   }
 }
 
-const looksLikeHtml = (value: string) => /<!doctype\s+html|<(html|head|body)\b/i.test(value);
+export const looksLikeHtml = (value: string) => /<!doctype\s+html|<(html|head|body)\b/i.test(value);
 
 const isConnectionFailure = (lowerCased: string) =>
   lowerCased === 'terminated' || CONNECTION_SIGNALS.some(signal => lowerCased.includes(signal));

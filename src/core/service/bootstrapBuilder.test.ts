@@ -26,7 +26,10 @@ beforeEach(async () => {
   vi.resetModules();
   const { BootstrapBuilder } = await import('./bootstrapBuilder.ts');
   builder = new BootstrapBuilder({
-    accounts: { getAccessToken: async () => accessToken, getStoredAccessToken: async () => accessToken },
+    accounts: {
+      getLatestAccessToken: async () => accessToken,
+      getStoredAccessToken: async () => accessToken,
+    },
     sessions,
     repositories,
     getEnabledChatModels: async (models, workspaceRoot) => {

@@ -13,7 +13,7 @@ import { getBackendState } from './backendState.ts';
 
 interface BootstrapSources {
   accounts: {
-    getAccessToken(backendUrl: string): Promise<string | undefined>;
+    getLatestAccessToken(backendUrl: string): Promise<string | undefined>;
     /** Answers without asking the service. */
     getStoredAccessToken(backendUrl: string): Promise<string | undefined>;
   };
@@ -38,7 +38,7 @@ export class BootstrapBuilder {
     const loadState = async () => {
       const accessToken = cacheOnly
         ? await accounts.getStoredAccessToken(backendUrl)
-        : await accounts.getAccessToken(backendUrl);
+        : await accounts.getLatestAccessToken(backendUrl);
       return getBackendState(backendUrl, accessToken, cacheOnly);
     };
     const [{ auth, backend }, { repositories, activeSessionId, activeWorkspace }] = await Promise.all([
@@ -69,7 +69,7 @@ export class BootstrapBuilder {
 
   async #currentAccount() {
     const { backendUrl } = await loadConfig();
-    return { backendUrl, accessToken: await this.#sources.accounts.getAccessToken(backendUrl) };
+    return { backendUrl, accessToken: await this.#sources.accounts.getLatestAccessToken(backendUrl) };
   }
 
   /** The projects and the active conversation; when that is gone, the first one there is takes its place for good. */

@@ -13,14 +13,14 @@ import { loadConfig } from '../storage/config.ts';
 
 export type SignIn = Pick<
   DesktopAuthManager,
-  'readSession' | 'getAccessToken' | 'getStoredAccessToken' | 'loginInteractive' | 'logout'
+  'readSession' | 'getLatestAccessToken' | 'getStoredAccessToken' | 'loginInteractive' | 'logout'
 >;
 
 /** The service as the signed-in user sees it. `cacheOnly` takes the token as it is stored, and asks nobody. */
 export async function openServiceClient(signIn: SignIn, backendUrl: string, cacheOnly = false) {
   const accessToken = cacheOnly
     ? await signIn.getStoredAccessToken(backendUrl)
-    : await signIn.getAccessToken(backendUrl);
+    : await signIn.getLatestAccessToken(backendUrl);
   return new BackendClient(backendUrl, accessToken);
 }
 

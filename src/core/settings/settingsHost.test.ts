@@ -48,7 +48,7 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
     repositoryStore,
     authManager: {
       readSession: async () => null,
-      getAccessToken: async () => undefined,
+      getLatestAccessToken: async () => undefined,
       getStoredAccessToken: async () => undefined,
       loginInteractive: () => Promise.reject(new Error('Not expected.')),
       logout: async () => {},
@@ -174,7 +174,7 @@ test('a refresh that began during a sign-out does not bring the old account back
   const { ask, release, window } = await openHost({
     authManager: {
       readSession: async () => null,
-      getAccessToken: async () => undefined,
+      getLatestAccessToken: async () => undefined,
       getStoredAccessToken: async () => undefined,
       loginInteractive: () => Promise.reject(new Error('Not expected.')),
       logout: () => new Promise(resolve => (finish = resolve)),

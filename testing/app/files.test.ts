@@ -84,6 +84,34 @@ test('a new line after a long one is shown from its beginning', async () => {
   await expect.poll(left).toBe(0);
 });
 
+test('the filter keeps the chosen file in view, and finds anew what it has found before', async () => {
+  const files = Array.from({ length: 50 }, (_, index) => [`found-${index + 10}.ts`, '']);
+  await showFolder(Object.fromEntries(files));
+  await app.type('textbox', 'Filter files by name', 'found');
+  await app.waitFor('option', 'found-10.ts');
+  await press('ArrowUp');
+  const isInView = () =>
+    app.evaluate(() => {
+      const { top, bottom } = document
+        .querySelector('[role=option][aria-selected=true]')!
+        .getBoundingClientRect();
+      return top > 0 && bottom <= innerHeight;
+    });
+  await expect.poll(isInView).toBe(true);
+  expect(await app.findAll('option', 'found-59.ts')).toMatchObject([{ selected: true }]);
+
+  // Which then leads the list, so that the same words find something else first.
+  await press('Enter');
+  await app.waitFor('textbox', 'found-59.ts');
+  await app.click('textbox', 'Filter files by name');
+  await press('ArrowDown', 'Escape');
+  await app.click('button', 'found-30.ts');
+  await app.waitFor('textbox', 'found-30.ts');
+  await app.click('textbox', 'Filter files by name');
+  await press(...'found', 'Enter');
+  await app.waitFor('textbox', 'found-59.ts');
+});
+
 test('files are created, renamed and found where the user works', async () => {
   const { read } = await showFolder({ 'src/old.ts': 'needle\n', 'b.txt': 'needle' });
   await expect.poll(names).toEqual(['src', 'b.txt']);

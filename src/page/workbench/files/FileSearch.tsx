@@ -1,4 +1,4 @@
-import { useEffect, useId, useRef, useState, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { Search, TextSearch } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -7,7 +7,7 @@ import { SEARCH_FILES_SHORTCUT_LABEL } from '../../kit/shortcutLabels.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { SearchField } from '../../kit/SearchField.tsx';
 import type { FileSearchRequest } from '../../state/workbenchTabs.ts';
-import { FileHit } from './FileHit.tsx';
+import { FileHitList } from './FileHitList.tsx';
 import { TextSearchResults } from './TextSearchResults.tsx';
 import { useFileHits } from './useFileHits.ts';
 import { useSearch } from './useSearch.ts';
@@ -34,7 +34,6 @@ export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: Fi
   const [mode, setMode] = useState<FileSearchRequest['mode']>('names');
   const [query, setQuery] = useState('');
   const fieldRef = useRef<HTMLInputElement>(null);
-  const id = useId();
   const searchesText = mode === 'contents';
   const wanted = query.trim();
   const isWanted = wanted !== '' && workspaceRoot !== '';
@@ -64,11 +63,10 @@ export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: Fi
     failure: 'Could not search files.',
   });
   const isSearching = names.isSearching || texts.isSearching;
-  const error = isSearching ? undefined : searchesText ? texts.outcome?.error : names.error;
+  const { outcome } = texts.isSearching ? {} : texts;
+  const error = names.error ?? outcome?.error;
   // Another window's search has taken this one's place.
   const isReplaced = searchesText && error?.includes('replaced by a newer');
-  const hits = isSearching || searchesText ? [] : names.hits;
-  const found = isSearching || !searchesText ? undefined : texts.outcome?.found;
 
   return (
     <div className="file-search">
@@ -91,8 +89,7 @@ export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: Fi
           </IconButton>
         }
         aria-label={searchesText ? 'Search inside files' : 'Filter files by name'}
-        aria-controls={hits.length > 0 ? `${id}-list` : undefined}
-        aria-activedescendant={hits.length > 0 ? `${id}-${names.selectedIndex}` : undefined}
+        {...names.fieldProps}
         placeholder={searchesText ? 'Search in files' : 'Filter files'}
         value={query}
         onSearch={setQuery}
@@ -109,24 +106,10 @@ export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: Fi
       {wanted && (
         <div className="file-search-results">
           {error && !isReplaced && <p role="alert">{error}</p>}
-          {!searchesText && !isSearching && !error && hits.length === 0 && <p>No files match.</p>}
-          {hits.length > 0 && (
-            <div id={`${id}-list`} role="listbox" aria-label="Matching files">
-              {hits.map((hit, index) => (
-                <FileHit
-                  key={hit.relativePath}
-                  id={`${id}-${index}`}
-                  name={hit.name}
-                  directory={hit.directory}
-                  title={hit.relativePath}
-                  isSelected={index === names.selectedIndex}
-                  onClick={() => names.open(hit)}
-                />
-              ))}
-            </div>
-          )}
-          {found && (
-            <TextSearchResults key={texts.outcome!.question} result={found} onOpenMatch={onOpenMatch} />
+          {!searchesText && !isSearching && !error && names.hits.length === 0 && <p>No files match.</p>}
+          <FileHitList label="Matching files" found={names} hasTooltips />
+          {outcome?.found && (
+            <TextSearchResults key={outcome.question} result={outcome.found} onOpenMatch={onOpenMatch} />
           )}
         </div>
       )}

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import type { QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from './quickOpenRecents.ts';
@@ -10,15 +10,21 @@ interface FileHitsOptions {
   query: string | null;
   delay: number;
   limit: number;
+  /** What an earlier query has found stays until there is an answer. */
+  keepsEarlier?: boolean;
   /** What to say of a failure that doesn't explain itself. */
   failure: string;
   onOpen(relativePath: string): void;
 }
 
+export type FileHits = ReturnType<typeof useFileHits>;
+
 const NONE: QuickOpenHit[] = [];
 
 /** Files found by name, one of which is selected by the keys of the search field. */
-export function useFileHits({ workspaceRoot, query, delay, limit, failure, onOpen }: FileHitsOptions) {
+export function useFileHits(options: FileHitsOptions) {
+  const { workspaceRoot, query, delay, limit, keepsEarlier = false, failure, onOpen } = options;
+  const id = useId();
   const { outcome, isSearching } = useSearch({
     question: query,
     delay,
@@ -31,7 +37,7 @@ export function useFileHits({ workspaceRoot, query, delay, limit, failure, onOpe
       }),
     failure,
   });
-  const hits = outcome?.found ?? NONE;
+  const hits = (isSearching && !keepsEarlier ? null : outcome?.found) ?? NONE;
   // Each answer begins with its first hit.
   const [selection, setSelection] = useState<{ of: SearchOutcome<QuickOpenHit[]> | null; index: number }>();
   const selectedIndex = selection?.of === outcome ? (selection?.index ?? 0) : 0;
@@ -67,5 +73,11 @@ export function useFileHits({ workspaceRoot, query, delay, limit, failure, onOpe
     }
     event.preventDefault();
   };
-  return { hits, selectedIndex, select, open, isSearching, error: outcome?.error, onKeyDown };
+  /** Tells assistive technology, on the search field, what its keys do in the list. */
+  const fieldProps = hits.length > 0 && {
+    'aria-controls': id,
+    'aria-activedescendant': `${id}-${selectedIndex}`,
+  };
+  const error = isSearching ? undefined : outcome?.error;
+  return { id, hits, selectedIndex, select, open, isSearching, error, onKeyDown, fieldProps };
 }

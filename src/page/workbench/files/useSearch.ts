@@ -19,9 +19,10 @@ export interface SearchOutcome<Found> {
 }
 
 /** Searches while the user types. Only the answer to the latest question counts; until it is there, `outcome` stays that
- *  of an earlier one. */
+ *  of an earlier one, unless nothing was searched for in between. */
 export function useSearch<Found>({ question, delay, search, failure }: SearchOptions<Found>) {
   const [outcome, setOutcome] = useState<SearchOutcome<Found> | null>(null);
+  if (question === null && outcome) setOutcome(null);
   const latest = useLatest({ search, failure });
   useEffect(() => {
     if (question === null) return;

@@ -13,6 +13,7 @@ import { Icon } from './Icon.tsx';
 import { placeMenu, type Point } from './placement.ts';
 import { useLatest } from './useLatest.ts';
 import { useWindowSize } from './useWindowSize.ts';
+import './Menu.css';
 import './PopupMenu.css';
 
 interface PopupMenuProps {
@@ -135,7 +136,7 @@ function MenuFrame({ className, role = 'menu', ...props }: ComponentProps<'div'>
       }}
       {...props}
       role={role}
-      className={classNames('app-menu', className)}
+      className={classNames('menu-panel app-menu', className)}
     />
   );
 }

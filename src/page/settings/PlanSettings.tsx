@@ -1,5 +1,6 @@
 import type { PublicPlan } from '../../protocol/backend.ts';
 import { Button } from '../kit/Button.tsx';
+import { usdText } from '../kit/usdText.ts';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { SignInButton } from './SignInButton.tsx';
 import { useSettings } from './SettingsScreen.ts';
@@ -69,11 +70,9 @@ function PlanRow({ plan, onOpenBilling }: { plan: PublicPlan; onOpenBilling: () 
   return (
     <SettingsRow
       highlighted={isRecommended}
-      title={priceUsd === undefined ? name : `${name} - ${formatUsdPrice(priceUsd)}/mo`}
+      title={priceUsd === undefined ? name : `${name} - ${usdText(priceUsd)}/mo`}
       subtitle={
-        includedBalanceUsd > 0
-          ? `${subtitle} • Included balance ${formatUsdPrice(includedBalanceUsd)}`
-          : subtitle
+        includedBalanceUsd > 0 ? `${subtitle} • Included balance ${usdText(includedBalanceUsd)}` : subtitle
       }
     >
       {badge === 'current' || action === 'current' ? (
@@ -86,5 +85,3 @@ function PlanRow({ plan, onOpenBilling }: { plan: PublicPlan; onOpenBilling: () 
     </SettingsRow>
   );
 }
-
-const formatUsdPrice = (amount: number) => `$${amount.toFixed(Number.isInteger(amount) ? 0 : 2)}`;

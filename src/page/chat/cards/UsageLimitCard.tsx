@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { usdText } from '../../kit/usdText.ts';
 import type { LimitCardRow } from '../../rows/types.ts';
 import './Card.css';
 import './UsageLimitCard.css';
@@ -60,5 +61,5 @@ export function UsageLimitCard({ message, onDismissLimitCard, onSwitchToAuto }: 
 
 function planPriceText(price: unknown) {
   if (typeof price !== 'number' || !Number.isFinite(price)) return 'Price unavailable';
-  return `$${Number.isInteger(price) ? price : price.toFixed(2)}/mo`;
+  return `${usdText(price)}/mo`;
 }

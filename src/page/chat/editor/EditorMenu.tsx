@@ -2,6 +2,7 @@ import { useEffect, useRef, type ReactNode } from 'react';
 import { classNames } from '../../kit/classNames.ts';
 import { RevealedName, RevealedNames } from '../../kit/RevealedName.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
+import '../../kit/Menu.css';
 import './EditorMenu.css';
 
 export interface EditorMenuItem {
@@ -56,12 +57,12 @@ export function EditorMenu<Item extends EditorMenuItem>({
       ref={list}
       role="listbox"
       aria-label={label}
-      className={classNames('editor-menu', className)}
+      className={classNames('menu-panel editor-menu', className)}
       onMouseDown={event => event.preventDefault()}
     >
       {groups.map(group => (
         <div key={group.id} role="group" aria-label={group.label}>
-          <div className="editor-menu-heading" aria-hidden>
+          <div className="menu-group-label" aria-hidden>
             {group.label}
           </div>
           {group.items.map(item => (
@@ -70,7 +71,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
               ref={item.key === activeKey ? active : undefined}
               role="option"
               aria-selected={item.key === activeKey}
-              className="editor-menu-item"
+              className="menu-item"
               onPointerMove={() => item.key !== activeKey && onMove(items.indexOf(item))}
               onClick={() => onPick(item)}
             >

@@ -13,8 +13,16 @@ export function LabelledField({ label, help, ...props }: LabelledFieldProps) {
   const id = useId();
   return (
     <div className="labelled-field">
-      <label htmlFor={id}>{label}</label>
-      <TextField {...props} id={id} aria-describedby={help && `${id}-help`} />
+      <label id={`${id}-label`} htmlFor={id}>
+        {label}
+      </label>
+      <TextField
+        {...props}
+        id={id}
+        // Not by what else stands in the field.
+        aria-labelledby={`${id}-label`}
+        aria-describedby={help && `${id}-help`}
+      />
       {help && <p id={`${id}-help`}>{help}</p>}
     </div>
   );

@@ -22,6 +22,7 @@ export function SearchField({ value, onSearch, action, ...props }: SearchFieldPr
           {value && (
             <IconButton
               name="Clear search"
+              tooltip="Clear"
               onClick={event => {
                 // The button goes, and the focus with it.
                 event.currentTarget.closest('.text-field')!.querySelector('input')!.focus();

@@ -8,13 +8,19 @@ interface TextFieldProps extends ComponentProps<'input'> {
   action?: ReactNode;
 }
 
-/** One line of text. */
+/** One line of text. A press on its icon or its edge is one on the field. */
 export function TextField({ icon, action, className, ...props }: TextFieldProps) {
   return (
-    <div className={classNames('text-field', className)}>
+    <label
+      className={classNames('text-field', className)}
+      onMouseDown={event => {
+        // The field has the focus already, or gets it by the click.
+        if (!(event.target as Element).closest('input, button')) event.preventDefault();
+      }}
+    >
       {icon}
       <input type="text" autoComplete="off" spellCheck={false} {...props} />
       {action}
-    </div>
+    </label>
   );
 }

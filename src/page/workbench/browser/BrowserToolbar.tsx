@@ -106,6 +106,11 @@ function AddressBar({ page, state, inputRef }: AddressBarProps) {
   return (
     <form
       className="browser-address"
+      onMouseDown={() => {
+        isFirstPress.current = inputRef.current !== document.activeElement;
+        // The browser keeps what was selected when the field was left, and a press there would only undo that.
+        if (isFirstPress.current) getSelection()!.empty();
+      }}
       onSubmit={event => {
         event.preventDefault();
         page.submitAddress();
@@ -121,9 +126,6 @@ function AddressBar({ page, state, inputRef }: AddressBarProps) {
         onChange={({ target }) => page.editAddress(target.value)}
         onFocus={() => (page.isAddressFocused = true)}
         onBlur={page.leaveAddress}
-        onMouseDown={({ currentTarget }) => {
-          isFirstPress.current = currentTarget !== document.activeElement;
-        }}
         onClick={({ currentTarget }) => {
           // The first click takes the whole address, to type another one over it.
           const { selectionStart, selectionEnd } = currentTarget;

@@ -143,21 +143,58 @@ test('every element can be picked, and the page hears nothing of it', async () =
   ).toEqual(['Page /', 'body']);
 });
 
+test('a picked element has its picture wherever its page has gone, but none of another page', async () => {
+  const app = await openGallery('plain');
+  await go(app, address);
+  await isReady(app);
+  const page = await app.guest();
+  const sentAfter = async (change: string, isChanged = 'true') => {
+    await app.click('button', 'Inspect element');
+    await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+    await page.click('link', 'next');
+    await app.waitFor('form', 'Add a to chat');
+    await page.evaluate(change);
+    await page.waitUntil(isChanged);
+    await app.click('button', 'Add to chat');
+    await app.waitForGone('form', /^Add /);
+    return app.evaluate<[], any>('sent.screenshot?.data');
+  };
+  const picture = await sentAfter('');
+  expect(picture).toMatch(/^data:image/);
+  expect(await sentAfter(`history.pushState(null, '', '/moved')`)).toBe(picture);
+  await page.evaluate(`document.body.style.paddingBottom = '3000px'`);
+  expect(await sentAfter('scrollTo(0, 2000)')).toMatch(/^data:image/);
+  expect(await page.evaluate('scrollY')).toBe(0);
+  expect(await sentAfter(`void (location.href = '/other')`, `document.title === 'Page /other'`)).toBe(
+    undefined,
+  );
+  expect(await app.outline()).toContain('No picture: the page has changed.');
+});
+
 test('whoever clicks the address bar types there, and not into the page', async () => {
   const app = await openGallery('plain');
   await go(app, address);
   await isReady(app);
   const page = await app.guest();
-  // The page told of its focus too late in one of about six.
-  for (let round = 0; round < 25; round++) {
+  const focusPage = async () => {
     await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
     await page.waitUntil(() => document.hasFocus());
+  };
+  // The page told of its focus too late in one of about six.
+  for (let round = 0; round < 25; round++) {
+    await focusPage();
     await app.fill('textbox', 'Address', `${round}`);
     expect(await shownAddress(app)).toBe(`${round}`);
   }
+  // The first press takes the whole address, also when an earlier one did.
+  for (const _ of [1, 2]) {
+    await focusPage();
+    await app.click('textbox', 'Address');
+  }
+  await app.press('x');
+  expect(await shownAddress(app)).toBe('x');
   // A click that comes from the protocol doesn't always bring the focus along, as the user's does.
-  await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
-  await page.waitUntil(() => document.hasFocus());
+  await focusPage();
   await page.click('link', 'next');
   await expect.poll(() => shownAddress(app)).toBe(`http://${address}/next`);
 });

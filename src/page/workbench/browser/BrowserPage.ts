@@ -12,6 +12,7 @@ import { normalizeAddressInput, originOf, type LoadError } from './address.ts';
 import {
   CLEAR_HIGHLIGHT_SCRIPT,
   ELEMENT_PICKER_SCRIPT,
+  PICKED_RECT_SCRIPT,
   STOP_PICKING_SCRIPT,
   type PickedElement,
   type PickerResult,
@@ -311,11 +312,12 @@ export class BrowserPage extends Store<BrowserPageState> {
     const isLatest = this.#selecting.begin();
     let screenshot: InlineImage | undefined;
     await this.#capture(async guest => {
+      const rect = (await guest.run(PICKED_RECT_SCRIPT, false).catch(() => null)) as Rect | null;
       // Another page would only mislead.
-      if (this.get().url !== picked.pageUrl) return;
-      const { tag, rect } = picked.element;
+      if (!rect) throw new Error('No picture: the page has changed.');
       const dataUrl = await captureRegion(guest, rect);
-      if (dataUrl) screenshot = await screenshotToAttachment(dataUrl, `${tag || 'browser'}-selection.png`);
+      const name = `${picked.element.tag || 'browser'}-selection.png`;
+      if (dataUrl) screenshot = await screenshotToAttachment(dataUrl, name);
     });
     if (!isLatest()) return;
     const { element, pageUrl } = picked;

@@ -29,6 +29,7 @@ function pickElement(): Promise<PickerResult> {
   const page = globalThis as typeof globalThis & {
     __orvanteelInspectorCleanup?: () => void;
     __orvanteelSelectedElementCleanup?: () => void;
+    __orvanteelPickedRect?: () => Rect;
   };
   page.__orvanteelInspectorCleanup?.();
   page.__orvanteelSelectedElementCleanup?.();
@@ -134,11 +135,14 @@ function pickElement(): Promise<PickerResult> {
     }
     return steps.join(' > ');
   };
+  const rectOf = (element: Element): Rect => {
+    const { left, top, width, height } = element.getBoundingClientRect();
+    const rounded = (value: number) => Math.round(value * 10) / 10;
+    return { x: rounded(left), y: rounded(top), width: rounded(width), height: rounded(height) };
+  };
   const describe = (element: Element): PickedElement => {
     const { href, src, className, innerText } = element as unknown as Record<string, unknown>;
     const textOr = (value: unknown) => (typeof value === 'string' ? value : '');
-    const { left, top, width, height } = element.getBoundingClientRect();
-    const rounded = (value: number) => Math.round(value * 10) / 10;
     const text = textOr(innerText) || (element.textContent ?? '');
     return {
       tag: element.localName.toLowerCase(),
@@ -151,7 +155,7 @@ function pickElement(): Promise<PickerResult> {
       src: textOr(src),
       role: element.getAttribute('role') ?? '',
       ariaLabel: element.getAttribute('aria-label') ?? '',
-      rect: { x: rounded(left), y: rounded(top), width: rounded(width), height: rounded(height) },
+      rect: rectOf(element),
       attributes: Object.fromEntries(
         element.getAttributeNames().map(name => [name, element.getAttribute(name)!]),
       ),
@@ -175,6 +179,18 @@ function pickElement(): Promise<PickerResult> {
     page.__orvanteelSelectedElementCleanup = cleanUp;
   };
 
+  /** For its picture, which is taken later: the page may have been scrolled, or have drawn itself anew. */
+  const remember = (element: Element, { rect: firstRect }: PickedElement) => {
+    page.__orvanteelPickedRect = () => {
+      if (!element.isConnected) return firstRect;
+      const { left, top, right, bottom } = element.getBoundingClientRect();
+      if (right <= 0 || bottom <= 0 || left >= innerWidth || top >= innerHeight) {
+        element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
+      }
+      return rectOf(element);
+    };
+  };
+
   return new Promise(resolve => {
     const end = (element: Element | null) => {
       removeEventListener('mousemove', onMove, true);
@@ -185,7 +201,10 @@ function pickElement(): Promise<PickerResult> {
       if (element) keepHighlight(element);
       else box.remove();
       if (page.__orvanteelInspectorCleanup === cancel) delete page.__orvanteelInspectorCleanup;
-      resolve(element ? describe(element) : { cancelled: true });
+      if (!element) return resolve({ cancelled: true });
+      const picked = describe(element);
+      remember(element, picked);
+      resolve(picked);
     };
     const cancel = () => end(null);
     const swallow = (event: Event) => {
@@ -214,3 +233,5 @@ function pickElement(): Promise<PickerResult> {
 export const ELEMENT_PICKER_SCRIPT = `(${String(pickElement)})()`;
 export const STOP_PICKING_SCRIPT = 'globalThis.__orvanteelInspectorCleanup?.()';
 export const CLEAR_HIGHLIGHT_SCRIPT = 'globalThis.__orvanteelSelectedElementCleanup?.()';
+/** Brings the element that was picked last into view. Null in another document than its own. */
+export const PICKED_RECT_SCRIPT = 'globalThis.__orvanteelPickedRect?.() ?? null';

@@ -3,7 +3,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../testing/chatHost.ts';
-import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
+import { createEmptyMcpManager, noShellNotifications } from '../../../testing/chatNeighbours.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
@@ -728,4 +728,64 @@ test.each([
   chat.service.turn(turn => turn.reply('Seen'));
   expect(ofType(await chat.send({}, true), 'error')).toEqual([]);
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
+});
+
+test('a reply that the service does not repeat as a whole is stored once, without what was said before the tool', async () => {
+  const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
+  const unsaid = { full_response: '' };
+  chat.service.turn(async turn => {
+    turn.token('Let me look.');
+    await turn.tool('read_file', {});
+    turn.reply('Found it.', unsaid);
+  });
+  await chat.send('Look');
+  // Neither does this one add the reply to the history.
+  chat.service.turn(async turn => {
+    turn.token('And here.');
+    await turn.tool('read_file', {});
+    turn.token('Nothing.');
+    turn.event('complete', { parsed: null, usage: turn.usage(), model: 'auto', ...unsaid });
+  });
+  await chat.send('Again');
+  const texts = ['Look', 'Let me look.', '{}', 'Found it.', 'Again', 'And here.', '{}', 'Nothing.'];
+  expect(textsOf((await chat.stored()).messages)).toEqual(texts);
+});
+
+test('a turn that has used up its steps says so until it is continued', async () => {
+  const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
+  chat.service.turn(async turn => {
+    await turn.tool('read_file', {});
+    turn.event('error', { message: 'Max iterations reached (50)', retryable: false, statusCode: 400 });
+  });
+  const failure = { message: 'Max iterations reached', retryable: true };
+  expect(ofType(await chat.send('Look'), 'error')).toMatchObject([{ ...failure, rollback: false }]);
+  expect((await chat.stored()).turnFailure).toEqual(failure);
+  chat.service.turn(turn => turn.reply('Done'));
+  await chat.send({}, true);
+  expect(textsOf((await chat.stored()).messages)).toEqual(['Look', '', '{}', 'Done']);
+});
+
+test("a form that is withdrawn during a side chat's reply leaves the window", async () => {
+  const approvals = new ApprovalBroker({ send() {} });
+  const call = new AbortController();
+  let isAnswered = false;
+  const chat = await engineForTest({
+    approvals,
+    createMcpManager: ({ approvalForms }) => ({
+      ...createEmptyMcpManager(),
+      async prepareForChat() {
+        const form = { product: 'Mail', tool: 'Send', question: 'Send it?', message: '', labels: ['Yes'] };
+        const chosen = approvalForms.choose(form, call.signal);
+        call.abort();
+        isAnswered = (await chosen) === undefined;
+        return null;
+      },
+    }),
+  });
+  const session = { ...(await chat.stored()), id: `${chat.sessionId}-side` };
+  const side = { session, promptCacheKey: '', edited: false, emit() {}, save: async () => session };
+  chat.service.turn(turn => turn.reply('Hi'));
+  await chat.engine.runChat({ sessionId: session.id, requestId: 'side', text: 'Hello' }, { side });
+  expect(isAnswered).toBe(true);
+  expect(chat.events).toMatchObject([{ type: 'question_closed', sessionId: session.id }]);
 });

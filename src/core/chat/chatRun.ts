@@ -67,6 +67,7 @@ interface Surroundings {
 
 /** What is true of one stream only. */
 class StreamState {
+  /** What no message of the history has yet. */
   assistantText = '';
   /** The service has lost the stream, but its tool's result is in the history: another stream can go on. */
   shouldAutoContinue = false;
@@ -374,6 +375,9 @@ export class ChatRun {
       },
       onHistoryAppend: async message => {
         if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
+        if (message.role === 'assistant') {
+          this.#stream.assistantText = textBehind(this.#stream.assistantText, message.text);
+        }
         await this.#history.appendCanonicalMessage(message);
       },
       onHistoryReplace: async messages => {
@@ -384,6 +388,8 @@ export class ChatRun {
       },
       onStatus: message => this.#publish({ type: 'status', sessionId, message }),
       onToolRequest: async request => {
+        // It belongs to the message of the call.
+        this.#stream.assistantText = '';
         const envelope = await this.#tools.onToolRequest(request);
         this.#stream.lastToolStep = { request, envelope };
         return envelope;
@@ -674,7 +680,8 @@ export class ChatRun {
     if (!side) return emitChat(this.#host, event);
     side.emit(event);
     // The window keeps the prompts of all runs alike, and with them how far a sign-in has come.
-    if (event.type === 'mcp_auth_progress') this.#host.push('desktop:chat-event', event);
+    if (event.type === 'mcp_auth_progress' || event.type === 'question_closed')
+      this.#host.push('desktop:chat-event', event);
   }
 }
 
@@ -694,6 +701,11 @@ async function applyGeneratedSessionTitle(
     console.warn('[Desktop] Failed to apply generated session title:', error);
     return false;
   }
+}
+
+function textBehind(streamed: string, start = ''): string {
+  const text = streamed.trimStart();
+  return text.startsWith(start.trim()) ? text.slice(start.trim().length) : streamed;
 }
 
 /** Takes a failure as a warning, and goes on with nothing. */

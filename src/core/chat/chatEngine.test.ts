@@ -299,6 +299,27 @@ test('a cancel before the first stream ends the turn without one', async () => {
   expect(chat.service.requests.some(request => request.path === '/api/chat/stream')).toBe(false);
 });
 
+test.each(['token', 'bootstrap', 'gateway'])(
+  'a stop is heard while a run waits for its %s, and only the message stays',
+  async waitsFor => {
+    const never = vi.fn(() => new Promise<never>(() => {}));
+    const chat = await engineForTest();
+    if (waitsFor === 'token') vi.spyOn(chat.host.signIn, 'getAccessToken').mockImplementation(never);
+    if (waitsFor === 'gateway') vi.spyOn(chat.host.gatewayAccounts, 'accounts').mockImplementation(never);
+    if (waitsFor === 'bootstrap') chat.service.answer('/api/bootstrap', 'no answer');
+    chat.start({ text: 'Hello', model: 'codex:x' });
+    if (waitsFor === 'bootstrap') await chat.service.request('/api/bootstrap');
+    else await vi.waitFor(() => expect(never).toHaveBeenCalled());
+    chat.engine.cancelDesktopRun(chat.sessionId);
+    await chat.event('run_stopped');
+    expect(typesOf(chat.events)).toEqual(['run_started', 'session_meta', 'user_message', 'run_stopped']);
+    expect(await chat.stored()).toMatchObject({ interrupted: false, messages: [{ text: 'Hello' }] });
+    const asked = chat.service.requests.map(({ path }) => path).filter(path => path !== '/api/bootstrap');
+    expect(asked).toEqual([]);
+    expect(chat.host.state.isBusy(chat.sessionId)).toBe(false);
+  },
+);
+
 test('a running turn adds up tokens, measured against the window that was chosen', async () => {
   const chat = await engineForTest();
   chat.service.bootstrap.models.push({ value: 'm', label: 'M', maxContextTokens: 128_000 });
@@ -476,11 +497,14 @@ test('the end of a background command goes on with the conversation, unless it w
         sessions.push({ mayDeliver, deliver });
         return tools.createShellNotifications();
       },
-      appendShellNotifications: messages => [
-        ...messages,
-        { role: 'assistant', text: '', toolCalls: [toolCall('notified')] },
-        { role: 'tool', toolCallId: 'notified', toolName: 'await_shell_task', text: '{"exit_code":0}' },
-      ],
+      appendShellNotifications(messages) {
+        const id = `call_shell_notify_${messages.length}`;
+        return [
+          ...messages,
+          { role: 'assistant', text: '', toolCalls: [toolCall(id)] },
+          { role: 'tool', toolCallId: id, toolName: 'await_shell_task', text: '{"exit_code":0}' },
+        ];
+      },
     },
   });
   chat.service.turn(turn => turn.reply('Started'));
@@ -499,6 +523,17 @@ test('the end of a background command goes on with the conversation, unless it w
   await deliver([], () => false);
   expect(typesOf(chat.events.slice(earlier + events.length))).toEqual(['run_stopped']);
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
+
+  // Signed out, or without a network: it is told again as soon as the user tries.
+  vi.spyOn(chat.host.signIn, 'getAccessToken').mockRejectedValueOnce(new Error('No network'));
+  await deliver([], () => true);
+  const failure = { message: 'No network', retryable: true };
+  expect(ofType(chat.events, 'error')).toMatchObject([{ ...failure, rollback: false }]);
+  expect((await chat.stored()).turnFailure).toEqual(failure);
+  chat.service.turn(turn => turn.reply('Built again'));
+  await chat.send({}, true);
+  const again = [...texts, '', '{"exit_code":0}', 'Built again'];
+  expect(textsOf((await chat.stored()).messages)).toEqual(again);
 });
 
 test("a side chat's run keeps to its own hooks, beside the conversation's own run", async () => {

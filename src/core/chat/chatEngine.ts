@@ -155,7 +155,8 @@ export class ChatEngine {
       type: 'error',
       sessionId,
       message: describeFailure(error),
-      retryable: isRetryable(error),
+      // What is to be answered is stored, so whatever was in the way, the user can try again.
+      retryable: !rollback || isRetryable(error),
       statusCode: getBackendErrorStatusCode(error),
       rollback,
     });

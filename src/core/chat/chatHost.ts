@@ -71,7 +71,7 @@ export interface ChatHost {
 export class ChatRunState {
   /** By conversation: settles once its run has ended and `run_stopped` is sent. */
   readonly activeRunTasks = new Map<string, Promise<void>>();
-  /** By run id: the client that streams. Side chats have run ids of their own. */
+  /** By run id: the client, which stops the run when it is aborted. Side chats have run ids of their own. */
   readonly activeRuns = new Map<string, BackendClient>();
   /** Ids of runs that must not stream any more. */
   readonly cancelledRuns = new Set<string>();

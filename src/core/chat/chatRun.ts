@@ -26,7 +26,7 @@ import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState }
 import { buildCompactedMessages, tellSummary } from './summaryCompaction.ts';
 import { generateTitle } from './titles.ts';
 import { hasToolResult } from './toolHistory.ts';
-import { prepareTurn, type PreparedTurn } from './turnInput.ts';
+import { prepareTurn, untilStopped, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
   findFinalAssistantMessage,
@@ -123,20 +123,33 @@ export class ChatRun {
   /** Rejects only while nothing of the turn has been written. */
   async run(): Promise<void> {
     if (!this.#requestId) throw new Error('Chat request ID is required.');
-    const { side, notification, retry = false } = this.#options;
-    const session = side?.session ?? (await requireSession(this.#host, this.#runId));
+    const { state } = this.#host;
+    const session = this.#options.side?.session ?? (await requireSession(this.#host, this.#runId));
     this.#config = await loadConfig();
-    const { backendUrl } = this.#config;
-    const accessToken = await this.#host.signIn.getAccessToken(backendUrl);
-    if (!accessToken) throw new Error('Not authenticated. Sign in first.');
-    this.#client = new RunClient(backendUrl, accessToken);
-    const sources = { host: this.#host, config: this.#config, client: this.#client, session };
-    this.#turn = await prepareTurn(sources, this.#input, retry);
-    this.#history = new RunHistory(this.#host, session, event => this.#publish(event), side);
+    this.#client = new RunClient(this.#config.backendUrl);
+    // From here on the run can be stopped, whatever it waits for.
+    state.activeRuns.set(this.#runId, this.#client);
+    if (this.#isCancelled) this.#client.abort();
+    try {
+      await this.#runTurn(session);
+    } finally {
+      if (state.activeRuns.get(this.#runId) === this.#client) state.activeRuns.delete(this.#runId);
+    }
+  }
 
+  async #runTurn(session: DesktopSession) {
+    const { notification } = this.#options;
+    this.#history = new RunHistory(this.#host, session, event => this.#publish(event), this.#options.side);
     if (notification) {
       if (!notification.isCurrent()) return;
+      // Nobody else remembers them, so they don't wait for anything that may fail.
       await this.#appendNotifications(notification.events);
+    }
+    try {
+      await this.#prepare();
+    } catch (error) {
+      if (notification) await this.#keepFailure({ message: describeFailure(error), retryable: true });
+      throw error;
     }
     const saving = this.#startTurn(session);
     // The service is asked once the turn is on the disk. What it has to know is gathered meanwhile.
@@ -156,6 +169,16 @@ export class ChatRun {
   }
 
   // ------------------------------------------------------------ the beginning
+
+  async #prepare() {
+    const { stopSignal, backendUrl } = this.#client;
+    const accessToken = await untilStopped(this.#host.signIn.getAccessToken(backendUrl), stopSignal);
+    if (!accessToken && !this.#mustStop) throw new Error('Not authenticated. Sign in first.');
+    this.#client.setAuthToken(accessToken);
+    const { session } = this.#history;
+    const sources = { host: this.#host, config: this.#config, client: this.#client, session, stopSignal };
+    this.#turn = await prepareTurn(sources, this.#input, this.#options.retry ?? false);
+  }
 
   async #appendNotifications(events: NonNullable<ChatRunOptions['notification']>['events']) {
     const { session } = this.#history;
@@ -235,12 +258,11 @@ export class ChatRun {
         replaceFromMessageIndex,
       });
     }
+    if (this.#mustStop) return;
     if (!side && hasFallbackTitle && this.#turn.typedText) void this.#requestTitle(fallbackTitle);
 
-    state.activeRuns.set(sessionId, this.#client);
     const mcpManager = this.#createMcpManager();
     state.browserRunManagers.set(sessionId, mcpManager);
-    if (this.#isCancelled) mcpManager.cancel();
     this.#tools = new RunTools(this.#host, {
       runId: sessionId,
       workspaceRoot: this.#history.session.workspaceRoot,
@@ -647,7 +669,6 @@ export class ChatRun {
     // Its history is read anew for each question.
     if (this.#options.side) state.sentHistories.forget(sessionId);
     await this.#activeSessionNoted;
-    if (state.activeRuns.get(sessionId) === this.#client) state.activeRuns.delete(sessionId);
   }
 
   /** Beside the stream, and even after it: a new conversation keeps its fallback title until then. */

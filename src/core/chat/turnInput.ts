@@ -15,6 +15,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapInTime } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
+import { untilAborted } from '../service/requests.ts';
 import type { CliConfig } from '../storage/config.ts';
 import { isImageBlobReference } from '../storage/imageBlobs.ts';
 import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
@@ -59,11 +60,12 @@ interface TurnSources {
   config: CliConfig;
   client: BackendClient;
   session: DesktopSession;
+  stopSignal: AbortSignal;
 }
 
 /** Checks and completes what a run is asked for. Fails with a text for the user, and writes nothing. */
 export async function prepareTurn(
-  { host, config, client, session }: TurnSources,
+  { host, config, client, session, stopSignal }: TurnSources,
   input: StartChatInput,
   retry: boolean,
 ): Promise<PreparedTurn> {
@@ -71,22 +73,28 @@ export async function prepareTurn(
   if (retry && session.messages.length === 0) throw new Error('There is no conversation history to retry.');
 
   const model = trimmedText(input.model) || session.model || config.defaultModel;
-  // Until here the run can't be stopped, so it must not hang on a service that doesn't answer.
-  const bootstrap = await getBootstrapInTime(client, config.backendUrl, BOOTSTRAP_TIMEOUT_MS);
-  const gateway = await resolveGatewayAuth(host.gatewayAccounts, model, bootstrap, session);
-  keepGoogleContentOut(session, gateway.gatewayAuth);
+  const askServices = async () => {
+    const bootstrap = await getBootstrapInTime(client, config.backendUrl, BOOTSTRAP_TIMEOUT_MS);
+    const gateway = await resolveGatewayAuth(host.gatewayAccounts, model, bootstrap, session);
+    keepGoogleContentOut(session, gateway.gatewayAuth);
+    return { ...gateway, bootstrap };
+  };
+  // Of a turn that is stopped before it has begun, only the message counts.
+  const answers = (await untilStopped(askServices(), stopSignal)) ?? {
+    bootstrap: null,
+    codexConnection: session.codexConnection,
+  };
 
   const submittedAt = latestSubmissionTimestamp(
     session.lastSubmittedAt,
     normalizeSubmissionTimestamp(input.submittedAt),
   );
   const turn: PreparedTurn = {
-    ...gateway,
+    ...answers,
     model,
     mode: normalizeMode(input.mode || session.mode || config.defaultMode),
     submittedAt,
     typedText: message?.text ?? '',
-    bootstrap,
     base: session.messages,
   };
   if (!message) return turn;
@@ -113,6 +121,14 @@ export async function prepareTurn(
     },
   };
   return turn;
+}
+
+/** Undefined as soon as the run is stopped; the work goes on unobserved. */
+export function untilStopped<T>(work: Promise<T>, stopSignal: AbortSignal): Promise<T | undefined> {
+  return untilAborted(work, stopSignal).catch(error => {
+    if (stopSignal.aborted) return undefined;
+    throw error;
+  });
 }
 
 /** Puts the text of a command in the place of a typed "/name"; any other text stays as it is. */

@@ -1,4 +1,4 @@
-import { useEffect, useId, useMemo, useState, type KeyboardEvent, type ReactNode } from 'react';
+import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Folder, FolderGit2, Globe, MessagesSquare, Search, SquareTerminal } from 'lucide-react';
 import type { GitLineStats } from '../../../protocol/git.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
@@ -107,6 +107,10 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
     }
   };
   const rows = text ? found.map(rowFor) : [];
+  const rowsRef = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    rowsRef.current!.querySelector('.is-selected')?.scrollIntoView({ block: 'nearest' });
+  }, [outcome, selectedIndex]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
@@ -136,7 +140,7 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
         onChange={event => type(event.target.value)}
         onKeyDown={onKeyDown}
       />
-      <div id={`${id}-rows`}>
+      <div ref={rowsRef} id={`${id}-rows`}>
         {!text && <Places {...props} changes={changes} openFile={openFile} />}
         {rows.length > 0 && <LauncherSection label="Results" rows={rows} selectedIndex={selectedIndex} />}
         {text && rows.length === 0 && <p className="launcher-empty">No files match “{text}”.</p>}

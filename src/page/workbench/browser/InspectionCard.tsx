@@ -41,6 +41,7 @@ export function InspectionCard(props: InspectionCardProps) {
       className="inspection-card"
       hidden={isHidden}
       aria-label={`Add ${element.tag} to chat`}
+      data-placed={viewport !== null || undefined}
       style={viewport ? inspectionCardPosition(element.rect, viewport) : undefined}
       onSubmit={event => {
         event.preventDefault();

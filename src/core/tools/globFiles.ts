@@ -2,6 +2,7 @@ import { createRequire } from 'node:module';
 import { resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { DEFAULT_IGNORE_PATTERNS } from './ignore.ts';
+import { withLiteralBrackets } from './toolPaths.ts';
 
 const TIME_LIMIT_MS = 100_000;
 
@@ -16,7 +17,7 @@ export async function globFiles(pattern: string, folder: string): Promise<string
     execArgv: [],
     workerData: {
       fastGlob: createRequire(import.meta.url).resolve('fast-glob'),
-      pattern: withoutNeedlessBraces(pattern),
+      patterns: withLiteralBrackets(withoutNeedlessBraces(pattern)).map(withoutOtherSyntax),
       options: {
         cwd: folder,
         absolute: true,
@@ -68,10 +69,17 @@ function withoutNeedlessBraces(pattern: string): string {
     .join('');
 }
 
+/** The matcher has more signs than "*", "?", "[…]" and "{…}"; in a name such as "(auth)" they stand for themselves. */
+function withoutOtherSyntax(pattern: string): string {
+  return pattern.replace(/\\.|\[[!^]?\]?[^\]]*\]|[()|+@!"'`$^]/gs, part =>
+    part.length > 1 ? part : `\\${part}`,
+  );
+}
+
 /** Runs in the thread. As a text it needs no file of its own, neither in the built application nor in tests. */
 const listingProgram = `
 const { parentPort, workerData } = require('node:worker_threads');
-const { fastGlob, pattern, options } = workerData;
+const { fastGlob, patterns, options } = workerData;
 // A failure reaches the other side as the thread's error.
-require(fastGlob)(pattern, options).then(paths => parentPort.postMessage(paths));
+require(fastGlob)(patterns, options).then(paths => parentPort.postMessage(paths));
 `;

@@ -11,6 +11,10 @@ test.each([
   [{ glob_pattern: '**/[xy].c' }, ['..cache/y.c', 'lib/src/x.c']],
   // A folder of this name would be ignored.
   [{ glob_pattern: '.eslint*' }, ['.eslintcache']],
+  [{ glob_pattern: 'app/(auth)/*.ts' }, ['app/(auth)/a.ts']],
+  [{ glob_pattern: '(auth)/**' }, ['app/(auth)/a.ts']],
+  [{ glob_pattern: `*/{@(a)+!"|'$,x}/*` }, [`app/@(a)+!"|'$/a.ts`]],
+  [{ glob_pattern: '/app/[id]/*.ts' }, ['app/[id]/a.ts', 'app/i/a.ts']],
   [{ glob_pattern: '*.c', target_directory: '..' }, []],
   [{ glob_pattern: '*.c', target_directory: 'gone' }, []],
 ])('%j finds %j, the newest first', async (args, files) => {
@@ -23,6 +27,10 @@ test.each([
     'node_modules/x.c',
     '.orvanteel/x.c',
     '.eslintcache',
+    'app/(auth)/a.ts',
+    `app/@(a)+!"|'$/a.ts`,
+    'app/i/a.ts',
+    'app/[id]/a.ts',
   ]);
   await writeFile(join(root, '.gitignore'), 'out/');
   expect(await globFileSearchHandler(args, root)).toEqual({ files, truncated: false });

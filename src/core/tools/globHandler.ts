@@ -1,9 +1,9 @@
 import { stat } from 'node:fs/promises';
-import { resolve } from 'node:path';
+import { posix, resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import { globFiles } from './globFiles.ts';
 import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
-import { isOutsideWorkspace, sortPaths, toWorkspaceRelativePath } from './toolPaths.ts';
+import { isOutsideWorkspace, sortPaths, toPosix, toWorkspaceRelativePath } from './toolPaths.ts';
 
 const MAX_GLOB_RESULTS = 200;
 
@@ -13,9 +13,9 @@ export async function globFileSearchHandler(
   workspaceRoot: string,
 ): Promise<{ files: string[]; truncated?: boolean }> {
   const { glob_pattern, target_directory } = Object(args);
-  const pattern = trimmedText(glob_pattern).replace(/^(\.\/)+/, '');
-  if (!pattern) return { files: [] };
+  if (!trimmedText(glob_pattern)) return { files: [] };
   const folder = resolve(workspaceRoot, trimmedText(target_directory));
+  const pattern = relativePattern(trimmedText(glob_pattern), toPosix(folder));
   const isIgnored = ignoringFolders(await createIgnoreMatcher(workspaceRoot));
   if (isOutsideWorkspace(workspaceRoot, folder)) return { files: [], truncated: false };
 
@@ -33,6 +33,12 @@ export async function globFileSearchHandler(
     files: newestFirst.slice(0, MAX_GLOB_RESULTS).map(({ file }) => file),
     truncated: files.length > MAX_GLOB_RESULTS,
   };
+}
+
+/** The model may write a whole path, or one with a "/" or "./" before it. */
+function relativePattern(pattern: string, folder: string): string {
+  const path = posix.normalize(pattern);
+  return (path.startsWith(`${folder}/`) ? path.slice(folder.length) : path).replace(/^\/+/, '');
 }
 
 async function modificationTime(path: string): Promise<number> {

@@ -67,6 +67,7 @@ const project = {
   '.env': 'foo\n',
   '..cache/x.c': 'foo\n',
   'node_modules/m/x.c': 'foo\n',
+  'app/(auth)/[id]/x.md': 'bar\n',
 };
 
 test.each<[GrepToolArgs, string[]]>([
@@ -79,6 +80,8 @@ test.each<[GrepToolArgs, string[]]>([
   [{ output_mode: 'files_with_matches', paths: ['src', 'src/a.c'] }, ['src/a.c']],
   [{ pattern: 'one.two', multiline: true, path: 'src' }, ['src/a.c:1:one', 'src/a.c:2:two foo foo']],
   [{ '-i': true, glob: '*.{h,x}' }, ['src/b.h:1:Foo']],
+  [{ pattern: 'bar', glob: '**/(auth)/[id]/*.md' }, ['app/(auth)/[id]/x.md:1:bar']],
+  [{ pattern: 'bar', path: 'app/(auth)/[id]' }, ['app/(auth)/[id]/x.md:1:bar']],
   [{ '-i': true, path: 'src', glob: '*.{h,y}, *.x' }, ['src/b.h:1:Foo']],
 ])('%j finds %j with and without ripgrep', async (args, rows) => {
   const root = await folderForTest(project);

@@ -10,7 +10,7 @@ import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult 
 import { ignoringFolders } from './ignore.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { normalizeRipgrepSearchPaths, outputModeOf } from './ripgrepSearch.ts';
-import { isOutsideWorkspace, toPosix, toWorkspaceRelativePath } from './toolPaths.ts';
+import { isOutsideWorkspace, toPosix, toWorkspaceRelativePath, withLiteralBrackets } from './toolPaths.ts';
 import { unreadableNote } from './unreadableNote.ts';
 
 const ALL_FILES = '**/*';
@@ -122,13 +122,16 @@ async function buildIncludePattern(
   if (isOutsideWorkspace(workspaceRoot, target)) return { error: 'Search path must be inside workspace' };
   const path = toWorkspaceRelativePath(workspaceRoot, target);
   let isFolder = path === null;
-  if (path !== null && !/[*?[\]{}]/.test(path)) {
+  if (path !== null) {
+    // There are folders whose names look like patterns.
+    const isPattern = /[*?[\]{}]/.test(path);
     try {
       isFolder = (await stat(target)).isDirectory();
     } catch (error) {
-      if (isMissingFileError(error)) return { error: `Search path does not exist: ${searchPath}` };
+      if (isMissingFileError(error) && !isPattern)
+        return { error: `Search path does not exist: ${searchPath}` };
     }
-    if (!isFolder) return { glob: path };
+    if (!isFolder && !isPattern) return { glob: path };
   }
   const wanted = typeof glob === 'string' && glob ? toPosix(glob) : typeGlob(type);
   // A pattern as the path names what it names, unless there is more to ask of the files.
@@ -166,7 +169,8 @@ async function collectFilesWithRipgrep(
   workspaceRoot: string,
   glob: string,
 ): Promise<string[]> {
-  const args = ['--no-config', '--files', workspaceRoot, ...(glob === ALL_FILES ? [] : ['-g', glob])];
+  const globArgs = glob === ALL_FILES ? [] : withLiteralBrackets(glob).flatMap(each => ['-g', each]);
+  const args = ['--no-config', '--files', workspaceRoot, ...globArgs];
   const options = { cwd: workspaceRoot, maxBuffer: Infinity, windowsHide: true };
   try {
     const { stdout } = await promisify(execFile)(rgPath, args, options);

@@ -13,7 +13,7 @@ import {
   type GrepToolResult,
 } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';
-import { isOutsideWorkspace, sortPaths } from './toolPaths.ts';
+import { isOutsideWorkspace, sortPaths, withLiteralBrackets } from './toolPaths.ts';
 import { unreadableNote } from './unreadableNote.ts';
 
 /** With so many rows it is quicker to search in order up to those wanted than to sort them all. */
@@ -131,7 +131,7 @@ function parseGlobPatterns(globs: string): string[] {
     depth = Math.max(depth + (sign === '{' ? 1 : -1), 0);
     return sign;
   });
-  return separated.split(/\s+/).filter(Boolean);
+  return separated.split(/\s+/).filter(Boolean).flatMap(withLiteralBrackets);
 }
 
 /** Adds what ripgrep finds to the rows, and stops it once there are enough of them. Answers what it could not read, if

@@ -21,6 +21,12 @@ export function toPosix(path: string): string {
   return path.split(sep).join('/');
 }
 
+/** In web projects folders are called "[id]", which as a pattern would be one of two letters. Both are meant. */
+export function withLiteralBrackets(glob: string): string[] {
+  // Whoever escapes signs says which of the two is meant.
+  return glob.includes('[') && !glob.includes('\\') ? [glob, glob.replace(/[[\]]/g, '[$&]')] : [glob];
+}
+
 /** Name by name, as ripgrep sorts them: a folder stands before "folder.txt", with all that it holds. */
 export function sortPaths(paths: Iterable<string>): string[] {
   // Bytes sort differently from JavaScript's characters.

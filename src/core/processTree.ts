@@ -1,4 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Ends a process and everything that it has started; elsewhere than on Windows it must lead a process group. */
@@ -21,6 +22,23 @@ export function isProcessAlive(pid: number): boolean {
     return true;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code !== 'ESRCH';
+  }
+}
+
+/**
+ * Tells a process from a later one that was given the same number; undefined on other systems and once it is gone. Linux
+ * counts from its own start, so that corrections of the clock don't matter.
+ */
+export function readLinuxStart(pid: number): string | undefined {
+  try {
+    const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
+    // The program's name stands before it in brackets, and may hold blanks and brackets itself.
+    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
+      .replace(/^.*\) /s, '')
+      .split(' ');
+    return `${boot} ${fields[19]}`;
+  } catch {
+    return undefined;
   }
 }
 

@@ -1,9 +1,8 @@
 import { execFile, type ChildProcess } from 'node:child_process';
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { objectsIn } from '../../protocol/values.ts';
-import { isProcessAlive, isProcessTreeAlive, killProcessTree } from '../processTree.ts';
+import { isProcessAlive, isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
@@ -88,29 +87,15 @@ export const serverProcesses = new ServerProcesses();
 const notesPath = () => join(getOrvanteelHomeDir(), 'desktop', 'mcp-processes.json');
 
 function startOf(pid: number): string {
-  return (process.platform === 'linux' && linuxStartOf(pid)) || String(Date.now());
-}
-
-/** Linux counts from its own start, so that corrections of the clock don't matter. */
-function linuxStartOf(pid: number): string | undefined {
-  try {
-    const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
-    // The program's name stands before it in brackets, and may hold blanks and brackets itself.
-    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
-      .replace(/^.*\) /s, '')
-      .split(' ');
-    return `${boot} ${fields[19]}`;
-  } catch {
-    return undefined;
-  }
+  return (process.platform === 'linux' && readLinuxStart(pid)) || String(Date.now());
 }
 
 async function isLeftover(pid: number, started: unknown): Promise<boolean> {
   if (process.platform === 'linux') {
-    const start = linuxStartOf(pid);
+    const start = readLinuxStart(pid);
     if (start) return start === started;
     // The number isn't given away while a process of its group lives.
-    const boot = linuxStartOf(process.pid)?.split(' ')[0];
+    const boot = readLinuxStart(process.pid)?.split(' ')[0];
     return boot !== undefined && boot === String(started).split(' ')[0] && isProcessTreeAlive(pid);
   }
   if (!isProcessAlive(pid)) return false;

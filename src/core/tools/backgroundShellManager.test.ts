@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { build } from 'esbuild';
@@ -249,6 +249,24 @@ test('a command outlives the application, and the next run finds it', async () =
     output_tail: expect.stringContaining('output limit reached'),
   });
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'another process with the number of an earlier command is not taken for it',
+  async () => {
+    const { run } = await terminalForTest();
+    const { task_id, output_file_path } = await run({ command: 'sleep 60', is_background: true });
+    const folder = dirname(output_file_path);
+    const record = JSON.parse(await readFile(join(folder, `${task_id}.json`), 'utf8'));
+    for (const [name, pid, status] of [
+      ['sh_0000000000000001', record.pid, 'running'],
+      ['sh_0000000000000002', process.pid, 'completed'],
+    ]) {
+      await writeFile(join(folder, `${name}.json`), JSON.stringify({ ...record, pid }));
+      expect(await awaitShellTask({ task_id: name, wait_ms: 0 })).toMatchObject({ status });
+    }
+    stopBackgroundShellTask(task_id);
+  },
+);
 
 test('never waits so long that the answer comes too late', async () => {
   const { run } = await terminalForTest();

@@ -22,7 +22,7 @@ const OUTPUT_TAIL_CHARS = 4096;
 const OUTPUT_TAIL_BYTES = OUTPUT_TAIL_CHARS * 3;
 const MAX_DESCRIPTION_CHARS = 200;
 const CUT_OFF_NOTE =
-  'The time was too short to search the whole output for output_pattern. Search output_file_path with grep instead.';
+  'The time was too short to search the whole output for output_pattern. Allow a longer wait_ms, or search output_file_path with run_terminal_cmd.';
 /** A pattern sees at least this much of the output at once. */
 const SEARCHED_CHARS = 1_048_576;
 

@@ -87,6 +87,18 @@ test.each([
   expect(deliveries).toEqual([[expect.objectContaining({ task_id, ...event })]]);
 });
 
+test('hears at once of a line that comes amid a lot of output', async () => {
+  const { start, delivered } = await conversationForTest();
+  const begin = performance.now();
+  // As much as would take a minute at one step for each look at the file.
+  await start(
+    'yes no | head -c 16000000; echo ready; yes no | head -c 16000000; sleep 600',
+    onOutput('ready'),
+  );
+  await delivered(1);
+  expect(performance.now() - begin).toBeLessThan(30_000);
+});
+
 test('keeps what happens during a run, and delivers it at once afterwards', async () => {
   const chat = await conversationForTest();
   chat.busy = true;

@@ -193,6 +193,8 @@ class ShellNotificationSubscription implements ShellTaskWatch {
   #end: { exitCode: number; position: number } | undefined;
   #cancelled = false;
   #polling = false;
+  /** The command had printed more than one step reads. */
+  #isBehind = false;
   #timer: NodeJS.Timeout | undefined;
 
   constructor(
@@ -249,8 +251,7 @@ class ShellNotificationSubscription implements ShellTaskWatch {
       this.#fire('monitor_error', this.#reader.text, { error: message });
     }
     this.#polling = false;
-    // What is left of a command that has ended needn't be spread over time.
-    this.#pollIn(this.#end ? 0 : POLL_INTERVAL_MS);
+    this.#pollIn(this.#end || this.#isBehind ? 0 : POLL_INTERVAL_MS);
   }
 
   async #reportExit() {
@@ -263,6 +264,7 @@ class ShellNotificationSubscription implements ShellTaskWatch {
     const { size } = await stat(this.#path);
     // Asked after the size: once the file has a footer, the end of the output is known.
     const hasMore = await reader.readOn(this.#end?.position ?? size);
+    this.#isBehind = hasMore && reader.position < size;
     if (hasMore && this.#isWatching) {
       this.#matcher ??= new PatternWorker('notify.pattern', pattern, 'm');
       const matched = await this.#matcher.firstMatch(reader.text, reader.searchFrom);

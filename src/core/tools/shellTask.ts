@@ -12,7 +12,7 @@ import {
 } from '../storage/identity.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
 import { limitOutput } from './outputLimit.ts';
-import { isProcessAlive, killProcessTree } from '../processTree.ts';
+import { isProcessAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { resolveShell, spawnInShell } from './shell.ts';
 import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
 
@@ -26,6 +26,8 @@ interface BackgroundShellTask {
   cwd: string;
   /** 0 when it did not start. */
   pid: number;
+  /** Tells its process from a later one with the same number, where the system says when it began. */
+  pid_started?: string;
   output_file_path: string;
   metadata_file_path: string;
   started_at: string;
@@ -114,6 +116,7 @@ export class ShellTask implements ReadableShellTask {
       const child = spawnInShell(shell, record.command, record.cwd, outputFile);
       this.#child = child;
       record.pid = child.pid ?? 0;
+      record.pid_started = readLinuxStart(record.pid);
       child.on('exit', (code, signal) =>
         this.#finish(code ?? (signal ? KILLED_EXIT_CODE : FAILED_EXIT_CODE), this.failure),
       );
@@ -228,8 +231,9 @@ class EarlierShellTask implements ReadableShellTask {
 
   /** Nobody has recorded the end of a command that outlived the application. */
   get status(): 'running' | 'completed' {
-    const { status, pid } = this.record;
-    return status === 'running' && pid > 0 && isProcessAlive(pid) ? 'running' : 'completed';
+    const { status, pid, pid_started } = this.record;
+    if (status === 'completed' || pid <= 0 || !isProcessAlive(pid)) return 'completed';
+    return pid_started === undefined || pid_started === readLinuxStart(pid) ? 'running' : 'completed';
   }
 
   async findOutput(): Promise<FilePart> {
@@ -247,13 +251,14 @@ async function readRecord(path: string): Promise<BackgroundShellTask | undefined
     return undefined;
   }
   if (!isObject(stored)) return undefined;
-  const { task_id, output_file_path, metadata_file_path, exit_code, ended_at } = stored;
+  const { task_id, output_file_path, metadata_file_path, exit_code, ended_at, pid_started } = stored;
   if (!task_id || !output_file_path || !metadata_file_path) return undefined;
   return {
     task_id,
     command: stored.command,
     cwd: stored.cwd,
     pid: Number.isInteger(stored.pid) ? stored.pid : 0,
+    ...(typeof pid_started === 'string' && { pid_started }),
     output_file_path,
     metadata_file_path,
     started_at: stored.started_at,

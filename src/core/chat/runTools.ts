@@ -15,6 +15,7 @@ import type { CliConfig } from '../storage/config.ts';
 import type { ChatHost } from './chatHost.ts';
 import { isMcpAuthCancelled, type ApprovalForm, type RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
+import { TodoList } from '../tools/todoList.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
 import { appendToolHistoryMessage, buildRecoveredToolResultMessage } from './toolHistory.ts';
@@ -59,10 +60,13 @@ export class RunTools {
   readonly #host: ChatHost;
   readonly #options: RunToolsOptions;
   readonly #promptedMcpServers = new Set<string>();
+  readonly #todoList: TodoList;
 
   constructor(host: ChatHost, options: RunToolsOptions) {
     this.#host = host;
     this.#options = options;
+    const { runId, history } = options;
+    this.#todoList = new TodoList(runId, async () => (await history.latest()).messages);
   }
 
   async onToolRequest(received: ToolRequest): Promise<ToolResultEnvelope> {
@@ -144,6 +148,7 @@ export class RunTools {
       confirmMcp: config.approvalPolicy.confirmMcp,
       sessionId,
       notifications,
+      todoList: this.#todoList,
       mcpManager,
       stopSignal,
       onConfirm: async (approval, toolId) => {

@@ -2,6 +2,7 @@ import type { ApprovalRequest, Question, QuestionAnswers } from '../../protocol/
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ShellNotificationSession } from './shellNotifications.ts';
+import type { TodoList } from './todoList.ts';
 
 export interface ToolExecutionOptions {
   autoApprove: boolean;
@@ -9,6 +10,8 @@ export interface ToolExecutionOptions {
   sessionId: string;
   /** Left out when nobody could be told of the end of a background command. */
   notifications?: ShellNotificationSession;
+  /** The same for all requests of a run. */
+  todoList: TodoList;
   mcpManager?: RunMcpManager;
   /** Fires when the run is stopped, and nobody waits for the tool any more. */
   stopSignal?: AbortSignal;

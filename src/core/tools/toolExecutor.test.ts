@@ -5,6 +5,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';
+import { TodoList } from './todoList.ts';
 import { executeToolRequest } from './toolExecutor.ts';
 
 async function workspaceForTest(always: Partial<ToolExecutionOptions> = {}) {
@@ -71,17 +72,35 @@ test('a failure of any kind is answered as an error', async () => {
   );
 });
 
-test('every conversation has its own list of todos', async () => {
+test('the list of todos is the one that the conversation tells of, and grows with the run', async () => {
   const { run } = await workspaceForTest();
-  const write = async (sessionId: string | undefined, args: object) =>
-    (await run('todo_write', args, { sessionId })).todos;
-  await write('one', { todos: [{ id: 'a', content: 'A' }, { id: 'c' }] });
-  await write('two', { todos: [{ id: 'x' }] });
-  expect(await write('one', { merge: true, todos: [{ id: 'b' }, { id: 'a', status: 'completed' }] })).toEqual(
-    [{ id: 'a', content: 'A', status: 'completed' }, { id: 'c' }, { id: 'b' }],
-  );
-  expect(await write('two', { merge: true, todos: [] })).toEqual([{ id: 'x' }]);
-  expect(await write(undefined, { merge: true, todos: [] })).toEqual([]);
+  /** As every run does, also the first of a fork or after a restart. */
+  const runIn = (conversationId: string, ...results: unknown[]) => {
+    const messages = results.map(result => ({
+      role: 'tool' as const,
+      toolName: 'todo_write',
+      text: JSON.stringify(result),
+    }));
+    const todoList = new TodoList(conversationId, async () => messages);
+    return async (args: object) => (await run('todo_write', args, { todoList })).todos;
+  };
+  const old = { todos: [{ id: 'x' }] };
+  const last = { todos: [{ id: 'a', content: 'A' }, { id: 1 }, { content: 'B' }] };
+  const write = runIn('fork', old, last, { success: false });
+  const status = 'completed';
+  const updates = [{ id: 'b' }, { id: '1', status }, { id: 'a', status }, { content: 'B', status }];
+  const merged = [
+    { id: 'a', content: 'A', status },
+    { id: '1', status },
+    { content: 'B', status },
+    { id: 'b' },
+  ];
+  expect(await write({ merge: true, todos: updates })).toEqual(merged);
+  expect(await write({ merge: true, todos: [] })).toEqual(merged);
+  // A summary has taken the place of the messages.
+  expect(await runIn('fork')({ merge: true, todos: [] })).toEqual(merged);
+  expect(await runIn('fork', old)({ merge: true, todos: [] })).toEqual(old.todos);
+  expect(await runIn('new')({ merge: true, todos: [] })).toEqual([]);
 });
 
 test('two plans of one name are two files', async () => {

@@ -14,7 +14,6 @@ import { callMcpTool, fetchMcpResource, listMcpResources } from './mcpTools.ts';
 import { readFileHandler } from './readFile.ts';
 import { isSafeReadOnlyCommand } from './consent/safeCommands.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
-import { executeTodoWrite } from './todoList.ts';
 import type { ToolCall } from './toolCall.ts';
 
 const toolByName: Record<string, (call: ToolCall) => unknown> = {
@@ -43,7 +42,7 @@ const toolByName: Record<string, (call: ToolCall) => unknown> = {
     return runTerminalCommand(args, workspaceRoot, { sessionId, notifications, toolId, stopSignal });
   },
   await_shell_task: ({ args, options }) => awaitShellTask(args, options.notifications),
-  todo_write: ({ args, options }) => executeTodoWrite(args, options.sessionId),
+  todo_write: ({ args, options }) => options.todoList!.write(args),
   AskQuestions: ({ args, toolId, options }) => {
     if (!options.onAskQuestion) {
       throw new Error('AskQuestions is not available in this execution context');

@@ -7,7 +7,7 @@ import {
 } from '../../protocol/messages.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import { normalizeToolName, type FileEditPreview } from '../../protocol/toolCalls.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { AskRow, ToolActivityRow, TranscriptRow } from './types.ts';
 import { addActivity, completeActivityRows, finishActivityItem } from './activityRows.ts';
 import { fileEditDiffRow } from './fileEditRows.ts';
@@ -194,7 +194,7 @@ function toolResultRow(
     return terminalCommandRow(id, sessionId, result, args, tool, toolCallId);
   }
   if (tool === 'todo_write') {
-    const todos = Array.isArray(result.todos) ? result.todos : [];
+    const todos = objectsIn(result.todos);
     const status = error ? 'rejected' : 'completed';
     return { id, type: 'tool_card', toolCallId, tool, status, error, todos };
   }

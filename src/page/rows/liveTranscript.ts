@@ -1,7 +1,7 @@
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
 import type {
   FileEditProgressRow,
   LiveTranscript,
@@ -357,7 +357,7 @@ const argumentsIn = (args: unknown): ToolArguments => (isObject(args) ? args : {
 
 const editedPath = (args: ToolArguments) => firstNonBlank(args.file_path, args.path, args.target_file);
 
-const todosIn = ({ todos }: Record<string, unknown>): TodoItem[] => (Array.isArray(todos) ? todos : []);
+const todosIn = ({ todos }: Record<string, unknown>): TodoItem[] => objectsIn(todos);
 
 function mcpCallFields(tool: string, args: ToolArguments, sessionId: string) {
   return {

@@ -43,6 +43,8 @@ test('new, deleted and empty files are shown as such', () => {
     action: 'deleted',
     rows: [{ kind: 'remove', text: '-a', line: 1 }],
   });
+  expect(preview(null, lines(5000))).toMatchObject({ added: 5000, removed: 0, omittedRows: 4600 });
+  expect(preview(lines(5000), null)).toMatchObject({ added: 0, removed: 5000, omittedRows: 4600 });
   expect(preview(null, '')).toMatchObject({ added: 0, rows: [{ text: '--- f.txt' }, { text: '+++ f.txt' }] });
 });
 

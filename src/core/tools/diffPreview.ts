@@ -1,4 +1,4 @@
-import { structuredPatch, type StructuredPatch, type StructuredPatchHunk } from 'diff';
+import { structuredPatch, type StructuredPatchHunk } from 'diff';
 import type { FileEditPreview, FileEditRecord } from '../../protocol/toolCalls.ts';
 import { cutText } from '../../protocol/values.ts';
 
@@ -18,19 +18,15 @@ export function buildFileEditPreview(record: FileEditRecord): FileEditPreview {
   const afterText = record.afterText ?? '';
   const action = record.afterText === null ? 'deleted' : record.beforeText === null ? 'created' : 'edited';
   const title = { deleted: 'Deleted file', created: 'Created file', edited: 'Edited file' }[action];
-  const patch =
+  const hunks =
     beforeText.length + afterText.length <= FILE_EDIT_DIFF_MAX_INPUT_CHARS &&
-    structuredPatch(filePath, filePath, beforeText, afterText, undefined, undefined, {
-      context: CONTEXT_LINES_PER_SIDE,
-      timeout: FILE_EDIT_DIFF_TIMEOUT_MS,
-      maxEditLength: FILE_EDIT_DIFF_MAX_EDIT_LENGTH,
-    });
-  if (!patch) {
+    findHunks(beforeText, afterText);
+  if (!hunks) {
     const unknown = { added: null, removed: null, rows: [], truncated: true, diffUnavailable: true };
     return { filePath, action, title, ...unknown, appliedAt };
   }
 
-  const allRows = patchRows(patch);
+  const allRows = patchRows(hunks, filePath);
   const rows = allRows.slice(0, FILE_EDIT_MAX_PERSISTED_ROWS);
   const omittedRows = allRows.length - rows.length;
   const shortenedRows = rows.filter(isTooLong).length;
@@ -51,12 +47,28 @@ export function buildFileEditPreview(record: FileEditRecord): FileEditPreview {
   };
 }
 
-function patchRows({ hunks, oldFileName, newFileName }: StructuredPatch): Row[] {
+/** Undefined when it would take too long. */
+function findHunks(beforeText: string, afterText: string): StructuredPatchHunk[] | undefined {
+  // With nothing to compare there is no limit to the lines.
+  if (!beforeText !== !afterText) {
+    const lines = (beforeText || afterText).replace(/\n$/, '').split('\n');
+    const sign = beforeText ? '-' : '+';
+    const [oldLines, newLines] = beforeText ? [lines.length, 0] : [0, lines.length];
+    return [{ oldStart: 1, oldLines, newStart: 1, newLines, lines: lines.map(line => sign + line) }];
+  }
+  return structuredPatch('', '', beforeText, afterText, undefined, undefined, {
+    context: CONTEXT_LINES_PER_SIDE,
+    timeout: FILE_EDIT_DIFF_TIMEOUT_MS,
+    maxEditLength: FILE_EDIT_DIFF_MAX_EDIT_LENGTH,
+  })?.hunks;
+}
+
+function patchRows(hunks: StructuredPatchHunk[], filePath: string): Row[] {
   if (hunks.length === 0) {
     // Nothing to compare, as in an empty file: what is left of a diff are the names above it.
     return [
-      { kind: 'remove', text: `--- ${oldFileName}` },
-      { kind: 'add', text: `+++ ${newFileName}` },
+      { kind: 'remove', text: `--- ${filePath}` },
+      { kind: 'add', text: `+++ ${filePath}` },
     ];
   }
   return hunks.flatMap((hunk, index) => {

@@ -61,14 +61,15 @@ export class References {
     else this.#app.composer.insertReference(sessionId, reference);
   };
 
+  /** False when there is no room for its picture. */
   readonly attachBrowserElement = ({
     sessionId,
     element,
     pageUrl,
     comment,
     screenshot,
-  }: BrowserElementPick) => {
-    if (!this.isCurrentConversationId(sessionId)) return;
+  }: BrowserElementPick): boolean => {
+    if (!this.isCurrentConversationId(sessionId)) return true;
     const details = normalizeBrowserElementDetails({ ...element, pageUrl });
     const label = details.tag ?? 'element';
     const reference: BrowserElementReference = {
@@ -79,7 +80,7 @@ export class References {
       element: details,
     };
     this.#app.composer.insertReference(sessionId, reference, comment);
-    if (screenshot) this.#attachBrowserScreenshot(screenshot, sessionId);
+    return !screenshot || this.#attachBrowserScreenshot(screenshot, sessionId);
   };
 
   /** False when there is no room for it, or the user has moved on. */

@@ -321,7 +321,11 @@ export class BrowserPage extends Store<BrowserPageState> {
     });
     if (!isLatest()) return;
     const { element, pageUrl } = picked;
-    send({ element, pageUrl, comment, screenshot });
+    try {
+      send({ element, pageUrl, comment, screenshot });
+    } catch (error) {
+      this.#fail(error, 'Failed to send the element.');
+    }
     // Another one may have been picked meanwhile.
     if (this.get().picked === picked) this.clearSelection();
   }

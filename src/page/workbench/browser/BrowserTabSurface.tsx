@@ -17,8 +17,8 @@ interface BrowserTabSurfaceProps {
 export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceProps) {
   const app = useAppStore();
   const { id, isolatedSession } = tab;
-  const attachScreenshot = (image: InlineImage) => {
-    if (app.references.attachScreenshotIfCurrent(image, sessionId)) return;
+  const checkAttached = (isAttached: boolean) => {
+    if (isAttached) return;
     const limit = takesImages(app.get()) ? maxImages(app.get()) : 0;
     const reason =
       limit > 0
@@ -43,9 +43,16 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         onFaviconChange={favicon => app.browserTabs.note(id, { favicon: favicon || undefined })}
         onOpenNewTab={url => app.browserTabs.open({ url, isIsolated: isolatedSession, openerId: id })}
         onSendToComposer={
-          sessionId ? sent => app.references.attachBrowserElement({ ...sent, sessionId }) : undefined
+          sessionId
+            ? sent => checkAttached(app.references.attachBrowserElement({ ...sent, sessionId }))
+            : undefined
         }
-        onSendScreenshotToComposer={sessionId ? attachScreenshot : undefined}
+        onSendScreenshotToComposer={
+          sessionId
+            ? (image: InlineImage) =>
+                checkAttached(app.references.attachScreenshotIfCurrent(image, sessionId))
+            : undefined
+        }
       />
     </BrowserErrorBoundary>
   );

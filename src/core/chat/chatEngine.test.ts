@@ -90,6 +90,8 @@ async function engineForTest(changes: Partial<ChatHost> = {}) {
   };
 }
 
+type Chat = Awaited<ReturnType<typeof engineForTest>>;
+
 const typesOf = (events: ChatEvent[]) => events.map(event => event.type);
 const ofType = <Type extends ChatEvent['type']>(events: ChatEvent[], type: Type) =>
   events.filter(event => event.type === type) as EventOf<Type>[];
@@ -657,6 +659,54 @@ test('a command in whose middle the application ends says whether it had been al
   await chat.event('run_stopped');
   expect(textsOf((await chat.stored()).messages)).toEqual(['Make it', '', '{"exitCode":0}', 'Made']);
 });
+
+test.each([
+  ['a retry', async (chat: Chat) => void chat.start({}, true)],
+  [
+    'the end of a background command',
+    async (chat: Chat) => {
+      const notification = { events: [], isCurrent: () => true };
+      const { sessionId } = chat;
+      chat.engine.startDetachedChatRun({ sessionId, requestId: 'n' }, true, { notification });
+    },
+  ],
+])(
+  'a command in whose middle the application ends is not forgotten when %s had begun it',
+  async (_by, begin) => {
+    let finish = () => {};
+    const isFinished = new Promise<void>(resolve => (finish = resolve));
+    const chat = await engineForTest(
+      runningTools(async ({ toolId }) => {
+        await isFinished;
+        return { toolId, result: {} };
+      }),
+    );
+    chat.service.turn(async turn => {
+      turn.token('I dep');
+      await turn.breakConnection();
+    });
+    await chat.send('Deploy');
+    // What it has said stands only in the transcript.
+    const chatRows = [
+      { id: 'ask', type: 'ask', text: 'Deploy' },
+      { id: 'reply', type: 'llm_message', text: 'I dep' },
+    ];
+    await chat.host.sessions.updateSession(chat.sessionId, { chat: chatRows });
+    chat.service.turn(async turn => {
+      await turn.tool('run_terminal_cmd', { command: 'deploy' });
+      turn.reply('Done');
+    });
+    await begin(chat);
+    await chat.event('tool_request');
+    await expect.poll(async () => (await chat.stored()).interrupted).toBe(true);
+    const error = JSON.stringify({ error: INTERRUPTED_CALL_ERROR });
+    expect(textsOf((await chat.stored()).messages)).toEqual(['Deploy', '', error]);
+    finish();
+    await chat.event('complete');
+    await chat.host.state.activeRunTasks.get(chat.sessionId);
+    expect(await chat.stored()).toMatchObject({ interrupted: false, messages: { length: 4 } });
+  },
+);
 
 test('a question that is open when the application quits is not stored as left unanswered', async () => {
   const approvals = new ApprovalBroker({ send() {} });

@@ -181,9 +181,8 @@ export class ChatRun {
   }
 
   async #appendNotifications(events: NonNullable<ChatRunOptions['notification']>['events']) {
-    const { session } = this.#history;
-    const messages = this.#host.tools.appendShellNotifications(session.messages, events);
-    const saved = await this.#history.continueTurn({ ...session, messages }, 'backend');
+    const messages = this.#host.tools.appendShellNotifications(this.#history.session.messages, events);
+    const saved = await this.#history.addMessages(messages);
     this.#publish({
       type: 'history_replace',
       sessionId: this.#runId,
@@ -654,7 +653,7 @@ export class ChatRun {
     await this.#history.latest();
     const wasCancelled = state.cancelledRuns.delete(sessionId);
     if (wasCancelled || this.#limitReached) this.#notifications?.cancel();
-    if (!this.#options.retry && !this.#options.side) {
+    if (!this.#options.side) {
       const outcome: HistoryTurnStatus = this.#completionReceived ? 'completed' : 'error';
       const status = wasCancelled ? 'cancelled' : outcome;
       await sessions

@@ -71,11 +71,18 @@ export class RunHistory {
     );
   }
 
-  /** Stores a conversation that goes on without a new user message. */
-  continueTurn(session: DesktopSession, reason: 'sync' | 'backend' = 'sync'): Promise<DesktopSession> {
+  /** Begins a turn without a new user message. */
+  continueTurn(session: DesktopSession): Promise<DesktopSession> {
     return this.#enqueue(() =>
-      this.#save(session, (stamped, known) =>
-        this.#host.sessions.saveSession(stamped, reason, { ...known, preserveRendererState: true }),
+      this.#save(session, (stamped, known) => this.#host.sessions.continueSessionTurn(stamped, known)),
+    );
+  }
+
+  /** Stores messages that have come up between two turns. */
+  addMessages(messages: CanonicalMessage[]): Promise<DesktopSession> {
+    return this.#enqueue(session =>
+      this.#save({ ...session, messages }, (stamped, known) =>
+        this.#host.sessions.saveSession(stamped, 'backend', { ...known, preserveRendererState: true }),
       ),
     );
   }

@@ -67,8 +67,8 @@ interface ProjectStore {
  *   `finishSessionTurn`, whatever happened between them. Between loading a conversation and its turn
  *   start nothing needs repair: the start makes the log agree with what loading gave, so that
  *   positions in `messages` stay valid for `updateCanonicalHistoryMessage`.
- * - A retry or a continuation has no turn of its own: `saveSession` with `preserveRendererState` takes
- *   the place of the turn start and makes log and messages agree as well.
+ * - A turn without a new message, such as a retry, begins with `continueSessionTurn` instead, which makes log and
+ *   messages agree as well.
  * - A run keeps the answer of each write as its conversation, and names the title of the one before
  *   as `knownTitle`; so a title that the user chooses during the run stays.
  * - A slow answer (a summary): load again inside the queue, and save with `preserveRendererState`.
@@ -258,6 +258,15 @@ export class DesktopSessionStore {
       { mayWait: true },
     );
     return { ...saved, unsentMessages: leaveUnsent(unsentMessages) };
+  }
+
+  /** Opens a turn that answers the messages as they are. */
+  async continueSessionTurn(session: DesktopSession, options: RunWriteOptions = {}): Promise<DesktopSession> {
+    const store = await this.#storeOf(session);
+    await store.finishSessionHistoryTurn(session.id, 'error');
+    const saved = await this.saveSession(session, 'sync', { ...options, preserveRendererState: true });
+    await store.continueSessionHistoryTurn(session.id);
+    return saved;
   }
 
   /** Stores a conversation whose messages have just got this one at their end. */

@@ -11,6 +11,7 @@ import {
   isStoredHistoryMessage,
   loadableMessages,
   reconcileDisplayTexts,
+  turnStart,
   type HistoryEventBody,
   type HistoryReplaceReason,
   type HistoryTurnStatus,
@@ -372,7 +373,7 @@ export class ProjectSessionFileStore {
         return [
           ...recoveryOfHistory(log),
           ...title,
-          { type: 'turn', status: 'started', turnId },
+          turnStart(turnId),
           { type: 'message', message, turnId, displayText },
         ];
       };
@@ -388,13 +389,15 @@ export class ProjectSessionFileStore {
       sessionId,
       async turnId => {
         const stored = await this.#blobs.encodeHistoryMessages(messages);
-        return () => [
-          { type: 'turn', status: 'started', turnId },
-          { type: 'replace_messages', messages: stored, reason, turnId },
-        ];
+        return () => [turnStart(turnId), { type: 'replace_messages', messages: stored, reason, turnId }];
       },
       () => this.#compact(sessionId),
     );
+  }
+
+  /** Opens a turn that answers once more what is there. */
+  async continueSessionHistoryTurn(sessionId: string): Promise<string> {
+    return this.#startTurn(sessionId, async turnId => () => [turnStart(turnId, true)]);
   }
 
   async appendSessionHistoryMessage(sessionId: string, message: CanonicalMessage): Promise<void> {

@@ -174,7 +174,10 @@ export function hasLostMessages(record: StoredSessionRecord, history: ReplayedHi
   const rows = objectsIn(record.chat);
   const askCount = rows.filter(({ type }) => type === 'ask').length;
   const userCount = messages.filter(({ role }) => role === 'user').length;
-  if (askCount === userCount) return history.interrupted && hasLostReply(rows, messages);
+  if (askCount === userCount) {
+    // What an earlier attempt had said before it failed stands only in the transcript.
+    return history.interrupted && !history.continuesTurn && hasLostReply(rows, messages);
+  }
   // The record is stored first, so a crash can leave it one message ahead.
   return askCount > userCount && messageCountOf(record) > messages.length + 1;
 }

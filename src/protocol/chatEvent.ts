@@ -1,5 +1,5 @@
 import type { CanonicalMessage } from './messages.ts';
-import type { ContextUsage, DesktopSession, SentMessage } from './conversation.ts';
+import type { ChatMode, ContextUsage, DesktopSession, SentMessage } from './conversation.ts';
 import type { QuestionAnswers } from './prompts.ts';
 import type {
   FileEditLine,
@@ -27,7 +27,15 @@ export type LimitPayload = {
  * `toldAt` is when they happened, in milliseconds, and `submission` what an earlier page has sent to begin the run.
  */
 export type ChatEvent = { sessionId: string; toldAt?: number } & (
-  | { type: 'run_started'; requestId: string; continuation?: true; submission?: SentMessage }
+  | {
+      type: 'run_started';
+      requestId: string;
+      continuation?: true;
+      submission?: SentMessage;
+      /** Stored with the conversation, in place of what was stored before. */
+      model?: string;
+      mode?: ChatMode;
+    }
   /** `interrupted`: because the application ends, not because the turn was over or the user wanted it. */
   | { type: 'run_stopped'; requestId: string; interrupted?: true }
   | {

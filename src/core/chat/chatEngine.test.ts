@@ -251,6 +251,23 @@ test('a stop during a command keeps all steps, and the next turn updates its mes
   ]);
 });
 
+test('a model and mode chosen during a reply hold after it was stopped', async () => {
+  const chat = await engineForTest(
+    runningTools(async ({ toolId }, { stopSignal }) => {
+      await once(stopSignal!, 'abort');
+      return { toolId, result: {} };
+    }),
+  );
+  chat.service.turn(async turn => void (await turn.tool('run_terminal_cmd', {})));
+  chat.start({ text: 'Do it', model: 'small', mode: 'agent' });
+  await chat.event('tool_request');
+  const chosen = { model: 'big', mode: 'plan' as const, contextUsage: null };
+  await chat.host.sessions.updateSession(chat.sessionId, chosen);
+  chat.engine.cancelDesktopRun(chat.sessionId);
+  await chat.event('run_stopped');
+  expect(await chat.stored()).toMatchObject({ ...chosen, messages: { length: 3 } });
+});
+
 test('a model may number its tool calls anew in each turn', async () => {
   const chat = await engineForTest();
   const exchange = (text: string) => {

@@ -233,7 +233,7 @@ export class ChatRun {
 
   async #carryOut(surroundings: Promise<Surroundings>) {
     const { side, notification } = this.#options;
-    const { userMessage, base, replaceFromMessageIndex, fallbackTitle } = this.#turn;
+    const { userMessage, base, replaceFromMessageIndex, fallbackTitle, model, mode } = this.#turn;
     const { state, repositories } = this.#host;
     const sessionId = this.#runId;
     if (!side && !notification) this.#activeSessionNoted = repositories.noteActiveSession(sessionId);
@@ -243,6 +243,8 @@ export class ChatRun {
       sessionId,
       requestId: this.#requestId,
       ...(notification && { continuation: true }),
+      model,
+      mode,
     });
     // The user may have renamed the conversation while the turn was being prepared.
     const hasFallbackTitle = fallbackTitle !== undefined && this.#history.session.title === fallbackTitle;

@@ -22,7 +22,14 @@ import {
 import { ProjectSessionFileStore, STATE_FILE_NAME, type ChangeOptions } from './projectSessionFileStore.ts';
 import type { KnownProject } from './repositories.ts';
 import type { SessionFields } from './sessionRecord.ts';
-import { fromRecord, toRecord, withFields, withStoredPageFields, withStoredTimes } from './sessionRecord.ts';
+import {
+  fromRecord,
+  toRecord,
+  withFields,
+  withStoredChoices,
+  withStoredPageFields,
+  withStoredTimes,
+} from './sessionRecord.ts';
 import { toSummary } from './sessionSummaries.ts';
 import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
@@ -435,24 +442,35 @@ export class DesktopSessionStore {
     write: (store: ProjectSessionFileStore) => Promise<void>,
   ) {
     const store = await this.#storeOf(session);
-    const saved = await writeRecord(store, session, { ...options, preserveRendererState: true });
+    const saved = await writeRecord(store, session, {
+      ...options,
+      preserveRendererState: true,
+      isTurnOpen: true,
+    });
     await write(store);
     return saved;
   }
+}
+
+interface RecordOptions extends RunWriteOptions {
+  preserveRendererState?: boolean;
+  /** The turn keeps the model and mode that it began with; the next one has what the user chooses meanwhile. */
+  isTurnOpen?: boolean;
 }
 
 /** Stores the record; answers the conversation with the title that is stored now. */
 async function writeRecord(
   store: ProjectSessionFileStore,
   session: DesktopSession,
-  { knownTitle, preserveRendererState }: RunWriteOptions & { preserveRendererState?: boolean },
+  { knownTitle, preserveRendererState, isTurnOpen }: RecordOptions,
 ): Promise<DesktopSession> {
   let title = session.title;
   const stored = await store.updateSessionRecord(session.id, stored => {
     const isRenamed =
       knownTitle !== undefined && typeof stored.title === 'string' && stored.title !== knownTitle;
     if (isRenamed) title = stored.title as string;
-    const record = withStoredTimes(toRecord({ ...session, title }), stored);
+    let record = withStoredTimes(toRecord({ ...session, title }), stored);
+    if (isTurnOpen) record = withStoredChoices(record, stored);
     return preserveRendererState ? withStoredPageFields(record, stored) : record;
   });
   if (!stored) await store.writeSession(toRecord(session));

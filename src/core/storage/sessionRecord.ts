@@ -146,6 +146,17 @@ export function withStoredPageFields(
   return { ...record, ...Object.fromEntries(kept) };
 }
 
+/** What the user may have chosen anew since the turn began that this record was written for. */
+export function withStoredChoices(
+  record: StoredSessionRecord,
+  stored: StoredSessionRecord,
+): StoredSessionRecord {
+  const { model = record.model, agent = record.agent } = stored;
+  // How full the context is was measured with the model of the turn.
+  const contextUsage = model === record.model ? record.contextUsage : stored.contextUsage;
+  return { ...record, model, agent, contextUsage };
+}
+
 /** The record of a conversation that has only its log, and what its project remembers of it. */
 export function rebuiltRecord(
   id: string,

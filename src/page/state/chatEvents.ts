@@ -186,7 +186,7 @@ export class ChatEvents {
   // ------------------------------------------------------------ begin and end of a run
 
   #onRunStarted(event: EventOf<'run_started'>) {
-    const { sessionId: id, requestId, continuation = false, submission } = event;
+    const { sessionId: id, requestId, continuation = false, submission, model, mode } = event;
     const run: RunChanges = {
       ...this.#app.runOf(id),
       ...(submission && this.#resumedRun(id, submission)),
@@ -207,6 +207,7 @@ export class ChatEvents {
       ...(isOwn && { contextUsage: undefined }),
     });
     this.#app.submissions.confirmSubmission(id);
+    if (model && mode) this.#app.saver.noteReplaced(id, { model, mode });
     this.#app.changeConversation(id, () => ({ interrupted: false, turnFailure: undefined }));
     this.#applyLiveEvent(event);
   }

@@ -854,3 +854,15 @@ test('how far a turn had come is stored when the page ends, and shown unless the
   expect(shown(app)).toEqual([['ask', 'one'], ['llm_message', 'Once upon'], interrupted]);
   expect([desktop.sent('startChat').length, queued(app)]).toEqual([1, ['two']]);
 });
+
+test('a mode chosen while a reply is about to begin is stored again behind the one that it begins with', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
+  app.runs.sendFromComposer('one');
+  await app.preferences.onAgentChange('plan');
+  // The turn begins with what the message was written for.
+  desktop.sessions.get('a')!.mode = 'agent';
+  const { requestId } = desktop.sent('startChat')[0];
+  desktop.push({ type: 'run_started', sessionId: 'a', requestId, model: 'auto', mode: 'agent' });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(desktop.sessions.get('a')!.mode).toBe('plan');
+});

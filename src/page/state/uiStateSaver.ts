@@ -114,6 +114,12 @@ export class UiStateSaver {
     if (this.#held.sessionId === sessionId) this.#held.patch = { ...this.#held.patch, ...patch };
   }
 
+  /** The main process has put these values in place of what it held; where the user has chosen others, they go out again. */
+  noteReplaced(sessionId: string, patch: SessionUiStatePatch) {
+    this.noteHeld(sessionId, patch);
+    this.#queueChanges();
+  }
+
   /** It is deleted; what was written in it meanwhile has no place to go. */
   forgetConversation(id: string) {
     if (this.#pending?.sessionId === id) this.#takePending();

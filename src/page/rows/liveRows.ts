@@ -36,12 +36,6 @@ export function stopReplyRows(rows: TranscriptRow[]): TranscriptRow[] {
   return changeRows(rows, row => (row.type === 'llm_message' ? withFields(row, { streaming: false }) : row));
 }
 
-/** Words that come after all go on with the reply at the end, in place of beginning another. */
-export function resumeLastReply(rows: TranscriptRow[]): TranscriptRow[] {
-  const last = rows.at(-1);
-  return last?.type === 'llm_message' && !last.streaming ? rows.with(-1, { ...last, streaming: true }) : rows;
-}
-
 export function stopReasoningRows(rows: TranscriptRow[]): TranscriptRow[] {
   return changeRows(rows, row =>
     row.type === 'reasoning' && row.streaming ? { ...row, ...stoppedNow(row) } : row,

@@ -28,8 +28,12 @@ export function settleForEditProgress(rows: TranscriptRow[]): TranscriptRow[] {
   return dropLoadingStatusRows(stopReplyRows(completeActivityRows(stopped)));
 }
 
+/** The turn is being stopped. The last words of its reply may still be on their way. */
+export function settleStoppingRows(rows: TranscriptRow[]): TranscriptRow[] {
+  return dropLoadingStatusRows(settleFileEditRows(completeActivityRows(stopReasoningRows(rows))));
+}
+
 /** The turn has ended, wherever it stood. */
 export function settleLiveRows(rows: TranscriptRow[]): TranscriptRow[] {
-  const stopped = completeActivityRows(stopReasoningRows(rows));
-  return dropLoadingStatusRows(stopReplyRows(settleFileEditRows(stopped)));
+  return stopReplyRows(settleStoppingRows(rows));
 }

@@ -12,7 +12,7 @@ import {
   upsertAskRow,
 } from '../rows/askRows.ts';
 import { historyToRows, messageTurnId } from '../rows/historyRows.ts';
-import { dropLoadingStatusRows, resumeLastReply } from '../rows/liveRows.ts';
+import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { applyChatEvent, rollbackToCheckpoint } from '../rows/liveTranscript.ts';
 import { applyRemoteAnswers } from '../rows/promptRows.ts';
 import { historyRowId, newTurnId } from '../rows/rowIds.ts';
@@ -71,10 +71,6 @@ export class ChatEvents {
     const { sessionId: id } = event;
     switch (event.type) {
       case 'token':
-        // The stop has settled the reply while its last words were on their way.
-        if (this.#app.runOf(id)?.kind === 'stopping') this.#app.changeLiveRows(id, resumeLastReply);
-        this.#applyLiveEvent(event, undefined, 'nextFrame');
-        break;
       case 'reasoning':
       case 'file_edit_progress':
         // They come by the hundred; nobody can read faster than frames are drawn.

@@ -10,7 +10,7 @@ import { findUniqueAskRow, tagTurnAskRow } from '../rows/askRows.ts';
 import { messageTurnId } from '../rows/historyRows.ts';
 import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { historyRowId, newTurnId, userIndexFromRowId } from '../rows/rowIds.ts';
-import { settleLiveRows } from '../rows/settling.ts';
+import { settleStoppingRows } from '../rows/settling.ts';
 import { applyStatusText } from '../rows/statusTexts.ts';
 import type { ActiveTurn, AskRow, ModelValue, TranscriptRow } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
@@ -180,10 +180,11 @@ export class Runs {
   readonly stopRun = () => {
     const id = this.#app.get().currentConversation?.id;
     if (!id) return;
-    // It leaves before a long reply is drawn again.
     const cancelled = this.#app.desktop.cancelRun(id);
-    this.#app.changeLiveRows(id, settleLiveRows);
-    this.#app.changeRun(id, { kind: 'stopping' });
+    this.#app.together(() => {
+      this.#app.changeLiveRows(id, settleStoppingRows);
+      this.#app.changeRun(id, { kind: 'stopping' });
+    });
     cancelled.catch(error => {
       this.#app.changeRun(id, { kind: this.#app.runOf(id)?.begun ? 'running' : 'starting' });
       this.#app.showError(error, 'Failed to stop the response.', id);

@@ -91,9 +91,18 @@ export class MarkdownReader {
       const start = this.#settledText.length;
       const rest = text.slice(start);
       if (this.#settledElements > MOST_ELEMENTS) {
-        return rest.trim()
-          ? { start, tree: rootOf([{ node: asWritten(rest) }]), continuesParagraph: false }
-          : null;
+        if (!rest.trim()) return null;
+        const continuesParagraph = this.#cut?.type === 'paragraph';
+        const piece = (words: string) => ({
+          start,
+          tree: rootOf([{ node: asWritten(words) }]),
+          continuesParagraph,
+        });
+        // Whole lines, or at least words.
+        const end = rest.length > LONG_BLOCK && (rest.lastIndexOf('\n') + 1 || rest.lastIndexOf(' ') + 1);
+        if (!end) return piece(rest);
+        this.#settle(text, start + end, piece(rest.slice(0, end)), { type: 'paragraph' });
+        continue;
       }
       const { blocks, elements } = readMarkdown(rest, this.#idPrefix);
       layOutNearView(blocks, start);
@@ -111,12 +120,16 @@ export class MarkdownReader {
         continuesParagraph,
       });
       if (!settled) return piece(blocks);
-      this.#settled = [...this.#settled, piece(settled.blocks)];
-      this.#settledText = text.slice(0, start + settled.end);
-      this.#settledContentEnd = this.#settledText.trimEnd().length;
       this.#settledElements += elements;
-      this.#cut = settled.cut;
+      this.#settle(text, start + settled.end, piece(settled.blocks), settled.cut);
     }
+  }
+
+  #settle(text: string, end: number, piece: MarkdownPiece, cut: CutBlock | null) {
+    this.#settled = [...this.#settled, piece];
+    this.#settledText = text.slice(0, end);
+    this.#settledContentEnd = this.#settledText.trimEnd().length;
+    this.#cut = cut;
   }
 }
 

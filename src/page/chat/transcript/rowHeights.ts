@@ -62,9 +62,10 @@ export function rowText(row: TranscriptRow, field: 'text' | 'code'): string {
 
 /** The height of a row that was never drawn, with the gap below it. */
 export function estimatedHeight(row: TranscriptRow): number {
-  const text = `${rowText(row, 'text')}\n${rowText(row, 'code')}`.trim();
+  const text = rowText(row, 'text') || rowText(row, 'code');
   const wrapped = Math.ceil(text.length / 90) * 22;
-  const code = text ? Math.min(text.split('\n').length, 40) * 18 : 0;
+  // Of a long reply that streams in, this is asked with every word: only the first lines are looked at.
+  const code = text ? text.split('\n', 40).length * 18 : 0;
   switch (row.type) {
     case 'ask':
       return 96 + wrapped + 120 * (row.images?.length ?? 0) + ROW_GAP;

@@ -518,7 +518,10 @@ test('a stopped turn keeps what the agent had done', async () => {
   const run = answerRun(desktop, 'a');
   run.begin();
   run.push({ type: 'token', delta: 'Half a' });
+  const halfReply = shownRows(app.get()).at(-1);
   app.runs.stopRun();
+  // Drawing a long one anew would hold up the sight of the stop.
+  expect(shownRows(app.get()).at(-1)).toBe(halfReply);
   run.push({ type: 'token', delta: ' reply' });
   run.stop();
   await settled();

@@ -61,6 +61,20 @@ test.each([
   ['numbered list', (index: number) => `1. item ${index}\n`],
   ['many paragraphs', (index: number) => `*Paragraph* ${index}.\n\n`],
 ])('of a long %s only the end is read again', (_, part) => {
+  const { text, pieces } = readInParts(part);
+  const joined = drawn(pieces).replace(/<\/ol><ol start="\d+" class="continues">/g, '');
+  expect(joined.replace(/\s+/g, ' ')).toBe(drawnAtOnce(text).replace(/\s+/g, ' '));
+});
+
+test('where there is too much markup to draw, only the end is drawn again, too', () => {
+  const { text, pieces } = readInParts(index => `${'*a* '.repeat(20)}\nline ${index}\n\n`);
+  const html = drawn(pieces);
+  expect(html).toContain('class="as-written"');
+  expect(html.match(/line \d+/g)).toEqual(text.match(/line \d+/g));
+});
+
+/** Expects that each part costs only the end of the text. */
+function readInParts(part: (index: number) => string) {
   const reader = new MarkdownReader('');
   let text = '';
   let before = reader.read(text, true);
@@ -72,9 +86,8 @@ test.each([
     expect(before.slice(0, -1).every((piece, place) => piece === pieces[place])).toBe(true);
     before = pieces;
   }
-  const joined = drawn(before).replace(/<\/ol><ol start="\d+" class="continues">/g, '');
-  expect(joined.replace(/\s+/g, ' ')).toBe(drawnAtOnce(text).replace(/\s+/g, ' '));
-});
+  return { text, pieces: before };
+}
 
 test('a text that loses its end, or becomes another, is read anew', () => {
   const reader = new MarkdownReader('');

@@ -50,7 +50,7 @@ export const noApprovals: ChatHost['approvals'] = {
   rejectAll() {},
 };
 
-export const noRemote: ChatHost['remote'] = { event() {}, turnStarted() {}, disable: async () => {} };
+export const noRemote: ChatHost['remote'] = { event() {}, turnStarted() {}, disable() {} };
 
 export const noWorkspaceServices: ChatHost['workspace'] = {
   resolveWorkspacePath(_workspaceRoot, path) {

@@ -58,7 +58,7 @@ export class Quitting {
   #isWorkUnderWay(): boolean {
     const { chat, sessions, remote, sideChats, serverProcesses } = this.#services;
     return (
-      remote.size > 0 ||
+      remote.isOpen ||
       chat.state.activeRunTasks.size > 0 ||
       sessions.sessionTurnStartWrites.size > 0 ||
       sessions.isBehind ||

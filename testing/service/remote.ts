@@ -87,6 +87,7 @@ class RemoteSession {
   unregistered = false;
   readonly #frames = new Arrivals<RemoteFrame>();
   readonly #sockets = new Arrivals<WebSocket>();
+  readonly #pings = new Arrivals<WebSocket>();
 
   constructor(registration: RemoteRegistration, attachUrl: string) {
     this.registration = registration;
@@ -144,7 +145,18 @@ class RemoteSession {
     for (const socket of this.#sockets.list) socket.terminate();
   }
 
+  /** Lets nothing through any more and doesn't say so, like a network that the computer has left. */
+  fallSilent() {
+    for (const socket of this.#sockets.list) socket.pause();
+  }
+
+  /** Waits until the application has asked so many times whether the connection is alive. */
+  async pinged(count: number) {
+    if (count > 0) await this.#pings.find(() => true, count);
+  }
+
   connect(socket: WebSocket) {
+    socket.on('ping', () => this.#pings.add(socket));
     socket.on('message', data => {
       try {
         this.#frames.add(JSON.parse(String(data)));
@@ -160,6 +172,7 @@ class RemoteSession {
     this.disconnect();
     this.#frames.close(reason);
     this.#sockets.close(reason);
+    this.#pings.close(reason);
   }
 }
 

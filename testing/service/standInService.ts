@@ -55,6 +55,7 @@ export class StandInService {
   readonly #requests = new Arrivals<ReceivedRequest>();
   readonly #scripts: (TurnScript | Answer)[] = [];
   readonly #answers: { path: string; answer: Answer; times: number }[] = [];
+  readonly #held: { path: string; released: Promise<void> }[] = [];
   readonly #turnBySessionId = new Map<string, Turn>();
   readonly #routes: Route[];
   /** The server itself forgets a connection that asks for a WebSocket. */
@@ -138,6 +139,13 @@ export class StandInService {
     this.#answers.push({ path, answer, times });
   }
 
+  /** Lets the next request whose path begins so wait for its answer until the function is called. */
+  hold(path: string): () => void {
+    let release = () => {};
+    this.#held.push({ path, released: new Promise(resolve => (release = resolve)) });
+    return release;
+  }
+
   /** Ends everything under way. Fails with the first failure of a turn's script, so that no test misses it. */
   close() {
     this.#closing ??= this.#close();
@@ -164,6 +172,8 @@ export class StandInService {
       return void response.destroy();
     }
     const scripted = this.#receive(request);
+    const held = this.#held.findIndex(({ path }) => request.path.startsWith(path));
+    if (held !== -1) await this.#held.splice(held, 1)[0].released;
     if (scripted) return sendAnswer(response, scripted);
     if (request.method === 'POST' && request.path === '/api/chat/stream') {
       return await this.#stream(request, response);

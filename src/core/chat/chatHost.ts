@@ -174,7 +174,7 @@ export interface GatewayAccounts {
 interface RemoteMirror {
   event(event: ChatEvent): void;
   turnStarted(input: StartChatInput): void;
-  disable(sessionId: string): Promise<unknown>;
+  disable(sessionId: string): void;
 }
 
 /** What deleting a conversation asks of its side chats. */

@@ -104,5 +104,5 @@ test('remote control needs a sign-in', async () => {
   await expect(remote.enable('desktop-session-gone')).rejects.toThrow(
     'Session not found: desktop-session-gone',
   );
-  expect(remote.size).toBe(0);
+  expect(remote.isOpen).toBe(false);
 });

@@ -1,10 +1,10 @@
 import type { ModelDescriptor } from '../../protocol/backend.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
-import { getBackendState, getLoginBootstrap } from '../service/backendState.ts';
+import { getLoginBootstrap } from '../service/backendState.ts';
 import type { PreparedRemote, RemoteHost } from '../service/remote/desktopRemote.ts';
 import { loadConfig } from '../storage/config.ts';
 import type { ApprovalBroker } from './approvalBroker.ts';
-import type { ChatHost } from './chatHost.ts';
+import { modelsOf, type ChatHost } from './chatHost.ts';
 import { emitChat, requireSession } from './sessionWrites.ts';
 
 interface RemoteHostSources {
@@ -70,8 +70,7 @@ async function prepareRemote(
   const authToken = await getAuthToken();
   if (!authToken) throw new Error('Sign in to Orvanteel before enabling remote control.');
   // Without a dashboard there would be nowhere to open the link.
-  await getLoginBootstrap(backendUrl);
-  const { backend } = await getBackendState(backendUrl, authToken, false);
-  const availableModels = await getEnabledChatModels(backend.models, session.workspaceRoot);
+  const models = modelsOf(await getLoginBootstrap(backendUrl));
+  const availableModels = await getEnabledChatModels(models, session.workspaceRoot);
   return { session, availableModels, options: { backendUrl, authToken, getAuthToken } };
 }

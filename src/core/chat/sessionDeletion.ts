@@ -17,7 +17,7 @@ export async function deleteSession(
   state.deletingSessions.add(sessionId);
   try {
     forgetShellNotifications(state, sessionId);
-    await host.remote.disable(sessionId);
+    host.remote.disable(sessionId);
     await sideChats.endSideChatsOf(sessionId);
     const session = await sessions.loadSession(sessionId).catch(error => {
       console.warn('[Desktop] Deleting a conversation that could not be read:', error);

@@ -60,7 +60,7 @@ export async function saveSessionUiState(
       });
     }
     if (patch.archived) {
-      remote.disable(sessionId).catch(() => {});
+      remote.disable(sessionId);
       state.shellNotifications.get(sessionId)?.cancel();
       await cleanupUnusedManagedWorktree(host, saved);
     }

@@ -99,7 +99,7 @@ async function remoteForTest() {
     },
     /** Everything that the dashboard has got, once it has got it all. */
     async mirrored() {
-      await remote.disable(sessionId);
+      await remote.closeAll();
       const { events } = await service.remote.session();
       return events.map(({ event, data: { _clientSeq, ...data } }) => [event, data]);
     },
@@ -317,6 +317,23 @@ test('after a lost connection the dashboard gets again what waits for an answer'
   expect(remote.state(sessionId)?.status).toBe('connected');
 });
 
+test('a conversation whose registration is answered too late leaves the dashboard again', async () => {
+  const { remote, service } = await remoteForTest();
+  const answer = service.hold('/api/remote/sessions/register');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const enabled = remote.enable(sessionId);
+  const failure = expect(enabled).rejects.toThrow('Connection interrupted. Please try again in a moment.');
+  await service.request('/api/remote/sessions/register');
+  await vi.advanceTimersByTimeAsync(15_000);
+  await failure;
+  vi.useRealTimers();
+  answer();
+  await service.request('/api/remote/sessions/', 2);
+  await remote.closeAll();
+  expect(service.remote.sessions).toMatchObject([{ unregistered: true }]);
+});
+
 test('remote control that could not begin, or was taken back meanwhile, leaves nothing behind', async () => {
   const { remote, host, service } = await remoteForTest();
   const ask = (action: string, id = sessionId) => handleRemoteControl(remote, () => {}, id, action);
@@ -324,14 +341,17 @@ test('remote control that could not begin, or was taken back meanwhile, leaves n
   await expect(ask('enable')).rejects.toThrow('Sign in first.');
   host.prepare.mockResolvedValueOnce(null);
   expect(await ask('enable')).toBeNull();
+  vi.spyOn(console, 'warn').mockReturnValue();
   service.answer('/api/remote/sessions/register', { status: 500, body: 'Down' });
   await expect(ask('enable')).rejects.toThrow('Remote request failed (500): Down');
-  expect(remote.size).toBe(0);
+  expect(remote.state(sessionId)).toBeNull();
 
   const enabling = ask('enable');
   await service.request('/api/remote/sessions/register', 2);
   expect(await ask('off')).toBeNull();
   expect(await enabling).toBeNull();
+  await remote.closeAll();
+  expect(remote.isOpen).toBe(false);
   expect(await service.remote.session()).toMatchObject({ unregistered: true, frames: [] });
 
   await expect(ask('copy')).rejects.toThrow('Remote link is no longer available.');

@@ -73,7 +73,7 @@ class RemoteEntry {
   /** What has changed while the session was being loaded. */
   readonly earlyMeta: Partial<MirroredSession> = {};
   models: ModelDescriptor[] = [];
-  /** Set once the conversation is registered; before that nothing is sent. */
+  /** Sends nothing until the conversation is registered. */
   client: RemoteControlClient | undefined;
   /** Waits for the user's decision; offered on the dashboard once its run has ended. */
   plan: { id: string; artifact: PlanArtifact; offered: boolean } | undefined;
@@ -88,14 +88,16 @@ class RemoteEntry {
 export class DesktopRemote {
   readonly #host: RemoteHost;
   readonly #entryBySessionId = new Map<string, RemoteEntry>();
+  /** Clients that still have to tell the service that their conversation has left the dashboard. */
+  readonly #ends = new Set<Promise<void>>();
 
   constructor(host: RemoteHost) {
     this.#host = host;
   }
 
-  /** The number of conversations under remote control. */
-  get size(): number {
-    return this.#entryBySessionId.size;
+  /** Whether there is anything that `closeAll` would have to wait for. */
+  get isOpen(): boolean {
+    return this.#entryBySessionId.size > 0 || this.#ends.size > 0;
   }
 
   state(sessionId: string): RemoteState | null {
@@ -111,24 +113,31 @@ export class DesktopRemote {
       const prepared = await this.#host.prepare(sessionId);
       if (!this.#isLive(entry)) return;
       if (prepared) await this.#open(entry, prepared);
-      else await this.disable(sessionId);
+      else this.disable(sessionId);
     } catch (error) {
-      if (this.#isLive(entry)) await this.disable(sessionId);
+      if (this.#isLive(entry)) this.disable(sessionId);
       throw error;
     }
   }
 
-  async disable(sessionId: string): Promise<void> {
+  /** Remote control is off at once; the dashboard learns of it in its own time. */
+  disable(sessionId: string): void {
     const entry = this.#entryBySessionId.get(sessionId);
     if (!entry) return;
     this.#entryBySessionId.delete(sessionId);
     this.#host.changed(sessionId);
-    await entry.client?.dispose();
+    if (entry.client) this.#end(entry.client);
   }
 
-  /** Never fails. */
+  /** Resolves when the dashboard shows none of the conversations any more, or can't be told. Never fails. */
   async closeAll(): Promise<void> {
-    await Promise.allSettled([...this.#entryBySessionId.keys()].map(sessionId => this.disable(sessionId)));
+    for (const sessionId of this.#entryBySessionId.keys()) this.disable(sessionId);
+    await Promise.all(this.#ends);
+  }
+
+  #end(client: RemoteControlClient) {
+    const end = client.dispose().finally(() => this.#ends.delete(end));
+    this.#ends.add(end);
   }
 
   async #open(entry: RemoteEntry, { session, availableModels, options }: PreparedRemote) {
@@ -141,10 +150,9 @@ export class DesktopRemote {
       remoteId: randomUUID(),
       onConnectionChange: connected => this.#onConnectionChange(entry, connected),
     });
-    await client.register({ ...this.#presence(entry, entry.session), availableModels });
-    // The service has a conversation now that the user has taken back meanwhile.
-    if (!this.#isLive(entry)) return await client.dispose();
     entry.client = client;
+    await client.register({ ...this.#presence(entry, entry.session), availableModels });
+    if (!this.#isLive(entry)) return;
     entry.state.link = client.getShareableUrl();
     const whileLive =
       <Value extends unknown[]>(act: (...value: Value) => void) =>

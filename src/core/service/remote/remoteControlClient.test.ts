@@ -109,6 +109,29 @@ test('a lost connection comes back until it holds, and the dashboard learns agai
   expect(dashboard.frames.slice(-2).map(({ type }) => type)).toEqual(['event', 'presence']);
 });
 
+test('a connection that has died without a word is noticed, and made anew', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const service = await serviceForTest();
+  const changes: boolean[] = [];
+  const client = clientFor(service, { onConnectionChange: connected => changes.push(connected) });
+  await client.register(presence);
+  client.startHeartbeatLoop(callbacks());
+  const dashboard = await service.remote.session();
+  for (const count of [1, 2, 3, 4]) {
+    await dashboard.presence(count);
+    await dashboard.pinged(count - 1);
+    await vi.advanceTimersByTimeAsync(15_000);
+  }
+  expect(changes).toEqual([true]);
+
+  dashboard.fallSilent();
+  await vi.advanceTimersByTimeAsync(30_000);
+  await client.emitEvent('status', { status: 'idle' });
+  await dashboard.event('status');
+  expect(changes).toEqual([true, false, true]);
+});
+
 test.each(['lookup of the access token', 'handshake'])(
   'a stalled %s does not hold up the end',
   async stalled => {

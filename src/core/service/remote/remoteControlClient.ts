@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { fetch } from 'undici';
 import { WebSocket } from 'ws';
 import type { ModelDescriptor } from '../../../protocol/backend.ts';
+import { withTimeout } from '../../withTimeout.ts';
 import { CONNECTION_INTERRUPTED_MESSAGE } from '../backendErrors.ts';
 import { readText } from '../requests.ts';
 import {
@@ -12,10 +13,14 @@ import {
 } from './dashboardFrames.ts';
 
 const REMOTE_REQUEST_TIMEOUT_MS = 15_000;
+/** The user hears of a failure long before; but what the service has registered after all has to go again. */
+const LATE_REGISTRATION_TIMEOUT_MS = 180_000;
 const HANDSHAKE_TIMEOUT_MS = 15_000;
 /** For everything that is still to be sent when remote control ends: quitting waits for it. */
 const FINAL_FLUSH_TIMEOUT_MS = 15_000;
 const PRESENCE_INTERVAL_MS = 15_000;
+/** A connection that can't carry an answer for so long is dead. Nobody else tells: the system takes minutes to notice. */
+const PING_INTERVAL_MS = 15_000;
 const STREAM_FLUSH_INTERVAL_MS = 48;
 const RECONNECT_DELAY_MS = 1_500;
 
@@ -64,6 +69,7 @@ export class RemoteControlClient {
   #callbacks: RemoteCallbacks | undefined;
   #socket: WebSocket | undefined;
   #connecting: Promise<void> | undefined;
+  #registration: Promise<any> | undefined;
   #disposal: Promise<void> | undefined;
   /** From the moment on when nothing more may be sent, which is later than the call of `dispose`. */
   #disposed = false;
@@ -86,12 +92,16 @@ export class RemoteControlClient {
     title,
     ...presence
   }: RemotePresence & { availableModels?: ModelDescriptor[] }): Promise<void> {
-    const answer = await this.#request('/api/remote/sessions/register', {
+    const body = {
       remoteId: this.#options.remoteId,
       ...presence,
       availableModels: (availableModels ?? []).map(describeModel),
       ...(title && { title }),
-    });
+    };
+    this.#registration = this.#request('/api/remote/sessions/register', body, LATE_REGISTRATION_TIMEOUT_MS);
+    const answer = await withTimeout(this.#registration, REMOTE_REQUEST_TIMEOUT_MS, () =>
+      Promise.reject(new Error(CONNECTION_INTERRUPTED_MESSAGE)),
+    );
     const attachUrl = answer?.session?.attachUrl;
     this.#attachUrl = typeof attachUrl === 'string' ? attachUrl.trim() : '';
     if (!this.#attachUrl) throw new Error('Remote registration did not return an attach URL.');
@@ -112,15 +122,17 @@ export class RemoteControlClient {
     }, PRESENCE_INTERVAL_MS).unref();
   }
 
-  /** Settles when the event is sent, or held to be merged with the next; fails when it is lost. */
+  /** Settles when the event is sent, or held to be merged with the next; fails when it is lost. Nobody hears of what
+   *  happens before the heartbeat has begun. */
   emitEvent(kind: string, data: Record<string, unknown>): Promise<void> {
-    if (this.#disposal) return Promise.resolve();
+    if (this.#disposal || !this.#callbacks) return Promise.resolve();
     const emitted = this.#lastEmit.then(() => this.#emitEventNow({ kind, data }));
     this.#lastEmit = emitted.catch(() => {});
     return emitted;
   }
 
-  /** Sends what has been handed in so far, then disconnects and unregisters. Never fails. */
+  /** Sends what has been handed in so far, then disconnects and unregisters. Never fails, and resolves also when the
+   *  service takes too long; it is then told as soon as it answers. */
   dispose(): Promise<void> {
     this.#disposal ??= this.#dispose();
     return this.#disposal;
@@ -137,6 +149,12 @@ export class RemoteControlClient {
     // Forgotten first, so that its end is not taken for a lost connection.
     this.#socket = undefined;
     socket?.close();
+    await withTimeout(this.#unregister(), REMOTE_REQUEST_TIMEOUT_MS, () => {});
+  }
+
+  async #unregister() {
+    // Until the service has answered, it may not know yet what it is to forget.
+    await this.#registration?.catch(() => {});
     try {
       const remoteId = encodeURIComponent(this.#options.remoteId);
       // The dashboard has no use for a conversation that it can't reach.
@@ -229,6 +247,7 @@ export class RemoteControlClient {
       let settled = false;
       socket.on('open', () => {
         settled = true;
+        endWhenSilent(socket);
         onConnectionChange?.(true);
         resolve();
       });
@@ -285,9 +304,10 @@ export class RemoteControlClient {
 
   // ---------------------------------------------------------- requests
 
-  async #request(path: string, body: unknown): Promise<any> {
+  async #request(path: string, body: unknown, limitMs = REMOTE_REQUEST_TIMEOUT_MS): Promise<any> {
     const token = await this.#resolveAuthToken();
-    const { status, ok, text } = await post(this.#options.backendUrl.replace(/\/$/, '') + path, token, body);
+    const url = this.#options.backendUrl.replace(/\/$/, '') + path;
+    const { status, ok, text } = await post(url, token, body, limitMs);
     if (!ok) throw new Error(`Remote request failed (${status}): ${text}`);
     try {
       return JSON.parse(text);
@@ -313,6 +333,18 @@ export class RemoteControlClient {
   }
 }
 
+/** After a change of network a connection is dead without having been closed; its end then makes room for a new one. */
+function endWhenSilent(socket: WebSocket) {
+  let hasAnswered = true;
+  const timer = setInterval(() => {
+    if (!hasAnswered) return socket.terminate();
+    hasAnswered = false;
+    socket.ping();
+  }, PING_INTERVAL_MS).unref();
+  socket.on('pong', () => (hasAnswered = true));
+  socket.on('close', () => clearInterval(timer));
+}
+
 /** The socket is always at the root of the service's host, also when its requests go to a path below. */
 export function buildWebSocketUrl(backendUrl: string, remoteId: string): string {
   const url = new URL(backendUrl);
@@ -323,7 +355,7 @@ export function buildWebSocketUrl(backendUrl: string, remoteId: string): string 
   return url.href;
 }
 
-async function post(url: string, token: string, body: unknown) {
+async function post(url: string, token: string, body: unknown, limitMs: number) {
   try {
     const response = await fetch(url, {
       method: 'POST',
@@ -333,7 +365,7 @@ async function post(url: string, token: string, body: unknown) {
         'X-Remote-Request-Id': randomUUID(),
       },
       body: JSON.stringify(body),
-      signal: AbortSignal.timeout(REMOTE_REQUEST_TIMEOUT_MS),
+      signal: AbortSignal.timeout(limitMs),
     });
     const { status, ok } = response;
     // The status of a refusal says enough when its text can't be read.

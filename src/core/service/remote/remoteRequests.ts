@@ -13,7 +13,7 @@ export async function handleRemoteControl(
     throw new Error('Choose a saved conversation first.');
   }
   if (action === 'enable') await remote.enable(sessionId);
-  else if (action === 'off') await remote.disable(sessionId);
+  else if (action === 'off') remote.disable(sessionId);
   else if (action === 'plan-revised') remote.planRevised(sessionId, String(planId ?? ''));
   else if (action === 'copy') {
     const link = remote.state(sessionId)?.link;

@@ -36,6 +36,7 @@ export const noAgentTools: AgentTools = {
   }),
   createShellNotifications: () => noShellNotifications,
   appendShellNotifications: messages => messages,
+  foldersOfRunningCommands: () => [],
   shellTaskIds: () => new Set(),
 };
 
@@ -66,7 +67,8 @@ export const noWorkspaceServices: ChatHost['workspace'] = {
     throw new Error('Failed to create worktree.');
   },
   removeUnusedManagedGitWorktree: async () => false,
-  terminals: { list: () => [], kill() {}, killForSession() {} },
+  restoreManagedGitWorktree: async () => {},
+  terminals: { list: () => [], isAtWork: () => false, kill() {}, killForSession() {} },
 };
 
 const noServers: McpManager = {

@@ -36,6 +36,7 @@ import {
   createGeneratedGitWorktree,
   listGitWorktrees,
   removeUnusedManagedGitWorktree,
+  restoreManagedGitWorktree,
 } from '../core/workspace/gitWorktrees.ts';
 import { TerminalManager } from '../core/workspace/terminalManager.ts';
 import { readFilePreview, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
@@ -139,6 +140,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
       listGitWorktrees,
       createGeneratedGitWorktree,
       removeUnusedManagedGitWorktree,
+      restoreManagedGitWorktree,
       terminals,
     },
     settings,

@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
@@ -86,6 +88,37 @@ test('a project whose last conversation has been archived offers a new one', asy
   await app.within('main').click('button', 'New conversation');
   await sendMessage(app, 'And the wind?');
   await app.waitFor('button', 'Copy reply');
+});
+
+test('a conversation that is restored from the archive has its worktree again, and shows it', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await app.resize(1440, 800);
+  const projectRoot = await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  const commit = 'git -c user.name=Ada -c user.email=ada@example.com commit -qm Start';
+  execFileSync('/bin/sh', ['-ec', `git init -qb main; git add .; ${commit}`], { cwd: projectRoot });
+  const { workspaceRoot } = await app.evaluate(
+    (projectRoot: string) =>
+      (globalThis as any).orvanteelDesktop.createWorktreeSession({
+        projectRoot,
+        baseBranch: 'main',
+        title: 'Soundings',
+      }),
+    projectRoot,
+  );
+  await app.reload();
+  await app.click('button', /^Soundings/);
+  await app.click('button', 'Show right panel');
+  await app.waitFor('button', 'tides.txt');
+  await app.click('button', 'Archive conversation');
+  await expect.poll(() => existsSync(workspaceRoot)).toBe(false);
+
+  await app.click('button', 'Organize sidebar');
+  await app.click('menuitemcheckbox', 'Archived');
+  await app.click('button', /^Soundings/);
+  await app.waitUntil(() => document.body.textContent!.includes('Could not find'));
+  await app.click('button', 'Restore conversation');
+  await app.waitFor('button', 'tides.txt');
 });
 
 test('a conversation opens beside the panel that it was left with, and a hidden panel gives the focus back', async () => {

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../testing/chatHost.ts';
@@ -120,6 +120,7 @@ const runningTools = (executeToolRequest: RunTool) => ({
     }),
     createShellNotifications: () => noShellNotifications,
     appendShellNotifications: messages => messages,
+    foldersOfRunningCommands: () => [],
     shellTaskIds: () => new Set<string>(),
   } satisfies ChatHost['tools'],
 });
@@ -648,6 +649,18 @@ test('a retry goes on after a broken connection without asking again', async () 
   const stored = await chat.stored();
   expect(textsOf(stored.messages)).toEqual(['Hello', 'Hallo']);
   expect(stored.turnFailure).toBeUndefined();
+});
+
+test('nothing is sent while the folder to work in is missing', async () => {
+  const chat = await engineForTest();
+  await rm(chat.workspaceRoot, { recursive: true });
+  const [error] = ofType(await chat.send('Hello'), 'error');
+  expect(error).toMatchObject({
+    message: `The folder ${chat.workspaceRoot} is missing.`,
+    rollback: true,
+  });
+  expect((await chat.stored()).messages).toEqual([]);
+  expect(chat.service.requests).toEqual([]);
 });
 
 test('a command in whose middle the application ends says whether it had been allowed', async () => {

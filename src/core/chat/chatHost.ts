@@ -73,6 +73,8 @@ export class ChatRunState {
   readonly activeRunTasks = new Map<string, Promise<void>>();
   /** By run id: the client, which stops the run when it is aborted. Side chats have run ids of their own. */
   readonly activeRuns = new Map<string, BackendClient>();
+  /** By run id: the conversation that the side chat belongs to, from the question on until its turn is over. */
+  readonly sideRuns = new Map<string, string>();
   /** Ids of runs that must not stream any more. */
   readonly cancelledRuns = new Set<string>();
   readonly summarizingSessions = new Set<string>();
@@ -89,6 +91,24 @@ export class ChatRunState {
   readonly chatAuthAttempts = new Map<string, AbortController>();
   /** A worktree is being made or a branch switched; no run may start. */
   workspaceMutationPending = false;
+
+  /** To be called before a run takes its place in the lists above. */
+  refuseDuringWorkspaceMutation(): void {
+    if (this.workspaceMutationPending) throw new Error('Wait for the workspace operation to finish.');
+  }
+
+  get hasAnyRun(): boolean {
+    return this.activeRunTasks.size + this.activeRuns.size + this.sideRuns.size > 0;
+  }
+
+  /** Of its own or in a side chat. */
+  hasRun(sessionId: string): boolean {
+    return (
+      this.activeRunTasks.has(sessionId) ||
+      this.activeRuns.has(sessionId) ||
+      [...this.sideRuns.values()].includes(sessionId)
+    );
+  }
 
   isBusy(sessionId: string): boolean {
     return (
@@ -244,8 +264,12 @@ export interface WorkspaceServices {
   ): Promise<{ workspaceRoot: string; workspaceName: string; branch: string }>;
   /** True when it was removed; never fails. */
   removeUnusedManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<boolean>;
+  /** Fails with git's reason; does nothing for a folder that is there. */
+  restoreManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<void>;
   readonly terminals: {
     list(): { id: string; cwd: string }[];
+    /** Whether it does more than to wait for the next command. */
+    isAtWork(id: string): boolean;
     kill(id: string): void;
     killForSession(sessionId: string): void;
   };

@@ -19,7 +19,7 @@ const MODELS_PATIENCE_MS = 3000;
 
 type NewSessionHost = Pick<
   ChatHost,
-  'state' | 'sessions' | 'repositories' | 'signIn' | 'gatewayAccounts' | 'workspace' | 'settings'
+  'state' | 'sessions' | 'repositories' | 'signIn' | 'gatewayAccounts' | 'workspace' | 'settings' | 'tools'
 >;
 
 /** Makes a conversation in a project folder or in one of its worktrees, and opens it. */

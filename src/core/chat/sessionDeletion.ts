@@ -3,7 +3,7 @@ import type { ChatHost, ChatRunState, SideChatsOwner } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
 
 interface DeletionSources {
-  host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace'>;
+  host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace' | 'tools'>;
   engine: Pick<ChatEngine, 'cancelDesktopRun'>;
   sideChats: SideChatsOwner;
 }

@@ -3,7 +3,7 @@ import { cutText, isObject, trimmedText } from '../../protocol/values.ts';
 import { isSideChatId, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
 import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
 import type { ChatHost } from './chatHost.ts';
-import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
+import { cleanupUnusedManagedWorktree, restoreManagedWorktree } from './managedWorktrees.ts';
 
 const MAX_WORKBENCH_TABS = 100;
 const MAX_PATH_LENGTH = 16_384;
@@ -38,7 +38,7 @@ const PATCH_FIELDS: {
 
 /** Stores what the page has changed of a conversation. Wrong fields are left out, and the rest is stored. */
 export async function saveSessionUiState(
-  host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace'>,
+  host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace' | 'tools'>,
   sessionId: string,
   sentPatch: unknown,
   keptRows?: KeptRows,
@@ -63,6 +63,11 @@ export async function saveSessionUiState(
       remote.disable(sessionId);
       state.shellNotifications.get(sessionId)?.cancel();
       await cleanupUnusedManagedWorktree(host, saved);
+    } else if (patch.archived === false) {
+      // The conversation can be read without it; the next message tells the user.
+      await restoreManagedWorktree(host, saved).catch(error => {
+        console.warn('[Desktop] Could not restore a worktree:', error);
+      });
     }
     return { written };
   });

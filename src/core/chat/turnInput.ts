@@ -21,6 +21,7 @@ import { isImageBlobReference } from '../storage/imageBlobs.ts';
 import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
 import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
+import { requireWorkspaceFolder } from './managedWorktrees.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
 import {
   attachReferenceMetadata,
@@ -69,6 +70,7 @@ export async function prepareTurn(
   input: StartChatInput,
   retry: boolean,
 ): Promise<PreparedTurn> {
+  await requireWorkspaceFolder(host, session);
   const message = retry ? undefined : await readMessage(host, session, input);
   if (retry && session.messages.length === 0) throw new Error('There is no conversation history to retry.');
 

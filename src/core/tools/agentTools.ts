@@ -5,6 +5,7 @@ import type {
   ToolRequest,
   ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
+import { foldersOfRunningCommands } from './backgroundShellManager.ts';
 import { buildFileEditPreview } from './diffPreview.ts';
 import { rememberDesktopDirty } from './dirtyPaths.ts';
 import { tryDesktopOvsearchGrep } from './ovsearchGrep.ts';
@@ -40,6 +41,8 @@ export interface AgentTools {
     messages: CanonicalMessage[],
     events: ShellNotificationEvent[],
   ): CanonicalMessage[];
+  /** Of those that the agents' commands were started in, where one still runs. */
+  foldersOfRunningCommands(): string[];
   /** Ids of the background commands that were started in these messages. */
   shellTaskIds(messages: CanonicalMessage[]): Set<string>;
 }
@@ -54,5 +57,6 @@ export const agentTools: AgentTools = {
   createShellNotifications: (mayDeliver, deliver, onError) =>
     new ShellNotifications(mayDeliver, deliver, onError),
   appendShellNotifications,
+  foldersOfRunningCommands,
   shellTaskIds,
 };

@@ -242,6 +242,10 @@ export function listBackgroundShellTasks(): ListedShellTask[] {
   return listed;
 }
 
+export function foldersOfRunningCommands(): string[] {
+  return [...tasks.values()].filter(({ status }) => status === 'running').map(({ record }) => record.cwd);
+}
+
 /** False unless it runs in the background. */
 export function stopBackgroundShellTask(taskId: string): boolean {
   const task = tasks.get(taskId);

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, realpath } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { access, mkdir, rm, writeFile } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
+import { readTextIfPresent } from '../storage/atomicWrites.ts';
+import { findRealPath } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
@@ -58,7 +60,7 @@ export async function createGeneratedGitWorktree(
   baseBranch: string,
 ): Promise<{ workspaceRoot: string; workspaceName: string; branch: string }> {
   const workspaceName = randomUUID().replaceAll('-', '').slice(0, 7);
-  const branch = `orvanteel/${workspaceName}`;
+  const branch = generatedBranchOf(workspaceName);
   const workspaceRoot = await createGitWorktreeAt(projectRoot, branch, baseBranch, workspaceName);
   return { workspaceRoot, workspaceName, branch };
 }
@@ -89,15 +91,24 @@ export async function removeUnusedManagedGitWorktree(
   projectRoot: string,
   workspaceRoot: string,
 ): Promise<boolean> {
-  const [managed, folder] = await Promise.all([
-    realPathOf(getManagedWorktreesDirectory()),
-    realPathOf(workspaceRoot),
-  ]);
-  if (isOutsideWorkspace(managed, folder) || sameWorkspacePath(managed, folder)) return false;
+  const folder = await findManagedWorktree(workspaceRoot);
+  if (!folder) return false;
   const [, ...added] = await listGitWorktrees(projectRoot).catch(() => []);
   const worktree = added.find(({ path }) => sameWorkspacePath(path, folder));
   if (!worktree || worktree.detached || worktree.locked || !(await holdsNoWork(folder))) return false;
+  // Git forgets what was checked out there.
+  await writeFile(branchFileOf(folder), worktree.branch);
   return (await runGit(projectRoot, ['worktree', 'remove', folder], 'change')).code === 0;
+}
+
+/** Makes a worktree anew that was removed here, with the branch that it had. Leaves everything else as it is. */
+export async function restoreManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<void> {
+  const folder = await findManagedWorktree(workspaceRoot);
+  if (!folder || (await exists(folder))) return;
+  const branch = (await readTextIfPresent(branchFileOf(folder))) ?? generatedBranchOf(basename(folder));
+  const added = await runGit(projectRoot, ['worktree', 'add', '--quiet', folder, branch], 'change');
+  throwIfFailed(added, `Could not check out ${branch} again.`);
+  await rm(branchFileOf(folder), { force: true });
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */
@@ -135,6 +146,21 @@ async function isNewBranchName(folder: string, name: string) {
   return (await runGit(folder, ['check-ref-format', '--branch', name])).code === 0;
 }
 
-function realPathOf(path: string): Promise<string> {
-  return realpath(path).catch(() => resolve(path));
+/** Where a worktree of the application's own lies, or has been; null for any other folder. */
+async function findManagedWorktree(workspaceRoot: string): Promise<string | null> {
+  const [managed, folder] = await Promise.all(
+    [getManagedWorktreesDirectory(), resolve(workspaceRoot)].map(findRealPath),
+  );
+  return isOutsideWorkspace(managed, folder) || sameWorkspacePath(managed, folder) ? null : folder;
+}
+
+const generatedBranchOf = (workspaceName: string) => `orvanteel/${workspaceName}`;
+
+const branchFileOf = (worktree: string) => `${worktree}.branch`;
+
+function exists(path: string) {
+  return access(path).then(
+    () => true,
+    () => false,
+  );
 }

@@ -16,7 +16,7 @@ interface PseudoTerminalOptions {
 
 export type PseudoTerminal = Pick<
   IPty,
-  'pid' | 'write' | 'resize' | 'kill' | 'pause' | 'resume' | 'onData' | 'onExit'
+  'pid' | 'process' | 'write' | 'resize' | 'kill' | 'pause' | 'resume' | 'onData' | 'onExit'
 >;
 
 /** Starts a program in a terminal. On Unix, one that can't be started only shows in an early exit. */
@@ -73,6 +73,11 @@ class UnixPseudoTerminal implements PseudoTerminal {
 
   kill(signal?: string) {
     this.#pty.kill(signal);
+  }
+
+  /** The name of the program that has the keyboard. */
+  get process() {
+    return this.#pty.process;
   }
 
   pause() {

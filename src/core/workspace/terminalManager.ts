@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import type { Off } from '../../protocol/off.ts';
 import type { TerminalEvent, TerminalPlacement, TerminalRecord } from '../../protocol/terminals.ts';
 import { openPseudoTerminal, type PseudoTerminal } from './pseudoTerminal.ts';
@@ -97,6 +99,16 @@ export class TerminalManager {
       .filter(record => !placement || record.placement === placement);
   }
 
+  /** Whether a program has the keyboard, and not the shell. */
+  isAtWork(id: string): boolean {
+    const terminal = this.#terminalById.get(id);
+    if (!terminal) return false;
+    const { pty, record } = terminal;
+    // A script may bear the name of the same shell.
+    if (process.platform === 'linux') return foregroundGroupOf(pty.pid) !== pty.pid;
+    return basename(pty.process) !== basename(record.shell);
+  }
+
   getBuffer(id: string): string {
     return this.#terminalById.get(id)?.output.toString() ?? '';
   }
@@ -179,6 +191,18 @@ export class TerminalManager {
       terminal.isHeldUp = false;
       terminal.pty.resume();
     }
+  }
+}
+
+/** The process group that gets what is typed in the terminal of this shell. */
+function foregroundGroupOf(pid: number): number {
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    // Behind the name, which can hold anything.
+    return Number(status.slice(status.lastIndexOf(')')).split(' ')[6]);
+  } catch {
+    // It has ended.
+    return pid;
   }
 }
 

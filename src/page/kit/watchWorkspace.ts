@@ -4,6 +4,8 @@ import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 
 type Watching = Pick<OrvanteelDesktop, 'watchWorkspace' | 'unwatchWorkspace' | 'onWorkspaceChanged'>;
 
+const MISSING_RETRY_MS = 2000;
+
 /** Tells of changed files in the folder until the returned function is called. */
 export function watchWorkspace(
   desktop: Watching,
@@ -20,17 +22,26 @@ export function watchWorkspace(
       console.warn('Could not end the watch of a workspace:', error);
     });
   };
-  desktop.watchWorkspace({ workspaceRoot }).then(
-    answer => {
-      if (isOver) unwatch(answer.watchId);
-      else watchId = answer.watchId;
-    },
-    () => {
-      // What is shown of the workspace is then as fresh as when it was last read.
-    },
-  );
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  const begin = (wasMissing: boolean) =>
+    desktop.watchWorkspace({ workspaceRoot }).then(
+      answer => {
+        if (isOver) return unwatch(answer.watchId);
+        watchId = answer.watchId;
+        if (wasMissing) onChange({ watchId, workspaceRoot, changedPaths: [] });
+      },
+      error => {
+        // It may come back, with a disk or from the archive. After any other failure, what is shown of the workspace is
+        // as fresh as when it was last read.
+        if (!isOver && String(error).includes('ENOENT')) {
+          retry = setTimeout(() => void begin(true), MISSING_RETRY_MS);
+        }
+      },
+    );
+  void begin(false);
   return () => {
     isOver = true;
+    clearTimeout(retry);
     stop();
     if (watchId) unwatch(watchId);
   };

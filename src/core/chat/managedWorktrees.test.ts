@@ -1,0 +1,122 @@
+import { execFileSync } from 'node:child_process';
+import { access, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { chatHostForTest } from '../../../testing/chatHost.ts';
+import { noAgentTools, noWorkspaceServices } from '../../../testing/chatNeighbours.ts';
+import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { foldersOfRunningCommands, runTerminalCommand } from '../tools/backgroundShellManager.ts';
+import {
+  createGeneratedGitWorktree,
+  listGitWorktrees,
+  removeUnusedManagedGitWorktree,
+  restoreManagedGitWorktree,
+} from '../workspace/gitWorktrees.ts';
+import { TerminalManager } from '../workspace/terminalManager.ts';
+import { requireWorkspaceFolder } from './managedWorktrees.ts';
+import { createWorktreeSession } from './newSessions.ts';
+import { saveSessionUiState } from './sessionUiState.ts';
+
+/** A conversation in a worktree of its own. */
+async function worktreeConversation() {
+  const terminals = new TerminalManager();
+  onTestFinished(() => terminals.killAll());
+  const { host } = await chatHostForTest({
+    tools: { ...noAgentTools, foldersOfRunningCommands },
+    workspace: {
+      ...noWorkspaceServices,
+      createGeneratedGitWorktree,
+      listGitWorktrees,
+      removeUnusedManagedGitWorktree,
+      restoreManagedGitWorktree,
+      terminals,
+    },
+  });
+  const { root, sh } = await repositoryWith({ 'a.txt': 'One\n' });
+  const session = await createWorktreeSession(host, { projectRoot: root, baseBranch: 'main' });
+  const { id, workspaceRoot } = session;
+  return {
+    host,
+    terminals,
+    session,
+    sh,
+    git: (...args: string[]) =>
+      execFileSync('git', args, { cwd: workspaceRoot, encoding: 'utf8', stdio: 'pipe' }),
+    archive: (archived: boolean) => saveSessionUiState(host, id, { archived }),
+    isThere: () =>
+      access(workspaceRoot).then(
+        () => true,
+        () => false,
+      ),
+  };
+}
+
+test('a conversation that comes back from the archive has its worktree again, on the branch that it had', async () => {
+  const { session, git, archive, isThere, host, sh } = await worktreeConversation();
+  for (const branch of ['mine', 'main-2']) {
+    git('switch', '-qc', branch);
+    git('commit', '-q', '--allow-empty', '-m', `On ${branch}`);
+    await archive(true);
+    expect(await isThere()).toBe(false);
+    await archive(false);
+    expect(git('log', '-1', '--format=%D %s').trim()).toBe(`HEAD -> ${branch} On ${branch}`);
+  }
+  expect(await readFile(join(session.workspaceRoot, 'a.txt'), 'utf8')).toBe('One\n');
+
+  // One that is not restored, or could not be, gets it with its next message.
+  await archive(true);
+  await requireWorkspaceFolder(host, session);
+  expect(await isThere()).toBe(true);
+
+  await archive(true);
+  sh('git branch -qD main-2');
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await archive(false);
+  await expect(requireWorkspaceFolder(host, session)).rejects.toThrow(
+    `The folder ${session.workspaceRoot} is missing. It could not be checked out again: fatal: invalid reference: main-2`,
+  );
+});
+
+type WorktreeConversation = Awaited<ReturnType<typeof worktreeConversation>>;
+
+test.each<[string, (place: WorktreeConversation) => Promise<() => void>]>([
+  [
+    'a side chat',
+    async ({ host: { state }, session }) => {
+      state.sideRuns.set('run', session.id);
+      return () => state.sideRuns.delete('run');
+    },
+  ],
+  [
+    'a background command',
+    async ({ session: { workspaceRoot } }) => {
+      const args = { command: 'sleep 60', is_background: true };
+      const { pid } = (await runTerminalCommand(args, workspaceRoot, {})) as { pid: number };
+      return () => process.kill(-pid);
+    },
+  ],
+  [
+    'a program in a terminal',
+    async ({ terminals, session: { workspaceRoot } }) => {
+      const { id } = terminals.create(workspaceRoot, { ownerSessionId: 'any' });
+      await expect.poll(() => terminals.isAtWork(id)).toBe(false);
+      terminals.write(id, 'cat\n');
+      await expect.poll(() => terminals.isAtWork(id)).toBe(true);
+      return () => terminals.write(id, '\x04');
+    },
+  ],
+])('archiving takes no worktree from under %s', async (_worker, begin) => {
+  const conversation = await worktreeConversation();
+  const { archive, isThere } = conversation;
+  const end = await begin(conversation);
+  await archive(true);
+  expect(await isThere()).toBe(true);
+  end();
+  await expect
+    .poll(async () => {
+      await archive(true);
+      return isThere();
+    })
+    .toBe(false);
+  expect(conversation.terminals.list()).toEqual([]);
+});

@@ -34,17 +34,12 @@ export class Quitting {
 
   async #endWork() {
     this.#state = 'ending work';
-    const { remote, sideChats, chat, sessions, serverProcesses } = this.#services;
+    const { remote, chat, sessions, serverProcesses } = this.#services;
     let isPatient = true;
     const patience = sleep(RUN_PATIENCE_MS).then(() => (isPatient = false));
     // The user may begin something more while we wait.
     while (isPatient && this.#isWorkUnderWay()) {
-      const ends = [
-        sideChats.stopAll(),
-        remote.closeAll(),
-        endRuns(this.#services),
-        serverProcesses.endAll(),
-      ];
+      const ends = [remote.closeAll(), endRuns(this.#services), serverProcesses.endAll()];
       await Promise.race([Promise.allSettled(ends), patience]);
     }
     const leftRuns = [...chat.state.activeRunTasks.keys()];
@@ -100,9 +95,10 @@ export async function prepareRestart(
 }
 
 /** Resolves when everything that the runs had to write is on disk. */
-async function endRuns({ engine, chat, sessions }: Services) {
+async function endRuns({ engine, sideChats, chat, sessions }: Services) {
   engine.abortAllRuns();
   await Promise.allSettled([
+    sideChats.interruptAll(),
     ...chat.state.activeRunTasks.values(),
     ...sessions.sessionTurnStartWrites.values(),
   ]);

@@ -38,7 +38,7 @@ export class ChatEngine {
   ): { ok: true } {
     const { state, remote } = this.#host;
     const { sessionId, requestId } = input;
-    if (state.workspaceMutationPending) throw new Error('Wait for the workspace operation to finish.');
+    state.refuseDuringWorkspaceMutation();
     if (state.isBusy(sessionId)) throw new Error('This thread already has an active run.');
     const startInput: StartChatInput = { ...input, text: input.text ?? '' };
     const edit: EditedTurnState = { removedTasks: new Set(), rolledBack: false };
@@ -65,31 +65,41 @@ export class ChatEngine {
   }
 
   cancelDesktopRun(sessionId: string): { ok: boolean } {
-    const { state, browser, approvals } = this.#host;
+    const { state } = this.#host;
     state.shellNotifications.get(sessionId)?.cancel();
-    const client = state.activeRuns.get(sessionId);
-    if (!client && !state.activeRunTasks.has(sessionId)) return { ok: false };
-    state.cancelledRuns.add(sessionId);
-    state.browserRunManagers.get(sessionId)?.cancel();
-    browser.cancel(sessionId);
-    approvals.rejectSession(sessionId);
-    client?.abort();
+    if (!state.activeRuns.has(sessionId) && !state.activeRunTasks.has(sessionId)) return { ok: false };
+    this.cancelRun(sessionId);
     return { ok: true };
   }
 
-  /** Ends all runs before the application does. They are over when their tasks have settled. */
-  abortAllRuns(): void {
+  /** Stops a run for its user, also one of a side chat, and also before it has begun. */
+  cancelRun(runId: string): void {
+    const { state, browser, approvals } = this.#host;
+    state.cancelledRuns.add(runId);
+    state.browserRunManagers.get(runId)?.cancel();
+    browser.cancel(runId);
+    approvals.rejectSession(runId);
+    state.activeRuns.get(runId)?.abort();
+  }
+
+  /** Ends a run because the application does. What it asks the user then counts as undecided, and not as refused. */
+  interruptRun(runId: string): void {
     const { state, approvals } = this.#host;
+    const client = state.activeRuns.get(runId);
+    if (client) client.abort();
+    else state.cancelledRuns.add(runId);
+    // Connecting to a server can take longer than anybody wants to wait for the application to end.
+    state.browserRunManagers.get(runId)?.cancel();
+    approvals.rejectSession(runId);
+  }
+
+  /** Ends the runs of all conversations before the application does. They are over when their tasks have settled. */
+  abortAllRuns(): void {
+    const { state } = this.#host;
     for (const sessionId of state.activeRunTasks.keys()) {
       if (!state.cancelledRuns.has(sessionId)) this.#interrupted.add(sessionId);
+      this.interruptRun(sessionId);
     }
-    for (const client of state.activeRuns.values()) client.abort();
-    // Connecting to a server can take longer than anybody wants to wait for the application to end.
-    for (const manager of state.browserRunManagers.values()) manager.cancel();
-    for (const sessionId of state.activeRunTasks.keys()) {
-      if (!state.activeRuns.has(sessionId)) state.cancelledRuns.add(sessionId);
-    }
-    approvals.rejectAll();
   }
 
   /** Tells a window that was opened or reloaded meanwhile of the runs that go on, and asks again what they ask. */

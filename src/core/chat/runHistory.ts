@@ -131,8 +131,6 @@ export class RunHistory {
    * can tell whether anything was run.
    */
   async noteUndecidedCall(callId: string, isUndecided: boolean): Promise<void> {
-    // A side chat starts anew after its last whole step.
-    if (this.#side) return;
     await this.#enqueue(async session => {
       const index = session.messages.findLastIndex(({ toolCalls }) =>
         toolCalls?.some(call => call?.id === callId),

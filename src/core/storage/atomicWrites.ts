@@ -1,13 +1,16 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm, rmdir, stat, type FileHandle } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, rmdir, stat, writeFile, type FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
 const LINES_PER_WRITE = 256;
 
 /** Replaces a file as a whole: after a failure or a crash it is the old one or the new one. */
-export async function writeFileAtomically(path: string, data: string | Uint8Array): Promise<void> {
-  await replaceFile(path, file => file.writeFile(data));
+export async function writeFileAtomically(
+  path: string,
+  data: string | Uint8Array | Iterable<Uint8Array>,
+): Promise<void> {
+  await replaceFile(path, file => writeFile(file, data));
 }
 
 export async function writeJsonAtomically(path: string, value: unknown): Promise<void> {

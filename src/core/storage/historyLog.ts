@@ -308,6 +308,11 @@ export function loadableMessages(history: ReplayedHistory): CanonicalMessage[] {
     history.settledCount = Math.max(messages.findLastIndex(beginsTurn), 0);
     return messages;
   }
+  return afterInterruption(messages);
+}
+
+/** The messages of a turn in whose middle the application has ended, with what is known of its open tool calls. */
+export function afterInterruption(messages: CanonicalMessage[]): CanonicalMessage[] {
   const undecided = messages[findOpenExchange(messages)]?.localMeta?.undecidedCallIds ?? [];
   const missing = resultsOfOpenCalls(messages, id =>
     undecided.includes(id) ? UNDECIDED_CALL_ERROR : INTERRUPTED_CALL_ERROR,

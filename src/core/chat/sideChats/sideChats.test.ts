@@ -2,9 +2,15 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../../testing/chatHost.ts';
+import { noAgentTools } from '../../../../testing/chatNeighbours.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
+import { executeToolRequest } from '../../tools/toolExecutor.ts';
+import { ApprovalBroker } from '../approvalBroker.ts';
 import { ChatEngine } from '../chatEngine.ts';
+import type { ChatHost } from '../chatHost.ts';
+import { whileNoRunIsActive } from '../managedWorktrees.ts';
 import { SideChats } from './sideChats.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
@@ -20,7 +26,7 @@ vi.mock(import('../../storage/config.ts'), async importOriginal => {
 const other = 'side-chat-01234567-89ab-cdef-0123-456789abcdef';
 
 /** A conversation that has said "Hello" and "Hi there", and its side chats. */
-async function sideChatsForTest() {
+async function sideChatsForTest(changes: Partial<ChatHost> = {}) {
   const updates: SideChatUpdate[] = [];
   const listeners = new Set<() => void>();
   const { service, workspaceRoot, host } = await chatHostWithService({
@@ -28,6 +34,7 @@ async function sideChatsForTest() {
       if (channel === 'desktop:side-update') updates.push(structuredClone(payload) as SideChatUpdate);
       for (const listener of listeners) listener();
     },
+    ...changes,
   });
   const engine = new ChatEngine(host);
   const sideChats = new SideChats(host, engine);
@@ -162,7 +169,7 @@ test('a stopped reply keeps what was said, once, and the side chat goes on from 
 test('a stop before the run has begun keeps the question', async () => {
   const chat = await sideChatsForTest();
   const sent = chat.send('Why?');
-  await chat.sideChats.stopAll();
+  await chat.sideChats.interruptAll();
   await sent;
   expect(await chat.load()).toMatchObject({
     messages: [{ text: 'Why?' }, { text: '', stopped: true }],
@@ -188,6 +195,118 @@ test('a question that failed can be answered again, without being asked twice', 
   expect(textsOf(view.messages)).toEqual(['Why?', 'Because.']);
   expect(textsOf(view.transcript)).toEqual(['Why?', 'Because.']);
   expect(textsOf(chat.sentMessages())).toEqual(['Hello', 'Hi there', instructions, 'Why?']);
+});
+
+test('a question that could not be sent leaves the one before it to be answered again', async () => {
+  const chat = await sideChatsForTest();
+  chat.service.turn(turn =>
+    turn.event('error', { message: 'Sign in again', retryable: false, statusCode: 401 }),
+  );
+  await expect(chat.send('Why?')).rejects.toThrow('Sign in again');
+  const getAccessToken = vi.spyOn(chat.host.signIn, 'getAccessToken').mockResolvedValue(undefined);
+  for (const [question, isRetry] of [['Why?', true], ['Who?']] as const) {
+    await expect(chat.send(question, isRetry)).rejects.toThrow('Not authenticated');
+    expect(await chat.load()).toMatchObject({
+      error: 'Not authenticated. Sign in first.',
+      retryQuestion: 'Why?',
+    });
+  }
+  getAccessToken.mockRestore();
+  await chat.send('Why?', true);
+  expect(await chat.load()).toMatchObject({ error: undefined, retryQuestion: undefined });
+});
+
+test('no side chat begins while a branch is switched, and none is switched once one has begun', async () => {
+  const chat = await sideChatsForTest();
+  const { state } = chat.host;
+  let endSwitch = () => {};
+  const switching = whileNoRunIsActive(
+    state,
+    'switching branches',
+    () => new Promise<void>(resolve => (endSwitch = resolve)),
+  );
+  await expect(chat.send('Why?')).rejects.toThrow('Wait for the workspace operation to finish.');
+  endSwitch();
+  await switching;
+
+  const change = vi.fn(async () => {});
+  const sent = chat.send('Why?');
+  await expect(whileNoRunIsActive(state, 'switching branches', change)).rejects.toThrow(
+    'Wait for active operations to finish before switching branches.',
+  );
+  await sent;
+  await whileNoRunIsActive(state, 'switching branches', change);
+  expect(change).toHaveBeenCalledOnce();
+});
+
+/** A side chat whose agent has asked for consent to run a command. */
+async function sideChatThatAsks() {
+  const approvals = new ApprovalBroker({ send() {} });
+  let finish = () => {};
+  const isFinished = new Promise<void>(resolve => (finish = resolve));
+  const chat = await sideChatsForTest({
+    approvals,
+    tools: {
+      ...noAgentTools,
+      async executeToolRequest(request, workspaceRoot, options) {
+        const onConfirm: typeof options.onConfirm = async (...asked) => {
+          const isApproved = await options.onConfirm(...asked);
+          if (isApproved) await isFinished;
+          return isApproved;
+        };
+        return executeToolRequest(request, workspaceRoot, { ...options, onConfirm });
+      },
+    },
+  });
+  chat.service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'touch made' });
+    turn.reply('Made');
+  });
+  const sent = chat.send('Make it');
+  const runId = `${chat.id}-side`;
+  await expect.poll(() => approvals.open(runId).length).toBe(1);
+  return { ...chat, approvals, runId, sent, finish };
+}
+
+const resultOf = (messages: CanonicalMessage[]) => messages.findLast(({ role }) => role === 'tool')?.text;
+
+test('after a kill in the middle of a command, the model and the user hear whether it had been allowed', async () => {
+  const chat = await sideChatThatAsks();
+  const stored = () => readFile(chat.file, 'utf8');
+  await expect.poll(stored).toContain('undecidedCallIds');
+  const undecided = await stored();
+  chat.approvals.answerApproval(chat.approvals.open(chat.runId)[0].approvalId, true);
+  await expect.poll(stored).not.toContain('undecidedCallIds');
+  const allowed = await stored();
+  chat.finish();
+  await chat.sent;
+  for (const [left, error] of [
+    [undecided, UNDECIDED_CALL_ERROR],
+    [allowed, INTERRUPTED_CALL_ERROR],
+  ]) {
+    await writeFile(chat.file, left);
+    expect(resultOf((await chat.load()).transcript)).toBe(JSON.stringify({ error }));
+    await chat.send('Go on');
+    expect(resultOf(chat.sentMessages())).toBe(JSON.stringify({ error }));
+  }
+});
+
+test.each([
+  ['the application quits', UNDECIDED_CALL_ERROR, (sideChats: SideChats) => sideChats.interruptAll()],
+  [
+    'the user stops the reply',
+    'User rejected terminal command',
+    (sideChats: SideChats, id: string) => sideChats.stop(id, 'side-chat'),
+  ],
+])('what is stored of a command that waits for consent when %s', async (_case, error, end) => {
+  const chat = await sideChatThatAsks();
+  await end(chat.sideChats, chat.id);
+  await chat.sent;
+  const { transcript, messages } = await chat.load();
+  expect(resultOf(transcript)).toBe(JSON.stringify({ error }));
+  expect(messages.at(-1)).toMatchObject({ stopped: true });
+  await chat.send('Go on');
+  expect(resultOf(chat.sentMessages())).toBe(JSON.stringify({ error }));
 });
 
 test('an edited question replaces what came after it, unless it fails', async () => {

@@ -58,10 +58,12 @@ interface SideQuestion {
   attachments: SideChatAttachments;
 }
 
+type SideRunEngine = Pick<ChatEngine, 'runChat' | 'cancelRun' | 'interruptRun'>;
+
 /** Conversations beside a conversation: each begins with what that one had said, and never changes it. */
 export class SideChats implements SideChatsOwner {
   readonly #host: ChatHost;
-  readonly #engine: Pick<ChatEngine, 'runChat'>;
+  readonly #engine: SideRunEngine;
   // All by `sideKey`.
   readonly #sideRuns = new Map<string, SideRun>();
   readonly #sideTitlesPending = new Map<string, { stop: AbortController; done: Promise<void> }>();
@@ -70,7 +72,7 @@ export class SideChats implements SideChatsOwner {
   /** Questions that can be answered again after a failure. */
   readonly #sideRetries = new Map<string, string>();
 
-  constructor(host: ChatHost, engine: Pick<ChatEngine, 'runChat'>) {
+  constructor(host: ChatHost, engine: SideRunEngine) {
     this.#host = host;
     this.#engine = engine;
   }
@@ -131,7 +133,8 @@ export class SideChats implements SideChatsOwner {
     if (retry && (retry !== true || this.#sideRetries.get(key) !== question)) {
       throw new Error('No matching turn to retry.');
     }
-    this.#forgetFailure(key);
+    const { state } = this.#host;
+    state.refuseDuringWorkspaceMutation();
 
     const run: SideRun = {
       ...ids,
@@ -142,6 +145,7 @@ export class SideChats implements SideChatsOwner {
     };
     // Before anything is waited for, so that a second question finds the first.
     this.#sideRuns.set(key, run);
+    state.sideRuns.set(run.runId, run.parentId);
     run.done = this.#answer(key, run, {
       question,
       model,
@@ -156,7 +160,7 @@ export class SideChats implements SideChatsOwner {
   async stop(parentId: unknown, sideChatId: unknown): Promise<void> {
     const run = this.#sideRuns.get(checkIds(parentId, sideChatId).key);
     if (!run) return;
-    this.#stopRun(run);
+    this.#cancel(run);
     await run.done;
   }
 
@@ -184,10 +188,13 @@ export class SideChats implements SideChatsOwner {
     return this.#sideRuns.size > 0;
   }
 
-  /** Ends all that is being answered. What was said so far is kept. */
-  async stopAll(): Promise<void> {
+  /** Ends all that is being answered, because the application ends. What was said so far is kept. */
+  async interruptAll(): Promise<void> {
     const runs = [...this.#sideRuns.values()];
-    for (const run of runs) this.#stopRun(run);
+    for (const run of runs) {
+      run.isStopped = true;
+      this.#engine.interruptRun(run.runId);
+    }
     await Promise.allSettled(runs.map(({ done }) => done));
   }
 
@@ -234,6 +241,7 @@ export class SideChats implements SideChatsOwner {
       this.#notifySideChats(parentId);
       changed();
       await this.#carryOut(key, run, turn, asked);
+      this.#forgetFailure(key);
       const isFirst = previous.messages.length === 0;
       if (isFirst && !run.isStopped && turn.reply.text) this.#startTitle(key, run, parent, file);
     } catch (error) {
@@ -242,6 +250,7 @@ export class SideChats implements SideChatsOwner {
     } finally {
       clearTimeout(pendingUpdate);
       this.#sideRuns.delete(key);
+      this.#host.state.sideRuns.delete(run.runId);
       this.#host.state.cancelledRuns.delete(run.runId);
       this.#pushUpdate({ id: parentId, child });
       this.#notifySideChats(parentId);
@@ -266,8 +275,11 @@ export class SideChats implements SideChatsOwner {
         await this.#engine.runChat(input, { retry, side: turn });
       }
       if (turn.failed && !run.isStopped) {
-        // An edit that was taken back leaves no question to answer again.
-        if (turn.retryable && !turn.rolledBack) this.#sideRetries.set(key, question);
+        // A turn that was taken back leaves the question before it, which may have failed as well.
+        if (!turn.rolledBack) {
+          if (turn.retryable) this.#sideRetries.set(key, question);
+          else this.#sideRetries.delete(key);
+        }
         throw new Error(turn.view.error || 'Side chat ended without a reply.');
       }
     } finally {
@@ -281,21 +293,16 @@ export class SideChats implements SideChatsOwner {
     return { inherited: snapshotForSideChat(messages, parentIsRunning), messages: [], orvanteelGoogle };
   }
 
-  #stopRun(run: SideRun) {
-    const { state, browser, approvals } = this.#host;
+  #cancel(run: SideRun) {
     run.isStopped = true;
-    state.cancelledRuns.add(run.runId);
-    state.browserRunManagers.get(run.runId)?.cancel();
-    browser.cancel(run.runId);
-    approvals.rejectSession(run.runId);
-    state.activeRuns.get(run.runId)?.abort();
+    this.#engine.cancelRun(run.runId);
   }
 
   /** Resolves when nothing of the side chat is written any more. */
   async #end(key: string) {
     const run = this.#sideRuns.get(key);
     if (run) {
-      this.#stopRun(run);
+      this.#cancel(run);
       await run.done.catch(() => {});
     }
     const title = this.#sideTitlesPending.get(key);

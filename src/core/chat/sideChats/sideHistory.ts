@@ -4,14 +4,12 @@ import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatListEntry, SideMessage, SideMeter } from '../../../protocol/sideChats.ts';
 import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
-import {
-  isMissingFileError,
-  readTextIfPresent,
-  writeFileAtomically,
-  writeJsonAtomically,
-} from '../../storage/atomicWrites.ts';
+import { isMissingFileError, readTextIfPresent, writeFileAtomically } from '../../storage/atomicWrites.ts';
 
 const MAX_TITLE_LENGTH = 60;
+const COMMA = Buffer.from(',');
+/** In bytes. Small pieces are written together, and between two of them others get their turn. */
+const PIECE_LENGTH = 256 * 1024;
 
 /** The file of a side chat. */
 export interface SideHistory {
@@ -43,8 +41,41 @@ export async function readSideHistory(file: string): Promise<SideHistory | null>
   throw new Error(`The side chat in ${file} is damaged.`);
 }
 
+/** Messages as JSON. A running turn saves all of them at each step, with their pictures. */
+const jsonByMessage = new WeakMap<CanonicalMessage, Buffer>();
+
 export async function saveSideHistory(file: string, history: SideHistory): Promise<void> {
-  await writeJsonAtomically(file, history);
+  await writeFileAtomically(file, inPieces(jsonOf(history)));
+}
+
+function* jsonOf({ canonical, transcript, ...others }: SideHistory): Iterable<Buffer> {
+  yield Buffer.from(JSON.stringify(others).slice(0, -1));
+  for (const [name, messages] of Object.entries({ canonical, transcript })) {
+    if (!messages) continue;
+    yield Buffer.from(`,"${name}":[`);
+    for (const [index, message] of messages.entries()) {
+      if (index > 0) yield COMMA;
+      let json = jsonByMessage.get(message);
+      if (!json) jsonByMessage.set(message, (json = Buffer.from(JSON.stringify(message))));
+      yield json;
+    }
+    yield Buffer.from(']');
+  }
+  yield Buffer.from('}');
+}
+
+function* inPieces(parts: Iterable<Buffer>): Iterable<Buffer> {
+  let waiting: Buffer[] = [];
+  let length = 0;
+  for (const part of parts) {
+    waiting.push(part);
+    length += part.length;
+    if (length < PIECE_LENGTH) continue;
+    yield Buffer.concat(waiting);
+    waiting = [];
+    length = 0;
+  }
+  yield Buffer.concat(waiting);
 }
 
 export async function saveSideTitle(file: string, title: string): Promise<void> {

@@ -3,6 +3,7 @@ import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import { sanitizeProtocolHistory } from '../../storage/historyLog.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
@@ -136,7 +137,8 @@ export class SideTurn implements SideRunHooks {
         break;
       case 'error':
         this.#fail(event.message, event.rollback);
-        this.retryable = event.retryable === true;
+        // With a new sign-in the service can be asked once more.
+        this.retryable = event.retryable === true || event.statusCode === 401;
         break;
       case 'limit':
         this.#fail(event.payload?.message, event.rollback);
@@ -249,6 +251,9 @@ export class SideTurn implements SideRunHooks {
       await saveSideHistory(this.#input.file, this.#input.rollbackHistory);
       return;
     }
+    // Only after a kill do tool calls stay open. These were never carried out.
+    this.#canonical = sanitizeProtocolHistory(this.#canonical);
+    this.#turnMessages = sanitizeProtocolHistory(this.#turnMessages);
     if (stopped) this.#keepStoppedTurn();
     else if (!this.failed && this.reply.text) this.reply.completedAt = new Date().toISOString();
     await this.persist();

@@ -31,6 +31,8 @@ export type MessageRole = 'user' | 'assistant' | 'tool' | 'system';
 export interface MessageLocalMeta {
   turnId?: string;
   at?: string;
+  /** Names another attempt at a turn's reply, on its first message. */
+  attempt?: string;
   references?: MessageReference[];
   fileEdit?: unknown;
   /** The message's tool calls that wait for the user's consent. */
@@ -100,11 +102,12 @@ export function getMessageTime(message: CanonicalMessage | undefined): string {
 }
 
 /**
- * Whether a turn begins here: with the user's message, or with the end of a background command. Some models number
- * their tool calls anew in each turn, so the ids of calls say something only within one.
+ * Whether a turn begins here: with the user's message, with the end of a background command, or with another attempt at
+ * a reply. Some models number their tool calls anew each time, so the ids of calls say something only within one.
  */
 export function beginsTurn(message: CanonicalMessage): boolean {
-  return message.role === 'user' || (message.role === 'assistant' && isShellNotificationRecord(message));
+  if (message.role !== 'assistant') return message.role === 'user';
+  return message.localMeta?.attempt !== undefined || isShellNotificationRecord(message);
 }
 
 /** The position of the message of the latest turn that this one repeats, or -1. */
@@ -117,7 +120,11 @@ export function findCanonicalHistoryMessageIndex(
     message.role === 'tool'
       ? earlier.role === 'tool' && Boolean(message.toolCallId) && earlier.toolCallId === message.toolCallId
       : earlier.role === 'assistant' && callIdsOf(earlier).some(id => callIds.includes(id));
-  const turnStart = findLatestTurn(history);
+  const attempt = message.localMeta?.attempt;
+  const turnStart = attempt
+    ? history.findLastIndex(({ localMeta }) => localMeta?.attempt === attempt)
+    : findLatestTurn(history);
+  if (turnStart === -1) return -1;
   const position = history.slice(turnStart).findIndex(isRepeated);
   return position === -1 ? -1 : turnStart + position;
 }

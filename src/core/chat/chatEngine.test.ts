@@ -6,13 +6,14 @@ import { chatHostWithService } from '../../../testing/chatHost.ts';
 import { createEmptyMcpManager, noShellNotifications } from '../../../testing/chatNeighbours.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../protocol/messages.ts';
 import {
   INTERRUPTED_CALL_ERROR,
   UNDECIDED_CALL_ERROR,
   type ToolRequest,
   type ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
+import type { Turn } from '../../../testing/service/turn.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { ApprovalBroker } from './approvalBroker.ts';
 import { ChatEngine } from './chatEngine.ts';
@@ -286,6 +287,41 @@ test('a model may number its tool calls anew in each turn', async () => {
   await exchange('two');
   const turnTexts = (text: string) => [`Do ${text}`, text, `{"of":"${text}"}`, 'Done'];
   expect(textsOf((await chat.stored()).messages)).toEqual([...turnTexts('one'), ...turnTexts('two')]);
+});
+
+test('a model may number its tool calls anew when a failed turn is tried again, or goes on', async () => {
+  const chat = await engineForTest(runningTools(async ({ toolId, args }) => ({ toolId, result: args })));
+  const step = (of: string, end: (turn: Turn) => void | Promise<void>, isTold = true) =>
+    chat.service.turn(async turn => {
+      turn.event('session', { sessionId: turn.sessionId });
+      const call = { role: 'assistant' as const, text: of, toolCalls: [toolCall('call_0')] };
+      if (isTold) turn.event('history_append', { message: { ...call, text: 'Let' } });
+      if (isTold) turn.event('history_append', { message: call });
+      const tool = { tool: 'list_dir', toolCallId: 'call_0', toolCallArguments: '{}', assistantText: of };
+      turn.event('tool_request', { toolId: of, args: { of }, assistantTextStreamed: true, ...tool });
+      await end(turn);
+    });
+  const { sessionId } = chat;
+  // The result can't be delivered, and the turn goes on with it.
+  chat.service.answer('/api/tool-result', { status: 404, body: { error: 'Tool request not found' } }, 3);
+  step('one', () => {});
+  step('two', () => {});
+  await chat.send('Do it');
+  // This time the service tells nothing of the call.
+  step('three', () => {}, false);
+  chat.service.turn(turn => turn.reply('Done'));
+  const events = await chat.send({ sessionId }, true);
+  const texts = ['one', 'two', 'three'].flatMap(of => [of, JSON.stringify({ of })]);
+  const failure = 'Stopped with error: Failed to send tool result: Tool request not found';
+  const all = ['Do it', ...texts.slice(0, 4), failure, ...texts.slice(4), 'Done'];
+  expect(textsOf(ofType(events, 'complete')[0].session.messages)).toEqual(all);
+  expect(textsOf((await chat.stored()).messages)).toEqual(all);
+  // The page asks the same of each message that it is told of.
+  const told = ofType(chat.events, 'history_append').map(({ message }) => message);
+  const places = told.map((message, index) =>
+    findCanonicalHistoryMessageIndex(told.slice(0, index), message),
+  );
+  expect(new Set(places)).toEqual(new Set([-1]));
 });
 
 test('a cancel before the first stream ends the turn without one', async () => {

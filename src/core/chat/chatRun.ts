@@ -354,6 +354,7 @@ export class ChatRun {
       if (this.#mustStop || notification?.isCurrent() === false) return;
       const { model, gatewayAuth } = this.#turn;
       const request = { messages, context, model, gatewayAuth };
+      this.#history.beginReply();
       await this.#streamOnce(this.#host.state.sentHistories.encode(this.#runId, request));
       if (this.#mustStop || !this.#stream.completion) await this.#completeToolHistory();
       const session = withLatestWorkbenchState(this.#host, await this.#history.latest());
@@ -481,7 +482,7 @@ export class ChatRun {
     if (!lastToolStep?.request.toolCallId) return;
     this.#stream.lastToolStep = undefined;
     const { request, envelope } = lastToolStep;
-    const { messages } = await this.#history.latest();
+    const messages = await this.#history.messagesOfReply();
     if (!hasToolResult(messages, request.toolCallId)) await this.#recordToolHistory(request, envelope);
     const left = (await this.#history.latest()).messages;
     for (const result of resultsOfOpenCalls(left, () => 'Not done: the response ended before this step.')) {

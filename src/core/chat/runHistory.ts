@@ -1,13 +1,16 @@
+import { randomUUID } from 'node:crypto';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import {
   findCanonicalHistoryMessageIndex,
+  findLatestTurn,
   findLastSummaryMessageIndex,
   getMessageTime,
   isSummaryMessage,
   type CanonicalMessage,
   type MessageLocalMeta,
 } from '../../protocol/messages.ts';
+import { isShellNotificationRecord } from '../../protocol/shellNotifications.ts';
 import type { FileEditPreview } from '../../protocol/toolCalls.ts';
 import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
 import { isStoredHistoryMessage, sanitizeRunningHistory } from '../storage/historyLog.ts';
@@ -43,6 +46,8 @@ export class RunHistory {
   readonly #originalSession: DesktopSession;
   #lastWrite: Promise<void> = Promise.resolve();
   #isRolledBack = false;
+  /** The service has told nothing of the history since it was asked last. */
+  #isReplyNew = true;
 
   constructor(
     host: Pick<ChatHost, 'state' | 'sessions'>,
@@ -61,6 +66,17 @@ export class RunHistory {
   async latest(): Promise<DesktopSession> {
     await this.#lastWrite;
     return this.session;
+  }
+
+  /** The service is asked for a reply. What it was sent it doesn't repeat, so calls with the same ids are others. */
+  beginReply() {
+    this.#isReplyNew = true;
+  }
+
+  /** What that reply has added so far, and perhaps its question. */
+  async messagesOfReply(): Promise<CanonicalMessage[]> {
+    const { messages } = await this.latest();
+    return this.#isReplyNew ? [] : messages.slice(findLatestTurn(messages));
   }
 
   startTurn({ session, ...options }: TurnStart): Promise<DesktopSession> {
@@ -100,12 +116,16 @@ export class RunHistory {
 
   /** Adds a message, or puts it in the place of the one that it repeats. */
   async appendCanonicalMessage(incoming: CanonicalMessage): Promise<DesktopSession> {
-    const message = attachFileEditRecord(normalizeCanonicalHistoryMessage(incoming), this.fileEditRecords);
+    const appended = attachFileEditRecord(normalizeCanonicalHistoryMessage(incoming), this.fileEditRecords);
     let event: ChatEvent | undefined;
     const saved = await this.#enqueue(async session => {
+      const message = this.#beginsAttempt(appended, session.messages)
+        ? { ...appended, localMeta: { ...appended.localMeta, attempt: randomUUID() } }
+        : appended;
+      if (message.role === 'assistant') this.#isReplyNew = false;
       const index = findCanonicalHistoryMessageIndex(session.messages, message);
       const replaced = index === -1 ? undefined : session.messages[index];
-      const stamped = stampAssistantMessageTime(withFileEditOf(message, replaced), replaced);
+      const stamped = stampAssistantMessageTime(withLocalMeta(message, replaced));
       if (replaced && JSON.stringify(replaced) === JSON.stringify(stamped)) return session;
 
       const hasSummary = isSummaryMessage(stamped) || session.hasSummary;
@@ -124,6 +144,14 @@ export class RunHistory {
     });
     if (event) this.#publish(event);
     return saved;
+  }
+
+  /** Whether the reply begins with this message, and the turn has steps of an earlier one. */
+  #beginsAttempt({ role }: CanonicalMessage, messages: CanonicalMessage[]) {
+    if (!this.#isReplyNew || role !== 'assistant') return false;
+    return messages
+      .slice(findLatestTurn(messages))
+      .some(message => message.toolCalls?.length && !isShellNotificationRecord(message));
   }
 
   /**
@@ -157,6 +185,7 @@ export class RunHistory {
       .filter(isStoredHistoryMessage)
       .map(message => attachFileEditRecord(normalizeCanonicalHistoryMessage(message), this.fileEditRecords));
     const saved = await this.#enqueue(session => {
+      this.#isReplyNew = false;
       // Loading would leave out the rest, and positions would no longer mean the same to all.
       const messages = sanitizeRunningHistory(withLocalMetaOf(normalized, session.messages));
       const changed: DesktopSession = {
@@ -268,21 +297,15 @@ function attachFileEditRecord(
   return { ...message, localMeta: { ...message.localMeta, fileEdit } };
 }
 
-/** A reply keeps the time of its first appearance, however often the service sends it. */
-function stampAssistantMessageTime(
-  message: CanonicalMessage,
-  stored: CanonicalMessage | undefined,
-): CanonicalMessage {
+function stampAssistantMessageTime(message: CanonicalMessage): CanonicalMessage {
   if (message.role !== 'assistant' || getMessageTime(message)) return message;
-  const at = getMessageTime(stored) || new Date().toISOString();
-  return { ...message, localMeta: { ...message.localMeta, at } };
+  return { ...message, localMeta: { ...message.localMeta, at: new Date().toISOString() } };
 }
 
-/** The service repeats messages without what only this machine knows of them. */
-function withFileEditOf(message: CanonicalMessage, replaced: CanonicalMessage | undefined): CanonicalMessage {
-  const fileEdit = replaced?.localMeta?.fileEdit;
-  if (!fileEdit || message.localMeta?.fileEdit) return message;
-  return { ...message, localMeta: { ...message.localMeta, fileEdit } };
+/** The service repeats messages without what only this machine knows of them, such as when they first came. */
+function withLocalMeta(message: CanonicalMessage, replaced: CanonicalMessage | undefined): CanonicalMessage {
+  if (!replaced?.localMeta) return message;
+  return { ...message, localMeta: { ...replaced.localMeta, ...message.localMeta } };
 }
 
 /**

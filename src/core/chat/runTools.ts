@@ -96,7 +96,7 @@ export class RunTools {
   /** Records a tool call and its result here, where the service won't send them back. */
   async appendRecoveredToolHistory(request: ToolRequest, envelope: ToolResultEnvelope): Promise<void> {
     const { history } = this.#options;
-    const { messages } = await history.latest();
+    const messages = await history.messagesOfReply();
     const fileEdit =
       history.fileEditRecords.get(request.toolCallId) ?? history.fileEditRecords.get(request.toolId);
     const result = buildRecoveredToolResultMessage(request, envelope);

@@ -23,6 +23,11 @@ export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
+/** For a switch as models set it: some write "false" as a text. */
+export function isOn(value: unknown): boolean {
+  return Boolean(value) && value !== 'false';
+}
+
 export function onOneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim();
 }

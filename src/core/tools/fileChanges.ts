@@ -5,7 +5,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
-import { isOutsideWorkspace, resolveToolPath, toWorkspaceRelativePath } from './toolPaths.ts';
+import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
 
 export interface FileEditOptions {
   /** Not told of changes outside the workspace. */
@@ -19,7 +19,7 @@ export async function writeFileHandler(args: any, workspaceRoot: string, { onFil
   if (!filePath) return { success: false, error: 'file_path is required' };
   const text = typeof contents === 'string' ? contents : content;
   if (typeof text !== 'string') return { success: false, error: 'contents must be a string' };
-  const target = resolveToolPath(workspaceRoot, filePath);
+  const target = await findToolPath(workspaceRoot, filePath);
   await refuseProtectedFile(target, workspaceRoot);
   const record = await inFileOrder(target, () => writeFileWithHistory(target, text, workspaceRoot));
   if (record) onFileEdit?.(record);
@@ -32,7 +32,7 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
   // The user was asked for the name without blanks around it.
   const name = trimmedText(path);
   if (!name) return { success: false, error: 'target_file is required' };
-  const target = resolveToolPath(workspaceRoot, name);
+  const target = await findToolPath(workspaceRoot, name);
   const refusal = { success: false, error: 'Refusing to delete outside workspace' };
   if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
   try {

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module';
 import { resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { DEFAULT_IGNORE_PATTERNS } from './ignore.ts';
-import { withLiteralBrackets } from './toolPaths.ts';
+import { globSpellings } from './toolPaths.ts';
 
 const TIME_LIMIT_MS = 100_000;
 
@@ -15,9 +15,11 @@ export async function globFiles(pattern: string, folder: string): Promise<string
   const worker = new Worker(listingProgram, {
     eval: true,
     execArgv: [],
+    // Braces multiply, and a pattern with many of them would take all memory.
+    resourceLimits: { maxOldGenerationSizeMb: 1024 },
     workerData: {
       fastGlob: createRequire(import.meta.url).resolve('fast-glob'),
-      patterns: withLiteralBrackets(withoutNeedlessBraces(pattern)).map(withoutOtherSyntax),
+      patterns: globSpellings(withoutNeedlessBraces(pattern)).map(withoutOtherSyntax),
       options: {
         cwd: folder,
         absolute: true,

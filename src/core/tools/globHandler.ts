@@ -3,7 +3,13 @@ import { posix, resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import { globFiles } from './globFiles.ts';
 import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
-import { isOutsideWorkspace, sortPaths, toPosix, toWorkspaceRelativePath } from './toolPaths.ts';
+import {
+  findToolPath,
+  isOutsideWorkspace,
+  sortPaths,
+  toPosix,
+  toWorkspaceRelativePath,
+} from './toolPaths.ts';
 
 const MAX_GLOB_RESULTS = 200;
 
@@ -11,10 +17,12 @@ const MAX_GLOB_RESULTS = 200;
 export async function globFileSearchHandler(
   args: any,
   workspaceRoot: string,
-): Promise<{ files: string[]; truncated?: boolean }> {
+): Promise<{ files: string[]; truncated?: boolean; note?: string }> {
   const { glob_pattern, target_directory } = Object(args);
-  if (!trimmedText(glob_pattern)) return { files: [] };
-  const folder = resolve(workspaceRoot, trimmedText(target_directory));
+  if (!trimmedText(glob_pattern)) {
+    return { files: [], note: 'Nothing was searched: glob_pattern is missing.' };
+  }
+  const folder = resolve(await findToolPath(workspaceRoot, trimmedText(target_directory)));
   const pattern = relativePattern(trimmedText(glob_pattern), toPosix(folder));
   const isIgnored = ignoringFolders(await createIgnoreMatcher(workspaceRoot));
   if (isOutsideWorkspace(workspaceRoot, folder)) return { files: [], truncated: false };

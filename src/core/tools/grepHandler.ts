@@ -1,5 +1,5 @@
 import { inspectRipgrepBinary, type RipgrepBinary } from '../programs.ts';
-import type { GrepToolArgs, GrepToolResult } from './grepOutput.ts';
+import { answerToMistake, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
 import { createIgnoreMatcher } from './ignore.ts';
 import { runLegacyGrepSearch } from './legacyGrep.ts';
 import { executeRipgrepSearch, normalizeRipgrepSearchPaths, RipgrepStartError } from './ripgrepSearch.ts';
@@ -17,6 +17,8 @@ export async function grepHandler(
   const args: GrepToolArgs = Object(input);
   const [ignore, ripgrep] = await Promise.all([createIgnoreMatcher(workspaceRoot), findRipgrep()]);
   const engine = { engine: 'ripgrep', ...(ripgrep && { rg_source: ripgrep.source }) } as const;
+  const mistake = answerToMistake(args);
+  if (mistake) return { ...mistake, ...engine };
   let failure = '';
   if (ripgrep) {
     try {

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { cutText } from '../../protocol/values.ts';
+import { cutText, isFilledText, textOf } from '../../protocol/values.ts';
 import { sortPaths, toWorkspaceRelativePath } from './toolPaths.ts';
 
 /** As the model wrote them; nothing about them is certain. */
@@ -31,6 +31,16 @@ export interface GrepToolResult extends Partial<LimitedRows> {
   note?: string;
   engine?: 'ovsearch' | 'ripgrep' | 'legacy_js';
   rg_source?: 'bundled' | 'path';
+}
+
+const OUTPUT_MODES = ['content', 'files_with_matches', 'count'];
+
+/** An answer without rows would else read as if nothing was found. */
+export function answerToMistake({ pattern, output_mode }: GrepToolArgs): GrepToolResult | undefined {
+  const answer = (note: string) => ({ output: '', pattern: textOf(pattern), path: '.', note });
+  if (!isFilledText(pattern)) return answer('Nothing was searched: pattern is missing.');
+  if (!isFilledText(output_mode) || OUTPUT_MODES.includes(output_mode)) return undefined;
+  return answer(`Nothing was searched: output_mode must be one of ${OUTPUT_MODES.join(', ')}.`);
 }
 
 interface LimitedRows {

@@ -10,20 +10,19 @@ import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult 
 import { ignoringFolders } from './ignore.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { normalizeRipgrepSearchPaths, outputModeOf } from './ripgrepSearch.ts';
-import { isOutsideWorkspace, toPosix, toWorkspaceRelativePath, withLiteralBrackets } from './toolPaths.ts';
+import { isOutsideWorkspace, toPosix, toWorkspaceRelativePath, globSpellings } from './toolPaths.ts';
 import { unreadableNote } from './unreadableNote.ts';
 
 const ALL_FILES = '**/*';
 
-/** Searches without ripgrep: slowly, and with JavaScript's kind of patterns. */
+/** Searches for a pattern that is a text without ripgrep: slowly, and with JavaScript's kind of patterns. */
 export async function runLegacyGrepSearch(
   args: GrepToolArgs,
   workspaceRoot: string,
   ignore: IgnoreMatcher,
   ripgrep: RipgrepBinary | null,
 ): Promise<GrepToolResult> {
-  const { pattern } = args;
-  if (typeof pattern !== 'string' || !pattern) return { output: '', pattern: '', path: '.' };
+  const pattern = args.pattern as string;
   const scope = normalizeRipgrepSearchPaths(args);
   const fail = (error: string) => ({ output: '', pattern, path: scope.displayPath, error });
   if (scope.error) return fail(scope.error);
@@ -169,7 +168,7 @@ async function collectFilesWithRipgrep(
   workspaceRoot: string,
   glob: string,
 ): Promise<string[]> {
-  const globArgs = glob === ALL_FILES ? [] : withLiteralBrackets(glob).flatMap(each => ['-g', each]);
+  const globArgs = glob === ALL_FILES ? [] : globSpellings(glob).flatMap(each => ['-g', each]);
   const args = ['--no-config', '--files', workspaceRoot, ...globArgs];
   const options = { cwd: workspaceRoot, maxBuffer: Infinity, windowsHide: true };
   try {

@@ -30,6 +30,16 @@ test('a folder is listed without what the workspace ignores; links are not follo
   expect((await listDirHandler({ path: root }, join(home, 'other'))).files).toContain('.git/');
 });
 
+test('a list that is too long for a conversation ends early and says so', async () => {
+  const root = await scratchHome();
+  await Promise.all(
+    Array.from({ length: 1100 }, (_, index) => writeFile(join(root, `${index}`.padStart(200, 'x')), '')),
+  );
+  const { files, note } = await listDirHandler({}, root);
+  expect(files).toHaveLength(1001);
+  expect(note).toContain('Only the first 1001 names are listed.');
+});
+
 test.skipIf(process.platform === 'win32')('a folder that cannot be read is left out and named', async () => {
   const root = await scratchHome();
   makeUnreadableFolder(root, 'deep');

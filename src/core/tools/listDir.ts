@@ -1,32 +1,43 @@
 import { readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { isOn } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { createIgnoreMatcher } from './ignore.ts';
 import { unreadableNote } from './unreadableNote.ts';
-import { isOutsideWorkspace, resolveToolPath, toPosix } from './toolPaths.ts';
+import { findToolPath, isOutsideWorkspace, toPosix } from './toolPaths.ts';
+
+/** A longer list would leave the conversation no room for anything else. */
+const MAX_LIST_CHARS = 200_000;
 
 interface ListDirResult {
   files: string[];
   error?: string;
-  /** Names the folders that had to be left out. */
+  /** Tells what had to be left out. */
   note?: string;
 }
 
 /** The tool "list_dir". Outside the workspace nothing is left out. */
 export async function listDirHandler(args: any, workspaceRoot: string): Promise<ListDirResult> {
   const { path, recursive } = Object(args);
-  const folder = resolveToolPath(workspaceRoot, path || '.');
+  if (path && typeof path !== 'string') return { files: [], error: 'path must be a string' };
+  const folder = await findToolPath(workspaceRoot, path || '.');
   const options = isOutsideWorkspace(workspaceRoot, folder)
     ? {}
     : { root: workspaceRoot, ignore: await createIgnoreMatcher(workspaceRoot) };
   try {
     const unreadable: string[] = [];
-    const files = await listDir(folder, Boolean(recursive), {
+    const files = await listDir(folder, isOn(recursive), {
       ...options,
       onUnreadable: name => unreadable.push(name),
+      maxChars: MAX_LIST_CHARS,
     });
-    return { files, ...(unreadable.length > 0 && { note: unreadableNote(unreadable) }) };
+    const notes = [
+      unreadable.length > 0 && unreadableNote(unreadable),
+      files.join('').length > MAX_LIST_CHARS &&
+        `Only the first ${files.length} names are listed. List folders by themselves, or use glob_file_search.`,
+    ].filter(Boolean);
+    return { files, ...(notes.length > 0 && { note: notes.join('\n') }) };
   } catch (error) {
     if (isMissingFileError(error)) return { files: [], error: 'Directory not found.' };
     return { files: [], error: (error as Error).message || 'Failed to list directory.' };
@@ -44,17 +55,21 @@ export async function listDir(
     root = folder,
     ignore,
     onUnreadable,
-  }: { root?: string; ignore?: IgnoreMatcher; onUnreadable?: (name: string) => void } = {},
+    maxChars = Infinity,
+  }: { root?: string; ignore?: IgnoreMatcher; onUnreadable?: (name: string) => void; maxChars?: number } = {},
 ): Promise<string[]> {
   const names: string[] = [];
+  let charCount = 0;
   const list = async (current: string, prefix: string) => {
     for (const entry of await readdir(current, { withFileTypes: true })) {
+      if (charCount > maxChars) return;
       const path = join(current, entry.name);
       const isFolder = entry.isDirectory();
       if (ignore?.isIgnored(toPosix(relative(root, path)), isFolder)) continue;
       const name = isFolder ? `${entry.name}/` : entry.name;
       const nested = prefix ? join(prefix, name) : name;
       names.push(nested);
+      charCount += nested.length;
       if (!recursive || !isFolder) continue;
       try {
         await list(path, nested);

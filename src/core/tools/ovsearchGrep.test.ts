@@ -44,7 +44,12 @@ test('answers with the rows of the search program, limited like those of ripgrep
   expect(lastSearch()).toEqual(['-e', '-x', '-i', '-A', '2', '--glob', '*.c *.h', '--path', 'src']);
   await grep({ pattern: 'x', paths: ['src', '.'] });
   expect(lastSearch()).toEqual(['-e', 'x']);
-  expect(await grep({ pattern: '' })).toEqual({ output: '', pattern: '', path: '.', engine: 'ovsearch' });
+  expect(await grep({ pattern: '' })).toMatchObject({
+    output: '',
+    pattern: '',
+    path: '.',
+    engine: 'ovsearch',
+  });
 });
 
 test.each<[string, Answers, GrepToolArgs]>([

@@ -2,7 +2,12 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import { dirtyPathsOf, type DirtyPaths } from './dirtyPaths.ts';
-import { formatLimitedGrepOutput, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
+import {
+  answerToMistake,
+  formatLimitedGrepOutput,
+  type GrepToolArgs,
+  type GrepToolResult,
+} from './grepOutput.ts';
 import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
 import { normalizeRipgrepSearchPaths } from './ripgrepSearch.ts';
 import { toWorkspaceRelativePath } from './toolPaths.ts';
@@ -34,9 +39,9 @@ async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepTo
     debugOvsearch('binary unavailable; using ripgrep');
     return null;
   }
-  const { pattern } = args;
-  if (typeof pattern !== 'string' || !pattern)
-    return { output: '', pattern: '', path: '.', engine: 'ovsearch' };
+  const mistake = answerToMistake(args);
+  if (mistake) return { ...mistake, engine: 'ovsearch' };
+  const pattern = args.pattern as string;
   const { searchPaths, displayPath, error } = normalizeRipgrepSearchPaths(args);
   if (error) {
     debugOvsearch(`invalid search scope; using ripgrep (${error})`);

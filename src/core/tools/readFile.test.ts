@@ -14,7 +14,9 @@ test.each<[string, string | Buffer, object, string]>([
   ['some lines', tenLines, { offset: 2, limit: 2 }, '2 | 2\n3 | 3'],
   ['more lines than there are', 'a\nb', { limit: 5 }, '1 | a\n2 | b'],
   ['from before the start', 'a', { offset: -3, limit: -1 }, '1 | a'],
-  ['from behind the end', 'a\n', { offset: 3 }, 'File is empty.'],
+  ['from behind the end', 'a\n', { offset: 3 }, 'The file ends at line 2.'],
+  ['a line given as text', tenLines, { offset: '9', limit: '1' }, '9 | 9'],
+  ['an empty file from behind the end', '', { offset: 3 }, 'File is empty.'],
   ['nothing', '', {}, 'File is empty.'],
   ['a zero byte', 'a\0b', { limit: 1 }, '[binary file omitted]'],
 ])('a file is read with line numbers: %s', async (_name, text, args, content) => {

@@ -4,7 +4,7 @@ import { StringDecoder } from 'node:string_decoder';
 import type { InlineImage } from '../../protocol/messages.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { readImageFile } from './readImageFile.ts';
-import { resolveToolPath } from './toolPaths.ts';
+import { findToolPath } from './toolPaths.ts';
 
 const MAX_READ_FILE_CHARS = 60_000;
 const BLOCK_BYTES = 1024 * 1024;
@@ -22,7 +22,7 @@ interface ReadFileResult {
 export async function readFileHandler(args: any, workspaceRoot: string): Promise<ReadFileResult> {
   const { target_file, offset, limit } = Object(args);
   if (typeof target_file !== 'string') throw new Error('target_file is required');
-  const path = resolveToolPath(workspaceRoot, target_file);
+  const path = await findToolPath(workspaceRoot, target_file);
   try {
     const image = await readImageFile(path);
     if (image) return image;
@@ -46,7 +46,7 @@ async function extractTextFromFile(path: string, offset: number, limit: number):
     if (!lines.add(block)) break;
   }
   lines.end();
-  if (lines.isEmpty) return 'File is empty.';
+  if (lines.isEmpty) return lines.reached ? `The file ends at line ${lines.reached}.` : 'File is empty.';
   const width = String(firstLine + lines.lineBreaks).length;
   const characterCount = lines.characterCount + (lines.lineBreaks + 1) * (width + ' | '.length);
   return characterCount > MAX_READ_FILE_CHARS
@@ -82,6 +82,8 @@ class LineReader {
   /** Of the lines taken, with one for each line break. */
   characterCount = 0;
   isEmpty = true;
+  /** The number of the line at which the skipping has arrived; 0 in an empty file. */
+  reached = 0;
 
   readonly #decoder = new StringDecoder('utf8');
   #linesToSkip: number;
@@ -96,7 +98,8 @@ class LineReader {
   /** False once all wanted lines are there. */
   add(block: Buffer): boolean {
     let start = 0;
-    for (; this.#linesToSkip > 0; this.#linesToSkip--) {
+    this.reached ||= 1;
+    for (; this.#linesToSkip > 0; this.#linesToSkip--, this.reached++) {
       start = block.indexOf(LINE_FEED, start) + 1;
       if (start === 0) return true;
     }
@@ -131,6 +134,8 @@ class LineReader {
   }
 }
 
+/** Some models write numbers as texts. */
 function numberOr(fallback: number, value: unknown): number {
-  return typeof value === 'number' ? value : fallback;
+  const number = typeof value === 'string' && value.trim() ? Number(value) : value;
+  return typeof number === 'number' && !Number.isNaN(number) ? number : fallback;
 }

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { trimmedText } from '../../protocol/values.ts';
+import { isFilledText, trimmedText } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
 import { startRipgrep } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
@@ -13,7 +13,7 @@ import {
   type GrepToolResult,
 } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';
-import { isOutsideWorkspace, sortPaths, withLiteralBrackets } from './toolPaths.ts';
+import { findToolPath, isOutsideWorkspace, sortPaths, globSpellings } from './toolPaths.ts';
 import { unreadableNote } from './unreadableNote.ts';
 
 /** With so many rows it is quicker to search in order up to those wanted than to sort them all. */
@@ -22,15 +22,14 @@ const MANY_ROWS = 20_000;
 /** ripgrep itself could not be started. */
 export class RipgrepStartError extends Error {}
 
-/** Answers an error of the request or of ripgrep; throws a `RipgrepStartError`, or that a path can't be looked at. */
+/** For a pattern that is a text. Answers an error of the request or of ripgrep; throws a `RipgrepStartError`, or that a path can't be looked at. */
 export async function executeRipgrepSearch(
   args: GrepToolArgs,
   workspaceRoot: string,
   rgPath: string,
   ignore: IgnoreMatcher,
 ): Promise<GrepToolResult> {
-  const { pattern } = args;
-  if (typeof pattern !== 'string' || !pattern) return { output: '', pattern: '', path: '.' };
+  const pattern = args.pattern as string;
   const { searchPaths, displayPath, error } = normalizeRipgrepSearchPaths(args);
   const fail = (error: string) => ({ output: '', pattern, path: displayPath, error });
   if (error) return fail(error);
@@ -38,7 +37,7 @@ export async function executeRipgrepSearch(
   const targets = new Set<string>();
   let hasFolder = false;
   for (const searchPath of searchPaths) {
-    const target = resolve(workspaceRoot, searchPath);
+    const target = resolve(await findToolPath(workspaceRoot, searchPath));
     if (isOutsideWorkspace(workspaceRoot, target)) return fail('Search path must be inside workspace');
     try {
       if ((await stat(target)).isDirectory()) hasFolder = true;
@@ -98,7 +97,7 @@ export function normalizeRipgrepSearchPaths(args: GrepToolArgs): {
 }
 
 export function outputModeOf({ output_mode }: GrepToolArgs): string {
-  return typeof output_mode === 'string' ? output_mode : 'content';
+  return isFilledText(output_mode) ? output_mode : 'content';
 }
 
 /** For a search whose pattern is a text that isn't empty. */
@@ -131,7 +130,7 @@ function parseGlobPatterns(globs: string): string[] {
     depth = Math.max(depth + (sign === '{' ? 1 : -1), 0);
     return sign;
   });
-  return separated.split(/\s+/).filter(Boolean).flatMap(withLiteralBrackets);
+  return separated.split(/\s+/).filter(Boolean).flatMap(globSpellings);
 }
 
 /** Adds what ripgrep finds to the rows, and stops it once there are enough of them. Answers what it could not read, if

@@ -1,12 +1,12 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { join, normalize, relative } from 'node:path';
-import { trimmedText } from '../../protocol/values.ts';
+import { isOn, trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { findRealPath, inFileOrder } from '../storage/fileOrder.ts';
 import { writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
 import { refuseProtectedFile } from './consent/protectedFiles.ts';
-import { isOutsideWorkspace, resolveToolPath } from './toolPaths.ts';
+import { findToolPath, isOutsideWorkspace } from './toolPaths.ts';
 
 const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;
 const LINE_END = /\r?\n/g;
@@ -17,7 +17,7 @@ export async function searchReplaceHandler(
   workspaceRoot: string,
   { onFileEdit }: FileEditOptions,
 ) {
-  const path = resolveToolPath(workspaceRoot, trimmedText(args?.file_path));
+  const path = await findToolPath(workspaceRoot, trimmedText(args?.file_path));
   await refuseProtectedFile(path, workspaceRoot);
   return inFileOrder(path, async () => {
     const { filePath, newContent, replacements } = await prepareSearchReplace(args, workspaceRoot);
@@ -39,7 +39,7 @@ async function prepareSearchReplace(
   if (hasNumberedLines(old_string) || hasNumberedLines(new_string)) {
     throw new Error('old_string/new_string must not include line numbers (e.g. "12 |")');
   }
-  const path = normalize(resolveToolPath(workspaceRoot, file_path.trim()));
+  const path = normalize(await findToolPath(workspaceRoot, file_path.trim()));
   const filePath = relative(workspaceRoot, path);
   const isOutside =
     isOutsideWorkspace(workspaceRoot, path) ||
@@ -51,7 +51,7 @@ async function prepareSearchReplace(
   const text = await readText(path);
   const { newContent, replacements } = replaceText(text, old_string, new_string);
   if (replacements === 0) throw new Error('old_string does not match the file content');
-  if (replacements > 1 && !replace_all) {
+  if (replacements > 1 && !isOn(replace_all)) {
     throw new Error('old_string matches multiple locations; add more context or set replace_all');
   }
   return { filePath, newContent, replacements };

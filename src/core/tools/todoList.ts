@@ -1,5 +1,5 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { isObject, parseJsonObject } from '../../protocol/values.ts';
+import { isObject, isOn, parseJsonObject } from '../../protocol/values.ts';
 
 type Todo = Record<string, unknown>;
 
@@ -25,7 +25,7 @@ export class TodoList {
     if (!todos.every(isObject)) {
       return { success: false, error: 'Each of the todos must be an object with id, content and status' };
     }
-    this.#todos = merge ? mergeTodos(await this.#existing(), todos) : todos;
+    this.#todos = isOn(merge) ? mergeTodos(await this.#existing(), todos) : todos;
     todosByConversation.set(this.#conversationId, this.#todos);
     return { success: true, todos: this.#todos };
   }

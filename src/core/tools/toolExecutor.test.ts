@@ -72,6 +72,41 @@ test('a failure of any kind is answered as an error', async () => {
   );
 });
 
+test('a file is found under the name that a model writes, however the name is stored', async () => {
+  const { root, run } = await workspaceForTest({ autoApprove: true });
+  const [stored, written] = ['cafe\u0301', 'caf\u00e9'];
+  await mkdir(join(root, stored));
+  await writeFile(join(root, stored, `${stored}.txt`), 'one one');
+  const path = `${written}/${written}.txt`;
+  expect(await run('read_file', { target_file: path })).toEqual({ content: '1 | one one' });
+  expect(await run('list_dir', { path: written })).toEqual({ files: [`${stored}.txt`] });
+  expect(await run('grep', { pattern: 'one', path })).toMatchObject({
+    output: `${stored}/${stored}.txt:1:one one`,
+  });
+  expect(await run('grep', { pattern: 'one', glob: path })).toMatchObject({
+    output: expect.stringMatching(/one one$/),
+  });
+  expect((await run('glob_file_search', { glob_pattern: path })).files).toHaveLength(1);
+  const edit = { file_path: path, old_string: 'one', new_string: 'two' };
+  expect(await run('search_replace', { ...edit, replace_all: 'false' })).toContain('multiple locations');
+  expect(await run('search_replace', { ...edit, replace_all: true })).toMatchObject({ replacements: 2 });
+  await run('write_file', { file_path: path, contents: 'three' });
+  await run('write_file', { file_path: '~/notes.txt', contents: 'mine' });
+  expect(await readdir(join(root, stored))).toHaveLength(1);
+  expect(await readdir(join(root, '..'))).toContain('notes.txt');
+  expect(await run('delete_file', { target_file: path })).toMatchObject({ success: true });
+  expect(await readdir(join(root, stored))).toEqual([]);
+});
+
+test.each([
+  ['grep', { query: 'x' }],
+  ['grep', { pattern: 'x', output_mode: 'files' }],
+  ['glob_file_search', { pattern: '*' }],
+])('%s says that it has not searched for %j', async (tool, args) => {
+  const { run } = await workspaceForTest();
+  expect(await run(tool, args)).toMatchObject({ note: expect.stringMatching(/^Nothing was searched: /) });
+});
+
 test('the list of todos is the one that the conversation tells of, and grows with the run', async () => {
   const { run } = await workspaceForTest();
   /** As every run does, also the first of a fork or after a restart. */

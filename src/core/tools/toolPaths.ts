@@ -1,8 +1,22 @@
-import { isAbsolute, join, relative, sep } from 'node:path';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { expandHome } from '../storage/identity.ts';
 
 /** Where a path named by the model lies. */
-export function resolveToolPath(workspaceRoot: string, path: string): string {
-  return isAbsolute(path) ? path : join(workspaceRoot, path);
+export async function findToolPath(workspaceRoot: string, path: string): Promise<string> {
+  const expanded = expandHome(path);
+  const target = isAbsolute(expanded) ? expanded : join(workspaceRoot, expanded);
+  return /[^\0-\x7f]/.test(target) ? withNamesAsStored(target) : target;
+}
+
+/** An "é" can be stored as one character or as two. Models write one, and would never find a file with the other. */
+async function withNamesAsStored(path: string): Promise<string> {
+  const folder = dirname(path);
+  if (folder === path || (await lstat(path).catch(() => null))) return path;
+  const storedFolder = await withNamesAsStored(folder);
+  const name = basename(path);
+  const names = await readdir(storedFolder).catch(() => []);
+  return join(storedFolder, names.find(each => each.normalize() === name.normalize()) ?? name);
 }
 
 export function isOutsideWorkspace(workspaceRoot: string, path: string): boolean {
@@ -21,10 +35,15 @@ export function toPosix(path: string): string {
   return path.split(sep).join('/');
 }
 
-/** In web projects folders are called "[id]", which as a pattern would be one of two letters. Both are meant. */
-export function withLiteralBrackets(glob: string): string[] {
+/**
+ * A pattern, and what else is meant by it. In web projects folders are called "[id]", which as a pattern would be one of
+ * two letters; and letters such as "é" can be stored in two ways.
+ */
+export function globSpellings(glob: string): string[] {
   // Whoever escapes signs says which of the two is meant.
-  return glob.includes('[') && !glob.includes('\\') ? [glob, glob.replace(/[[\]]/g, '[$&]')] : [glob];
+  const isOpen = glob.includes('[') && !glob.includes('\\');
+  const spellings = isOpen ? [glob, glob.replace(/[[\]]/g, '[$&]')] : [glob];
+  return [...new Set(spellings.flatMap(each => [each, each.normalize('NFC'), each.normalize('NFD')]))];
 }
 
 /** Name by name, as ripgrep sorts them: a folder stands before "folder.txt", with all that it holds. */

@@ -138,7 +138,7 @@ test('a command that cannot start says why', async () => {
   expect(result).toMatchObject({
     success: false,
     exitCode: 1,
-    stdout: expect.stringMatching('process error: '),
+    stdout: `\n[process error: The folder ${join(home, 'gone')} does not exist.]\n`,
   });
   const tooLong = { command: `true ${'x'.repeat(3_000_000)}` };
   expect(await runTerminalCommand(tooLong, home, {})).toMatchObject({

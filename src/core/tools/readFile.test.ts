@@ -38,6 +38,8 @@ test('a text that is too long is not cut but refused, and can be read in parts',
 Please use offset and limit parameters to read specific portions of the file, or use the 'grep' tool to search for specific content.`,
   );
   expect((await read({ offset: 5454 })).content).toBe('5454 | abc12345678');
+  await writeFile(join(root, 'f.txt'), `a\n${'x'.repeat(60_000)}`);
+  expect((await read({ offset: 2 })).content).toContain('This is a single line.');
 });
 
 test('a few lines of a large file are read without the rest of it', async () => {

@@ -49,9 +49,11 @@ async function extractTextFromFile(path: string, offset: number, limit: number):
   if (lines.isEmpty) return lines.reached ? `The file ends at line ${lines.reached}.` : 'File is empty.';
   const width = String(firstLine + lines.lineBreaks).length;
   const characterCount = lines.characterCount + (lines.lineBreaks + 1) * (width + ' | '.length);
-  return characterCount > MAX_READ_FILE_CHARS
-    ? buildReadFileTooLargeMessage(characterCount)
-    : addLineNumbers(lines.text, firstLine);
+  if (characterCount <= MAX_READ_FILE_CHARS) return addLineNumbers(lines.text, firstLine);
+  const tooLarge = buildReadFileTooLargeMessage(characterCount);
+  return lines.lineBreaks > 0
+    ? tooLarge
+    : `${tooLarge}\nThis is a single line. Read parts of it with run_terminal_cmd, such as "cut -c".`;
 }
 
 /** Each line with its number before it, all numbers equally wide. */

@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, statSync } from 'node:fs';
+import { appendFileSync, existsSync, statSync } from 'node:fs';
 import { appendFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
@@ -122,7 +122,11 @@ export class ShellTask implements ReadableShellTask {
       );
       child.on('error', error => {
         // Also told when a running one could not be killed.
-        if (child.pid === undefined) this.#finish(FAILED_EXIT_CODE, error);
+        if (child.pid !== undefined) return;
+        // The system's message would blame the shell.
+        const isFolderGone = !existsSync(record.cwd);
+        const failure = isFolderGone ? new Error(`The folder ${record.cwd} does not exist.`) : error;
+        this.#finish(FAILED_EXIT_CODE, failure);
       });
       void this.#writeRecord();
     } catch (error) {

@@ -202,7 +202,7 @@ test('questions and the sidebar are worked by keyboard alone', async () => {
     const { answers } = await turn.tool('AskQuestions', {
       questions: [
         { id: 'one', prompt: 'Which?', options },
-        { id: 'two', prompt: 'And then?', options },
+        { id: 'two', prompt: 'And then?', options: [...options, { id: 'Mole', label: 'Mole' }] },
         { id: 'three', prompt: 'And last?', options },
       ],
     });
@@ -211,8 +211,13 @@ test('questions and the sidebar are worked by keyboard alone', async () => {
   await sendMessage(app, 'Ask me');
   await app.click('button', 'Quay');
   expect(await focused()).toBe('Continue');
+  const cardHeight = () =>
+    app.evaluate(() => document.querySelector<HTMLElement>('.questions-card')!.offsetHeight);
+  const height = await cardHeight();
   await app.press('Enter');
   expect(await focused()).toMatch(/Pier/);
+  // Though there are more options now, the buttons have stayed where they were.
+  expect(await cardHeight()).toBe(height);
   await app.click('button', 'Other (please specify)');
   await app.type('textbox', 'Type your answer…', 'Shore');
   await app.press('Enter');

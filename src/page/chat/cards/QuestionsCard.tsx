@@ -31,7 +31,7 @@ interface UnfinishedAnswers {
   index: number;
 }
 
-const FIRST_OPTION = '.options button';
+const FIRST_OPTION = '.chat-card-body:not([inert]) .options button';
 const CONTINUE = '.chat-card-actions > [data-primary]';
 
 interface QuestionsCardProps {
@@ -138,19 +138,22 @@ export function QuestionsCard(props: QuestionsCardProps) {
       )}
       {open && !submitted && (
         <>
-          {question && (
-            <QuestionOptions
-              key={question.id}
-              fixedChoices={fixedChoices}
-              question={question}
-              selected={selectedIn(question)}
-              otherValue={typedTexts[question.id] ?? ''}
-              onSelect={selected => select(question.id, selected)}
-              onChosen={selected => focusAfter(() => select(question.id, selected), CONTINUE)}
-              onOtherChange={text => setTypedTexts({ ...typedTexts, [question.id]: text })}
-              onContinue={goOn}
-            />
-          )}
+          <div className="question-stack">
+            {questions.map((each, place) => (
+              <QuestionOptions
+                key={place}
+                isShown={each === question}
+                fixedChoices={fixedChoices}
+                question={each}
+                selected={selectedIn(each)}
+                otherValue={typedTexts[each.id] ?? ''}
+                onSelect={selected => select(each.id, selected)}
+                onChosen={selected => focusAfter(() => select(each.id, selected), CONTINUE)}
+                onOtherChange={text => setTypedTexts({ ...typedTexts, [each.id]: text })}
+                onContinue={goOn}
+              />
+            ))}
+          </div>
           <CardActions>
             <Button onClick={skip}>{fixedChoices ? 'Cancel' : 'Skip'}</Button>
             <Button primary disabled={!question || selectedIn(question).length === 0} onClick={goOn}>
@@ -171,6 +174,8 @@ function ignoreHeldEnter(event: KeyboardEvent) {
 }
 
 interface QuestionOptionsProps {
+  /** Otherwise it only keeps its room, so that the buttons below stay where they are from one question to the next. */
+  isShown: boolean;
   fixedChoices: boolean;
   question: Question;
   selected: string[];
@@ -200,7 +205,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
   };
 
   return (
-    <div className="chat-card-body">
+    <div className="chat-card-body" inert={!props.isShown}>
       <p className="question" data-fixed={fixedChoices || undefined}>
         {/* Such a form asks for consent. */}
         {fixedChoices ? <RevealedText text={question.prompt} /> : <LongText text={question.prompt} />}

@@ -21,7 +21,7 @@ test.each([
   ['Text\n\n| a | b |', 'Text\n\n'],
   ['Text\n\n| a | b |\n| - | -', 'Text\n\n'],
   ['| a | b |\n| - | - |\n', '| a | b |\n| - | - |\n'],
-  ['| a |\n| - |\n| **b', '| a |\n| - |\n| **b**'],
+  ['| a |\n| - |\n| b |\n| c', '| a |\n| - |\n| b |\n'],
   ['See [the not', 'See '],
   ['See [the notes](https://docs.te', 'See '],
   ['See [the notes](https://docs.test) now', 'See [the notes](https://docs.test) now'],

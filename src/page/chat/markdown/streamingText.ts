@@ -46,8 +46,8 @@ function completeMarkup(text: string): string {
   const isLong = text.length - paragraphStart > LONG_PARAGRAPH;
   const start = isLong ? text.length - LONG_PARAGRAPH : paragraphStart;
   const paragraph = text.slice(start);
-  const tableStart = startOfUnknownTable(paragraph);
-  if (tableStart !== -1) return text.slice(0, start + tableStart);
+  const tableEnd = endOfReadableTable(paragraph);
+  if (tableEnd !== -1) return text.slice(0, start + tableEnd);
 
   const inlineStart = startOfInline(paragraph);
   const isWhole = isLong && inlineStart === 0;
@@ -59,20 +59,22 @@ function completeMarkup(text: string): string {
   return onlyMarkers.test(shown.slice(lineStart)) ? shown.slice(0, lineStart) : shown;
 }
 
-/** A table is one only from its second line on, which tells its columns. */
-function startOfUnknownTable(paragraph: string): number {
+/** A table is one only from its second line on, which tells its columns. Its rows come as a whole, for each word in them
+ *  can move all columns. -1 when all can be shown. */
+function endOfReadableTable(paragraph: string): number {
   const lines = paragraph.split('\n');
   const end = lines.at(-1) ? lines.length : lines.length - 1;
   let head = end;
   while (head > 0 && lines[head - 1]!.trimStart().startsWith('|')) head--;
   const completeRows = lines.length - 1 - head;
   const isKnown = head === end || completeRows >= 2 || /[^-|:\s]/.test(lines[head + 1] ?? '');
-  return isKnown ? -1 : paragraph.length - lines.slice(head).join('\n').length;
+  if (!isKnown) return paragraph.length - lines.slice(head).join('\n').length;
+  return head < end && completeRows >= 2 ? paragraph.lastIndexOf('\n') + 1 : -1;
 }
 
-/** Behind the last marker of a list's item, a heading, a table's cell or a code block: markup doesn't reach over it. */
+/** Behind the last marker of a list's item, a heading or a code block: markup doesn't reach over it. */
 function startOfInline(paragraph: string): number {
-  const markers = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t]+|\|(?:.*\|)?|(?:```|~~~).*)/gm;
+  const markers = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t]+|(?:```|~~~).*)/gm;
   const last = [...paragraph.matchAll(markers)].at(-1);
   return last ? last.index + last[0].length : 0;
 }

@@ -1,8 +1,10 @@
-import { access, writeFile } from 'node:fs/promises';
+import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
+import { sideRunId } from '../../protocol/sideChats.ts';
 import { BackendClient } from '../service/backendClient.ts';
+import { buildTerminalToolResult } from '../storage/toolOutputs.ts';
 import { ChatEngine } from './chatEngine.ts';
 import { deleteSession } from './sessionDeletion.ts';
 
@@ -60,6 +62,29 @@ test('a running conversation is stopped first, and nothing brings it back', asyn
   expect(host.state.shellNotifications.size).toBe(0);
   await chat.delete();
 });
+
+test.each(['local', 'worktree'] as const)(
+  'the outputs of tools go with their conversation, also those of its side chats: %s',
+  async workspaceKind => {
+    const chat = await deletionForTest();
+    const workspaceRoot = workspaceKind === 'local' ? chat.workspaceRoot : join(chat.home, 'worktree');
+    await mkdir(workspaceRoot, { recursive: true });
+    await chat.host.sessions.saveSession({ ...chat.session, workspaceKind, workspaceRoot });
+    const other = await chat.storedSession();
+    const save = async (sessionId: string) => {
+      const stdout = 'secret '.repeat(10_000);
+      const terminal = { command: 'make', exitCode: 0, stdout, stderr: '' };
+      const result = await buildTerminalToolResult({ ...terminal, workspaceRoot, sessionId, toolId: 'call' });
+      return result.full_output_path as string;
+    };
+    const [kept, ...own] = await Promise.all(
+      [other.id, chat.session.id, sideRunId(chat.session.id, 'side-chat')].map(save),
+    );
+    await chat.delete();
+    await access(kept);
+    for (const path of own) await expect(access(path)).rejects.toThrow('ENOENT');
+  },
+);
 
 test('a conversation that cannot be read can be deleted', async () => {
   const chat = await deletionForTest();

@@ -285,10 +285,22 @@ test('after a kill in the middle of a command, the model and the user hear wheth
     [allowed, INTERRUPTED_CALL_ERROR],
   ]) {
     await writeFile(chat.file, left);
-    expect(resultOf((await chat.load()).transcript)).toBe(JSON.stringify({ error }));
+    const { transcript, messages } = await chat.load();
+    expect(resultOf(transcript)).toBe(JSON.stringify({ error }));
+    expect(messages).toEqual([{ role: 'user', text: 'Make it' }, expect.objectContaining({ stopped: true })]);
     await chat.send('Go on');
     expect(resultOf(chat.sentMessages())).toBe(JSON.stringify({ error }));
   }
+});
+
+test('a turn that ends without a word is not taken for one that was cut off', async () => {
+  const chat = await sideChatsForTest();
+  chat.service.turn(async turn => {
+    await turn.tool('read_file', {});
+    turn.reply();
+  });
+  await chat.send('Look');
+  expect((await chat.load()).messages).toEqual([{ role: 'user', text: 'Look' }]);
 });
 
 test.each([

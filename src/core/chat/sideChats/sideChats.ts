@@ -283,7 +283,7 @@ export class SideChats implements SideChatsOwner {
         throw new Error(turn.view.error || 'Side chat ended without a reply.');
       }
     } finally {
-      if (run.isStopped || turn.failed || turn.reply.text) await turn.finish(run.isStopped);
+      if (run.isStopped || turn.wasSaved) await turn.finish(run.isStopped);
     }
   }
 

@@ -4,6 +4,7 @@ import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatListEntry, SideMessage, SideMeter } from '../../../protocol/sideChats.ts';
 import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
+import { afterInterruption } from '../../storage/historyLog.ts';
 import { isMissingFileError, readTextIfPresent, writeFileAtomically } from '../../storage/atomicWrites.ts';
 
 const MAX_TITLE_LENGTH = 60;
@@ -17,6 +18,8 @@ export interface SideHistory {
   codexConnection?: string;
   /** It holds what was read through the built-in Google app. */
   orvanteelGoogle?: boolean;
+  /** The last turn has begun and not ended. */
+  isRunning?: true;
   /** What the conversation had said when the side chat began; empty once that is part of `canonical`. */
   inherited: CanonicalMessage[];
   /** All that the model reads, the conversation's part included. Old files lack it. */
@@ -28,17 +31,29 @@ export interface SideHistory {
   meter?: SideMeter;
 }
 
-/** Null when there is no such file; fails when the file is damaged. */
+/** As the last turn has left it, also when the application was killed in it. Null when there is no such file; fails when the file is damaged. */
 export async function readSideHistory(file: string): Promise<SideHistory | null> {
   const text = await readTextIfPresent(file);
   if (text === null) return null;
   try {
     const history: unknown = JSON.parse(text);
-    if (isSideHistory(history)) return history;
+    if (isSideHistory(history)) return history.isRunning ? afterKill(history) : history;
   } catch {
     // No better than a wrong shape.
   }
   throw new Error(`The side chat in ${file} is damaged.`);
+}
+
+function afterKill({ isRunning: _isRunning, canonical, transcript, messages, ...others }: SideHistory) {
+  const last = messages.at(-1);
+  const hasReply = last?.role === 'assistant';
+  const reply: SideMessage = { role: 'assistant', text: hasReply ? last.text : '', stopped: true };
+  return {
+    ...others,
+    canonical: canonical && afterInterruption(canonical),
+    transcript: transcript && afterInterruption(transcript),
+    messages: [...messages.slice(0, hasReply ? -1 : undefined), reply],
+  };
 }
 
 /** Messages as JSON. A running turn saves all of them at each step, with their pictures. */

@@ -3,7 +3,6 @@ import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
-import { sanitizeProtocolHistory } from '../../storage/historyLog.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
@@ -53,6 +52,8 @@ export class SideTurn implements SideRunHooks {
   failed = false;
   rolledBack = false;
   retryable = false;
+  /** The side chat's file has something of this turn. */
+  wasSaved = false;
   readonly #input: SideTurnInput;
   readonly #events: ChatEvent[] = [];
   #sentEvents = 0;
@@ -112,7 +113,8 @@ export class SideTurn implements SideRunHooks {
     if (session.contextUsage) {
       this.view.meter = { requestedModel: session.model, usage: session.contextUsage };
     }
-    await this.persist();
+    this.wasSaved = true;
+    await this.#persist({ isRunning: true });
     return session;
   }
 
@@ -245,18 +247,15 @@ export class SideTurn implements SideRunHooks {
 
   // ------------------------------------------------------------ the file
 
-  /** To be called after the run when it was stopped, failed or has a reply. */
+  /** To be called after the run when that has saved anything, or was stopped. */
   async finish(stopped: boolean): Promise<void> {
     if (this.rolledBack && !stopped) {
       await saveSideHistory(this.#input.file, this.#input.rollbackHistory);
       return;
     }
-    // Only after a kill do tool calls stay open. These were never carried out.
-    this.#canonical = sanitizeProtocolHistory(this.#canonical);
-    this.#turnMessages = sanitizeProtocolHistory(this.#turnMessages);
     if (stopped) this.#keepStoppedTurn();
     else if (!this.failed && this.reply.text) this.reply.completedAt = new Date().toISOString();
-    await this.persist();
+    await this.#persist();
   }
 
   /** The side chat can go on from a reply that was cut short, and even from a question without any. */
@@ -275,8 +274,9 @@ export class SideTurn implements SideRunHooks {
     this.#turnMessages = [...this.#turnMessages, partialReply];
   }
 
-  async persist(): Promise<void> {
+  async #persist(state: Pick<SideHistory, 'isRunning'> = {}): Promise<void> {
     await saveSideHistory(this.#input.file, {
+      ...state,
       codexConnection: this.#codexConnection,
       orvanteelGoogle: this.#orvanteelGoogle,
       inherited: [],

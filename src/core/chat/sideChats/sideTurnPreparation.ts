@@ -1,7 +1,7 @@
 import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
 import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
 import type { SideChatEdit } from '../../../protocol/sideChats.ts';
-import { afterInterruption } from '../../storage/historyLog.ts';
+import { sanitizeProtocolHistory } from '../../storage/historyLog.ts';
 import { sanitizeMessagesForBackend } from '../chatContext.ts';
 import type { SideHistory } from './sideHistory.ts';
 
@@ -53,7 +53,8 @@ export function snapshotForSideChat(
 
 /** The messages that the model reads before the new question. */
 export function prepareSideTurn(history: SideHistory): CanonicalMessage[] {
-  return afterInterruption(messagesBeforeQuestion(history));
+  // A turn that was stopped leaves tool calls without a result, and services refuse those.
+  return sanitizeProtocolHistory(messagesBeforeQuestion(history));
 }
 
 /** The side chat as it was before the edited question. */
@@ -78,8 +79,7 @@ export function prepareSideEdit(
 
 /** The side chat's own turns. Old files have only what the user reads. */
 export function sideTranscript({ transcript, messages }: SideHistory): CanonicalMessage[] {
-  if (transcript) return afterInterruption(transcript);
-  return messages.filter(({ text }) => text).map(({ role, text }) => ({ role, text }));
+  return transcript ?? messages.filter(({ text }) => text).map(({ role, text }) => ({ role, text }));
 }
 
 export function isSideInstructions({ role, localMeta }: CanonicalMessage): boolean {

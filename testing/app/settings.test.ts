@@ -135,10 +135,21 @@ test('a session that the service has ended is renewed, or asks for a new sign-in
   await settings.click('button', 'Close');
   await app.waitForGone('heading', 'Sign in to continue');
 
+  service.signIn.accessTokenSeconds = 30;
   service.signIn.revokeAccessTokens();
   await app.click('button', 'Send message');
-  await app.click('button', 'Retry');
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Ahoy[^]+What I found/);
+
+  // By now the token has nearly expired. Without an answer to the renewal, nobody is asked to sign in.
+  const reconnect = service.answer('/api/v1/auth/ide/token', 'broken connection', Infinity);
+  await sendMessage(app, 'Still there?');
+  await app.waitFor('button', 'Retry');
+  expect(await app.outline()).toMatch(/could not be renewed/);
+  expect(await app.outline()).not.toMatch(/Sign in/);
+  service.signIn.accessTokenSeconds = 3_600;
+  reconnect();
+  await app.click('button', 'Retry');
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Still there\?[^]+What I found/);
 
   service.signIn.endSessions();
   await sendMessage(app, 'Once more');

@@ -134,9 +134,12 @@ export class StandInService {
     this.#scripts.push(script);
   }
 
-  /** Answers the next requests whose path begins so with this, and does nothing else with them. */
-  answer(path: string, answer: Answer, times = 1) {
-    this.#answers.push({ path, answer, times });
+  /** Answers the next requests whose path begins so with this, and does nothing else with them, until `times` is used up
+   *  or the function is called. */
+  answer(path: string, answer: Answer, times = 1): () => void {
+    const scripted = { path, answer, times };
+    this.#answers.push(scripted);
+    return () => void (scripted.times = 0);
   }
 
   /** Lets the next request whose path begins so wait for its answer until the function is called. */

@@ -312,37 +312,59 @@ test.each([
   },
 );
 
-test('a reply that only the transcript still has counts as lost, and its row stays', async () => {
+test('a history whose last lines have vanished counts as damaged, once, and its rows stay', async () => {
   const session = await saved({});
   await store.startSessionTurn({ ...session, messages: [user('one')] });
+  await store.appendCanonicalHistoryMessage(
+    { ...session, messages: [user('one'), reply('two')] },
+    reply('two'),
+  );
+  await store.finishSessionTurn(session.id, 'completed');
   const chat = [
     { type: 'ask', text: 'one' },
     { type: 'llm_message', text: 'two' },
   ];
   await store.updateSession(session.id, { chat });
-  await store.writeAll();
+  const log = join(await sessionFolder(session.id), 'history.jsonl');
+  const lines = (await readFile(log, 'utf8')).split('\n');
+  await writeFile(log, `${lines.slice(0, 2).join('\n')}\n`);
   restart();
   const loaded = await load(session.id);
   expect(loaded).toMatchObject({ interrupted: false, chat, messages: [{ role: 'system' }, user('one')] });
   expect(loaded.messages[0].localMeta?.damagedFile).toMatch(/damaged$/);
+
+  // What the user cuts away afterwards, the note included, is no loss.
+  await store.startSessionTurn({ ...loaded, messages: [user('three')] }, { replaceHistory: true });
+  restart();
+  expect(await load(session.id)).toMatchObject({ interrupted: true, messages: [user('three')] });
 });
 
-test('a changed message whose turn was cut off has lost nothing, though the transcript still has the old reply', async () => {
-  const asked = (text: string, at: string) => ({ ...user(text), localMeta: { turnId: 't', at } });
-  const session = await saved({
-    messages: [asked('one', '2026-01-01T10:00:00.000Z'), reply('two')],
-    chat: [
-      { type: 'ask', text: 'one' },
-      { type: 'llm_message', text: 'two', messageAt: '2026-01-01T10:00:01.000Z' },
-    ],
-  });
-  const messages = [asked('changed', '2026-01-01T10:00:02.000Z')];
-  await store.startSessionTurn({ ...session, messages }, { replaceHistory: true });
-  await store.writeAll();
-  restart();
-  expect(await load(session.id)).toMatchObject({ interrupted: true, messages });
-  expect((await load(session.id)).messages).toHaveLength(1);
-});
+test.each([
+  ['a finished reply', 'completed', '2026-01-01T10:00:01.000Z'],
+  ['a stopped one', 'cancelled', undefined],
+] as const)(
+  'a changed message whose new turn was cut off has lost nothing, though the transcript still ends with %s',
+  async (_, status, messageAt) => {
+    const asked = (text: string) => ({ ...user(text), localMeta: { turnId: 't' } });
+    const session = await saved({});
+    await store.startSessionTurn({ ...session, messages: [asked('one')] });
+    if (messageAt) {
+      const messages = [asked('one'), reply('two')];
+      await store.appendCanonicalHistoryMessage({ ...session, messages }, reply('two'));
+    }
+    await store.finishSessionTurn(session.id, status);
+    const chat = [
+      { type: 'ask', text: 'one', turnId: 't' },
+      { type: 'llm_message', text: 'two', messageAt },
+    ];
+    await store.updateSession(session.id, { chat });
+    const messages = [asked('changed')];
+    await store.startSessionTurn({ ...session, messages }, { replaceHistory: true });
+    restart();
+    const loaded = await load(session.id);
+    expect([loaded.interrupted, loaded.messages]).toEqual([true, messages]);
+  },
+);
 
 test('projects that share a storage folder keep their conversations apart', async () => {
   const [book, song] = [join(home, 'книга'), join(home, 'песня')];

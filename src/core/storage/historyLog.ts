@@ -69,8 +69,6 @@ export interface ReplayedHistory {
   /** So many messages at the beginning, all of them in whole turns, need no repair. Noted once that was found out: each
    *  turn begins with the question, and all that the log has got since is the turn before. */
   settledCount: number;
-  /** Nothing of it is lost, as far as the conversation's record tells. Noted in the same way. */
-  isComplete: boolean;
 }
 
 /** The same with the text that it was read from. */
@@ -92,7 +90,6 @@ const EMPTY_HISTORY: ReplayedHistory = {
   continuesTurn: false,
   meta: {},
   settledCount: 0,
-  isComplete: false,
 };
 
 function isReplaceReason(value: unknown): value is HistoryReplaceReason {
@@ -410,7 +407,11 @@ export function turnStart(turnId: string, continues = false): HistoryEventBody {
  * What is left of a damaged log. Its first message stands for all that is missing, as a summary does, so that the model
  * knows of the gap and nobody takes the rest for the whole conversation.
  */
-export function withLossNoted(history: ReplayedHistory, damagedFile: string): ReplayedHistory {
+export function withLossNoted(
+  history: ReplayedHistory,
+  damagedFile: string,
+  lostSequence: number,
+): ReplayedHistory {
   const isNoted = history.messages.some(isLossMessage);
   const text = `<conversation_summary>\n${LOSS_TEXT}\n</conversation_summary>`;
   const note: CanonicalMessage = {
@@ -423,6 +424,8 @@ export function withLossNoted(history: ReplayedHistory, damagedFile: string): Re
     ...history,
     messages: isNoted ? history.messages : [note, ...history.messages],
     displayTexts: isNoted ? history.displayTexts : [undefined, ...history.displayTexts],
+    // What follows must not have the numbers of what is lost, or the next loading would find the same loss again.
+    lastSequence: Math.max(history.lastSequence, lostSequence),
     // Whether that turn has ended is among what is lost.
     interrupted: false,
     activeTurnId: undefined,

@@ -65,6 +65,11 @@ export class HistoryLogFiles {
     this.#histories.delete(sessionId);
   }
 
+  /** The number of the last event that is sure to be on the disk; undefined while nobody has read the log. */
+  lastSequence(sessionId: string): number | undefined {
+    return this.#stateBySessionId.get(sessionId)?.lastSequence;
+  }
+
   /** Replays a log. Only a read that a write follows repairs the file; to look at it changes nothing. */
   async read(sessionId: string, { repair = false } = {}): Promise<ReplayedHistory> {
     const path = this.path(sessionId);
@@ -139,14 +144,15 @@ export class HistoryLogFiles {
 
   /**
    * Keeps a log that has lost messages, and puts in its place what is left of it, with a note of the loss. Only for
-   * whoever loads the conversation: the note moves all messages, and a run has counted them before.
+   * whoever loads the conversation: the note moves all messages, and a run has counted them before. The log once had
+   * events up to `lostSequence`.
    */
-  async noteLoss(sessionId: string): Promise<ReplayedHistory> {
+  async noteLoss(sessionId: string, lostSequence: number): Promise<ReplayedHistory> {
     const path = this.path(sessionId);
     const history = await this.read(sessionId);
     try {
       const { size } = await fileIdentity(path);
-      const noted = withLossNoted(history, size > 0 ? await keepDamagedFile(path) : '');
+      const noted = withLossNoted(history, size > 0 ? await keepDamagedFile(path) : '', lostSequence);
       const { lastSequence } = noted;
       await this.#write(sessionId, compactedHistory(sessionId, noted, true), {
         lastSequence,
@@ -156,7 +162,7 @@ export class HistoryLogFiles {
     } catch (error) {
       // Such as a full disk. To show the conversation is possible all the same.
       console.warn(`[SessionStorage] Could not repair the damaged history of ${sessionId}:`, error);
-      return withLossNoted(history, path);
+      return withLossNoted(history, path, lostSequence);
     }
   }
 

@@ -25,13 +25,13 @@ import {
   ImageBlobs,
   isImageBlobReference,
 } from './imageBlobs.ts';
-import { hasLostMessages, rebuiltRecord } from './sessionRecord.ts';
+import { hasLostMessages, historySequenceOf, rebuiltRecord } from './sessionRecord.ts';
 import { isDamage, readEnvelope, readRecord, StateFiles, type StoredSessionRecord } from './stateFiles.ts';
 
 const BLOB_REFERENCE = new RegExp(`${BLOB_REFERENCE_PREFIX}[0-9a-f]{64}`, 'g');
 export const STATE_FILE_NAME = 'desktop.json';
 /** What changes with every message of a turn, and is worth no write of its own. */
-const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount'];
+const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount', 'historySequence'];
 /** For changes that may wait, but not for as long as a turn may take. */
 const LONGEST_WAIT_MS = 5000;
 
@@ -302,10 +302,10 @@ export class ProjectSessionFileStore {
     // Outside the queue a turn could begin or end between reading the log and asking whether it is open here.
     const history = await this.#enqueue(async () => {
       let log = await this.#logs.read(sessionId);
-      const hasLost = log.losesWholeLines || (record && !log.isComplete && hasLostMessages(record, log));
-      if (hasLost && !this.#activeTurnIdBySessionId.has(sessionId))
-        log = await this.#logs.noteLoss(sessionId);
-      else if (record) log.isComplete = !hasLost;
+      const hasLost = log.losesWholeLines || (record && hasLostMessages(record, log));
+      if (hasLost && !this.#activeTurnIdBySessionId.has(sessionId)) {
+        log = await this.#logs.noteLoss(sessionId, record ? historySequenceOf(record) : 0);
+      }
       const { messages, interrupted } = log;
       if (interrupted && log.activeTurnId === this.#activeTurnIdBySessionId.get(sessionId)) {
         return { messages, interrupted: false };
@@ -518,6 +518,11 @@ export class ProjectSessionFileStore {
   ): Promise<StoredSessionRecord> {
     const { history: _history, interrupted: _interrupted, ...fields }: StoredSessionRecord = record;
     if (fields.editBatches === null) fields.editBatches = [];
+    const historySequence = Math.max(
+      this.#logs.lastSequence(sessionId) ?? 0,
+      inPlace ? historySequenceOf(inPlace) : 0,
+    );
+    if (historySequence > 0) fields.historySequence = historySequence;
     if (record.id !== sessionId) {
       throw new Error(`Persisted session ID mismatch: expected ${sessionId}, received ${record.id}`);
     }

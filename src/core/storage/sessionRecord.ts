@@ -177,35 +177,25 @@ export function rebuiltRecord(
   });
 }
 
-/** Whether the log has fewer messages than it must have had when the record was stored. */
+/**
+ * Whether the log lacks events that it had when the record was stored. Their numbers only rise, whatever becomes of the
+ * messages; the transcript can't tell, since it follows the history later or not at all.
+ */
 export function hasLostMessages(record: StoredSessionRecord, history: ReplayedHistory): boolean {
+  const historySequence = historySequenceOf(record);
+  if (historySequence > 0) return history.lastSequence < historySequence;
+  // An old record only counts, and may not know that a summary has taken the place of many messages.
   const { messages } = history;
-  // During a turn the record may not know yet that a summary has taken the place of many messages.
   if (hasConversationSummary(messages)) return false;
-  const rows = objectsIn(record.chat);
-  const askCount = rows.filter(({ type }) => type === 'ask').length;
+  const askCount = objectsIn(record.chat).filter(({ type }) => type === 'ask').length;
   const userCount = messages.filter(({ role }) => role === 'user').length;
-  if (askCount === userCount) {
-    // What an earlier attempt had said before it failed stands only in the transcript.
-    return history.interrupted && !history.continuesTurn && hasLostReply(rows, messages);
-  }
-  // The record is stored first, so a crash can leave it one message ahead.
+  // It is stored before the message, so a crash can leave it one ahead.
   return askCount > userCount && messageCountOf(record) > messages.length + 1;
 }
 
-/**
- * Whether the transcript ends with a reply that the log's last turn, which is still open there, doesn't know. The rows of
- * a turn are stored once the log has its end; those of one that was cut off end with a notice.
- */
-function hasLostReply(rows: Record<string, unknown>[], messages: CanonicalMessage[]) {
-  const last = rows.at(-1);
-  if (last?.type !== 'llm_message' || !isText(last.text)) return false;
-  const question = messages.findLastIndex(({ role }) => role === 'user');
-  // It answered a message that the user has changed since.
-  if (timeOf(last.messageAt) < timeOf(messages[question]?.localMeta?.at)) return false;
-  const turn = messages.slice(question + 1);
-  const shown = last.text;
-  return !turn.some(({ role, text }) => role === 'assistant' && text?.trim() && shown.includes(text.trim()));
+/** The number of the last event that the history log had when the record was stored; 0 when that isn't known. */
+export function historySequenceOf({ historySequence }: StoredSessionRecord): number {
+  return typeof historySequence === 'number' ? historySequence : 0;
 }
 
 /** The last submission never moves back, and the recency of an old conversation stays as first found. */

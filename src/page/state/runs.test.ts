@@ -869,3 +869,20 @@ test('a mode chosen while a reply is about to begin is stored again behind the o
   await vi.advanceTimersByTimeAsync(1000);
   expect(desktop.sessions.get('a')!.mode).toBe('plan');
 });
+
+test('a changed message whose turn was cut off leaves the earlier turns as they were shown', async () => {
+  const chat = [
+    { type: 'ask', text: 'one' },
+    { type: 'llm_message', text: 'Stopped in the mid' },
+    { type: 'ask', text: 'two' },
+    { type: 'llm_message', text: 'Also stopp' },
+  ];
+  const messages = [userMessage('one'), userMessage('changed')];
+  const { app } = await openPage([{ id: 'a', ...earlier, chat, messages, interrupted: true }]);
+  expect(shown(app)).toEqual([
+    ['ask', 'one'],
+    ['llm_message', 'Stopped in the mid'],
+    ['ask', 'changed'],
+    ['notice', 'The previous request was interrupted. Send a message to continue.'],
+  ]);
+});

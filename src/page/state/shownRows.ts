@@ -37,7 +37,7 @@ export function recoverRows(
   const known = rows.length > 0 ? withLossNotice(rows, messages) : rows;
   return (
     keepRows(known, messages, id, name, Boolean(isCutOff) || !interrupted) ??
-    withUnsavedTurns(known, messages, id, name) ??
+    renewLastTurn(known, messages, id, name) ??
     withLossNotice(historyToRows(messages, id, name), messages)
   );
 }

@@ -64,7 +64,7 @@ const DEFAULT_CONFIG: Readonly<CliConfig> = {
   autoApprove: false,
 };
 
-function getConfigPath(): string {
+export function getConfigPath(): string {
   return join(getOrvanteelHomeDir(), 'config.json');
 }
 
@@ -87,11 +87,14 @@ async function ensureCliDirectories(): Promise<void> {
 
 /** Reads the file afresh; a missing or damaged one gives the defaults. To change the configuration, use `updateConfig`. */
 export function loadConfig(): Promise<CliConfig> {
-  return inFileOrder(getConfigPath(), async () => {
-    // Reading needs no folders; whoever writes into them makes them again, and says why that can't be done.
-    await ensureCliDirectories().catch(() => {});
-    return mergeConfig(await readFileContent('load'));
-  });
+  return inFileOrder(getConfigPath(), readConfig);
+}
+
+/** The same as a part of a step that has the file's order already. */
+export async function readConfig(): Promise<CliConfig> {
+  // Reading needs no folders; whoever writes into them makes them again, and says why that can't be done.
+  await ensureCliDirectories().catch(() => {});
+  return mergeConfig(await readFileContent('load'));
 }
 
 /**
@@ -101,13 +104,18 @@ export function loadConfig(): Promise<CliConfig> {
 export function updateConfig(
   change: (config: CliConfig) => CliConfig | Promise<CliConfig>,
 ): Promise<CliConfig> {
-  return changeInOrder(getConfigPath(), async () => {
-    const content = await readFileContent('change');
-    const config = mergeConfig(content);
-    const changed = await change(structuredClone(config));
-    if (content === undefined || !isDeepStrictEqual(changed, config)) await save(changed);
-    return changed;
-  });
+  return changeInOrder(getConfigPath(), () => changeConfig(change));
+}
+
+/** The same as a part of a step that has the file's order already. */
+export async function changeConfig(
+  change: (config: CliConfig) => CliConfig | Promise<CliConfig>,
+): Promise<CliConfig> {
+  const content = await readFileContent('change');
+  const config = mergeConfig(content);
+  const changed = await change(structuredClone(config));
+  if (content === undefined || !isDeepStrictEqual(changed, config)) await save(changed);
+  return changed;
 }
 
 /** The configuration that a file with this content stands for. */

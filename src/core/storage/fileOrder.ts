@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
 import { readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
@@ -22,18 +23,37 @@ class Turns {
 
 const turnsByName = new Turns();
 const turnsByRealPath = new Turns();
+/** The step that the calling code belongs to. */
+const currentStep = new AsyncLocalStorage<{ paths: string[]; isOver: boolean }>();
 
 /**
  * Runs the step once every earlier step for this file has ended, whatever link led there; a folder stands for all that
  * lies in it. Everything that changes a file takes part: an agent's edit that reads, thinks and writes would else undo
  * what the user saves meanwhile. So do loads of our own files, which are written in place: in the middle of that they
- * would find half of it. A step must not start another one for the same file and wait for it.
+ * would find half of it.
+ *
+ * A step that needs more files names all of them at the start. One that started another step inside would hold its own
+ * files while it waits for others, and two such steps could wait for each other for ever; so that fails at once.
  */
 export function inFileOrder<T>(path: string | string[], step: () => Promise<T>): Promise<T> {
-  const names = [path].flat().map(each => resolve(each));
+  const paths = [path].flat().map(each => resolve(each));
+  const outer = currentStep.getStore();
+  if (outer && !outer.isOver) {
+    const names = [paths, outer.paths].map(each => each.join(', '));
+    return Promise.reject(new Error(`The step for ${names[1]} must not start another one for ${names[0]}.`));
+  }
+  const current = { paths, isOver: false };
+  const run = async () => {
+    try {
+      return await currentStep.run(current, step);
+    } finally {
+      // What it has begun and left running may wait for others again.
+      current.isOver = true;
+    }
+  };
   // Finding the real path takes a moment of its own, in which a later step for the same name must not overtake.
-  return turnsByName.take(names, async () =>
-    turnsByRealPath.take(await Promise.all(names.map(findRealPath)), step),
+  return turnsByName.take(paths, async () =>
+    turnsByRealPath.take(await Promise.all(paths.map(findRealPath)), run),
   );
 }
 

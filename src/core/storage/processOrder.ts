@@ -13,18 +13,25 @@ let lockCount = 0;
  * Like `inFileOrder`, for a step that changes a file which other processes of ours change, too. Two that write into it at
  * once would leave a mixture of both texts, and of two that change what they have read, one would undo the other's change.
  */
-export function changeInOrder<T>(path: string, step: () => Promise<T>): Promise<T> {
-  return inFileOrder(path, async () => {
-    const lock = `${path}.lock`;
-    const name = `${process.pid} ${++lockCount}`;
-    await takeLock(lock, name);
-    try {
-      return await step();
-    } finally {
-      // Whoever has lost patience may have taken it over.
-      if ((await nameIn(lock)) === name) await rm(lock, { force: true }).catch(() => {});
-    }
-  });
+export function changeInOrder<T>(path: string | string[], step: () => Promise<T>): Promise<T> {
+  // All processes take their locks in the same order, so that no two hold one each and wait for the other.
+  const paths = [path].flat().sort();
+  return inFileOrder(
+    paths,
+    paths.reduceRight((next, each) => () => underLock(each, next), step),
+  );
+}
+
+async function underLock<T>(path: string, step: () => Promise<T>): Promise<T> {
+  const lock = `${path}.lock`;
+  const name = `${process.pid} ${++lockCount}`;
+  await takeLock(lock, name);
+  try {
+    return await step();
+  } finally {
+    // Whoever has lost patience may have taken it over.
+    if ((await nameIn(lock)) === name) await rm(lock, { force: true }).catch(() => {});
+  }
 }
 
 /** Goes on without one where there can't be any: in a folder that is missing or read-only, the step says what is wrong. */

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { loadConfig, updateConfig } from './config.ts';
 import { onDamagedSettings } from './damagedSettings.ts';
+import { inFileOrder } from './fileOrder.ts';
 import {
   getEffectiveSettings,
   getGlobalSettings,
@@ -49,6 +50,16 @@ test('whoever reads the settings while they are saved finds all of the change', 
   expect((await getGlobalSettings()).general).toMatchObject(general);
   await saved;
 });
+
+test('settings are read and saved beside a git command for the folder that they lie in', async () => {
+  const { settingsPath } = await scratchProject();
+  const home = dirname(dirname(settingsPath));
+  const changeFolder = () => inFileOrder(home, async () => {});
+  const general = { textSize: 'large' };
+  await Promise.all([getGlobalSettings(), changeFolder(), saveGlobalSettings({ general }), changeFolder()]);
+  expect((await getGlobalSettings()).general).toMatchObject(general);
+  // Otherwise both would wait for ever.
+}, 60_000);
 
 test('the last model that was switched can be switched back', async () => {
   await scratchProject();

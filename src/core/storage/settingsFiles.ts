@@ -7,7 +7,7 @@ import { changeInOrder } from './processOrder.ts';
 import { readUserSettings } from './damagedSettings.ts';
 import { readJsonFile } from './jsonFile.ts';
 import { overwriteFile, undoOverwrite } from './overwriteFile.ts';
-import { type CliConfig, loadConfig, updateConfig } from './config.ts';
+import { changeConfig, type CliConfig, getConfigPath, readConfig } from './config.ts';
 import {
   asRecord,
   getDefaultSettings,
@@ -27,19 +27,19 @@ function getGlobalSettingsPath(): string {
 /** The user's settings. What their file leaves open comes from the configuration. */
 export function getGlobalSettings(): Promise<SharedSettings> {
   // Both files in the same step: a save under way would else be found in one of them only.
-  return inFileOrder(getGlobalSettingsPath(), async () =>
-    withConfig(await readGlobalFile('load'), await loadConfig()),
+  return inFileOrder([getGlobalSettingsPath(), getConfigPath()], async () =>
+    withConfig(await readGlobalFile('load'), await readConfig()),
   );
 }
 
 /** Stores the changed fields, in the configuration too as far as it has them; after a failure, in neither. */
 export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
   const path = getGlobalSettingsPath();
-  return changeInOrder(path, async () => {
+  return changeInOrder([path, getConfigPath()], async () => {
     let settings!: SharedSettings;
     let before: Buffer | null | undefined;
     try {
-      await updateConfig(async config => {
+      await changeConfig(async config => {
         const changes = normalizePartial(patch);
         if (takesBackOverrides(patch)) changes.models = { ...changes.models, modelOverrides: {} };
         const content = await readGlobalFile('change');

@@ -19,12 +19,13 @@ export async function searchReplaceHandler(
 ) {
   const path = await findToolPath(workspaceRoot, trimmedText(args?.file_path));
   await refuseProtectedFile(path, workspaceRoot);
-  return inFileOrder(path, async () => {
+  const { record, ...result } = await inFileOrder(path, async () => {
     const { filePath, newContent, replacements } = await prepareSearchReplace(args, workspaceRoot);
     const record = await writeFileWithHistory(join(workspaceRoot, filePath), newContent, workspaceRoot);
-    if (record) onFileEdit?.(record);
-    return { success: true, file_path: filePath, replacements };
+    return { success: true, file_path: filePath, replacements, record };
   });
+  if (record) onFileEdit?.(record);
+  return result;
 }
 
 async function prepareSearchReplace(

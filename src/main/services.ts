@@ -176,7 +176,13 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     chat,
     engine,
     sideChats,
-    bootstrap: new BootstrapBuilder({ accounts: signIn, sessions, repositories, getEnabledChatModels }),
+    bootstrap: new BootstrapBuilder({
+      accounts: signIn,
+      sessions,
+      repositories,
+      getEnabledChatModels,
+      report: authNotices.show,
+    }),
     codex: new CodexRequests({
       accounts: codexAccounts,
       usage: new CodexUsageReader(codexAccounts),

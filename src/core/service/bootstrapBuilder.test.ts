@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -6,6 +6,7 @@ import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
 import type { ModelDescriptor } from '../../protocol/backend.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { DesktopRepositoryStore } from '../storage/repositories.ts';
 import type { BootstrapBuilder } from './bootstrapBuilder.ts';
 
@@ -16,6 +17,7 @@ let accessToken: string | undefined;
 const sessions = new DesktopSessionStore();
 const repositories = new DesktopRepositoryStore();
 const enabledFor = vi.fn();
+const report = vi.fn();
 
 beforeEach(async () => {
   home = await scratchHome();
@@ -36,6 +38,7 @@ beforeEach(async () => {
       enabledFor(workspaceRoot);
       return models.filter(model => model.value !== 'hidden');
     },
+    report,
   });
 });
 
@@ -85,6 +88,35 @@ test('a conversation that is gone gives its place as the active one to the first
   await sessions.clearSession(session.id);
   expect((await builder.buildBootstrap({ cacheOnly: true })).activeSessionId).toBeUndefined();
   expect(await repositories.list()).not.toHaveProperty('activeSessionId');
+});
+
+test('a project whose conversations cannot be read hides no other one, and the user hears of it once', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const [locked, open] = [join(home, 'locked'), join(home, 'open')];
+  for (const folder of [locked, open]) {
+    await mkdir(folder);
+    await repositories.upsert(folder);
+  }
+  const session = await sessions.createSession({ workspaceRoot: open, title: 'Plans' });
+  await sessions.saveSession(session);
+  await repositories.setActiveSession('among the locked ones');
+  const { storageRoot } = await resolveWorkspaceIdentity(locked);
+  const listed = async () => {
+    const { repositories } = await builder.buildBootstrap({ cacheOnly: true });
+    return Object.fromEntries(repositories.map(({ name, sessions }) => [name, sessions.length]));
+  };
+  expect(await listed()).toEqual({ locked: 0, open: 1 });
+  // Where a disk is full, no folder could be made just to look into it.
+  await expect(access(storageRoot)).rejects.toThrow('ENOENT');
+
+  await repositories.setActiveSession('among the locked ones');
+  await mkdir(storageRoot);
+  await writeFile(join(storageRoot, 'sessions'), 'No folder, which not even root can list');
+  for (let time = 0; time < 2; time++) expect(await listed()).toEqual({ locked: 0, open: 1 });
+  expect(report.mock.calls).toEqual([[expect.stringContaining("conversations of locked can't be read")]]);
+  expect((await repositories.list()).activeSessionId).toBe('among the locked ones');
+  expect(await sessions.listProjects()).toMatchObject([{ workspaceRoot: open }]);
 });
 
 test('the page is told how the service really is, unless the account has changed meanwhile', async () => {

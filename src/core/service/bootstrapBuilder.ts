@@ -21,11 +21,15 @@ interface BootstrapSources {
   repositories: Pick<DesktopRepositoryStore, 'list' | 'noteActiveSession'>;
   /** Those of the models that the settings of this workspace enable. */
   getEnabledChatModels(models: ModelDescriptor[], workspaceRoot?: string): Promise<ModelDescriptor[]>;
+  /** Tells the user. */
+  report(message: string): void;
 }
 
 /** Puts together what the window shows first, and the state of the service that follows it. */
 export class BootstrapBuilder {
   readonly #sources: BootstrapSources;
+  /** The projects whose conversations could not be read the last time. */
+  readonly #unreadable = new Set<string>();
 
   constructor(sources: BootstrapSources) {
     this.#sources = sources;
@@ -78,7 +82,8 @@ export class BootstrapBuilder {
     const repositories = await this.#withSessions(list.repositories);
     const sessions = repositories.flatMap(repository => repository.sessions);
     const active = sessions.find(session => session.id === list.activeSessionId) ?? sessions.at(0);
-    if (active?.id !== list.activeSessionId) await this.#sources.repositories.noteActiveSession(active?.id);
+    const isGone = active?.id !== list.activeSessionId && this.#unreadable.size === 0;
+    if (isGone) await this.#sources.repositories.noteActiveSession(active?.id);
     return {
       repositories,
       activeSessionId: active?.id,
@@ -90,8 +95,26 @@ export class BootstrapBuilder {
     return Promise.all(
       repositories.map(async repository => ({
         ...repository,
-        sessions: await this.#sources.sessions.listSessionSummaries(repository.workspaceRoot),
+        sessions: await this.#listSessions(repository),
       })),
     );
+  }
+
+  /** None when they can't be read, which must not cost the user the other projects. */
+  async #listSessions({ name, workspaceRoot }: Omit<RepositoryGroup, 'sessions'>) {
+    try {
+      const sessions = await this.#sources.sessions.listSessionSummaries(workspaceRoot);
+      this.#unreadable.delete(workspaceRoot);
+      return sessions;
+    } catch (error) {
+      console.warn(`[Desktop] Failed to list the conversations of ${workspaceRoot}:`, error);
+      if (!this.#unreadable.has(workspaceRoot)) {
+        this.#sources.report(
+          `The conversations of ${name} can't be read (${(error as Error).message}). Check that folder and its permissions, then start Orvanteel again.`,
+        );
+      }
+      this.#unreadable.add(workspaceRoot);
+      return [];
+    }
   }
 }

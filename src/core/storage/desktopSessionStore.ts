@@ -344,7 +344,12 @@ export class DesktopSessionStore {
   async listProjects(): Promise<KnownProject[]> {
     const projectByRoot = new Map<string, KnownProject>();
     for (const storageRoot of await storageRootsOnDisk()) {
-      for (const summary of await this.#storesAt(storageRoot).summaryIndex.list('')) {
+      const { summaryIndex } = this.#storesAt(storageRoot);
+      const summaries = await summaryIndex.list('').catch(error => {
+        console.warn(`[SessionStorage] Failed to list the conversations in ${storageRoot}:`, error);
+        return [];
+      });
+      for (const summary of summaries) {
         const { projectRoot: workspaceRoot, createdAt } = summary;
         if (!workspaceRoot) continue;
         const known = projectByRoot.get(workspaceRoot);

@@ -1,4 +1,5 @@
-import { readlink, rm, symlink } from 'node:fs/promises';
+import { mkdir, readlink, rm, symlink } from 'node:fs/promises';
+import { dirname } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isProcessAlive } from '../processTree.ts';
 import { inFileOrder } from './fileOrder.ts';
@@ -34,8 +35,10 @@ async function underLock<T>(path: string, step: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Goes on without one where there can't be any: in a folder that is missing or read-only, the step says what is wrong. */
+/** Goes on without one where there can't be any: in a folder that is read-only, the step says what is wrong. */
 async function takeLock(lock: string, name: string): Promise<void> {
+  // Two processes may be the first ones to save anything.
+  await mkdir(dirname(lock), { recursive: true, mode: 0o700 }).catch(() => {});
   let holder: string | null = null;
   let deadline = Date.now() + PATIENCE_MS;
   while (await isHeldAlready(lock, name)) {

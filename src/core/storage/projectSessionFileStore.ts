@@ -147,7 +147,6 @@ export class ProjectSessionFileStore {
       ...this.#nextWriteBySessionId.values(),
       ...this.#pendingWriteBySessionId.values(),
     ]);
-    await this.initialize();
     const listed = await Promise.all(
       (await this.#sessionFolderNames()).map(async folderName => {
         const path = join(this.#sessionsFolder, folderName, STATE_FILE_NAME);
@@ -617,7 +616,10 @@ export class ProjectSessionFileStore {
   }
 
   async #sessionFolderNames() {
-    const entries = await readdir(this.#sessionsFolder, { withFileTypes: true });
+    const entries = await readdir(this.#sessionsFolder, { withFileTypes: true }).catch(error => {
+      if (isMissingFileError(error)) return [];
+      throw error;
+    });
     return entries.filter(entry => entry.isDirectory()).map(entry => entry.name);
   }
 

@@ -1,4 +1,5 @@
 import { copyFile, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
@@ -190,5 +191,21 @@ test.runIf(process.platform === 'linux')(
     const entry = osKeyringEntry('Orvanteel Test', 'nobody');
     await expect(entry.get()).rejects.toThrow();
     await expect(entry.set('secret')).rejects.toThrow();
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a session bus that never answers is given up, and holds up nothing else meanwhile',
+  async () => {
+    const path = join(await folderForTest(), 'bus');
+    const connected = vi.fn();
+    const bus = createServer(connected).listen(path);
+    onTestFinished(() => void bus.close());
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:path=${path}`);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const failed = expect(osKeyringEntry('Orvanteel Test', 'nobody', 5000).get()).rejects.toThrow();
+    // By this same thread.
+    await vi.waitFor(() => expect(connected).toHaveBeenCalled(), 60_000);
+    await failed;
   },
 );

@@ -6,6 +6,7 @@ import type { DesktopSession } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { DesktopSessionStore } from './desktopSessionStore.ts';
 import { resolveWorkspaceIdentity } from './identity.ts';
+import { buildTerminalToolResult } from './toolOutputs.ts';
 
 let home: string;
 let project: string;
@@ -414,6 +415,27 @@ test('a worktree in use by another conversation counts as in use until that one 
   expect(await store.hasActiveSessionForWorkspace(project, worktree, session.id)).toBe(false);
   await store.updateSession(session.id, { archived: true });
   expect(await store.hasActiveSessionForWorkspace(project, worktree, 'another')).toBe(false);
+});
+
+test("with a conversation go its long outputs in the worktree's storage, and no other conversation", async () => {
+  const worktree = join(home, 'worktree');
+  await mkdir(worktree);
+  const session = await store.createSession({ workspaceRoot: worktree, projectRoot: project });
+  await store.saveSession(session);
+  const stdout = 'x'.repeat(20_000);
+  const command = { command: 'ls', stdout, stderr: '', exitCode: 0, toolId: 'a', workspaceRoot: worktree };
+  const outputs = [session.id, 'other'].map(sessionId => buildTerminalToolResult({ ...command, sessionId }));
+  const [own, others] = (await Promise.all(outputs)).map(output => String(output.full_output_path));
+  const { storageRoot } = await resolveWorkspaceIdentity(worktree);
+  const copy = join(home, '.orvanteel/workspaces/copied/sessions', session.id, 'desktop.json');
+  await mkdir(dirname(copy), { recursive: true });
+  await writeFile(copy, 'copied by the user');
+
+  await store.clearSession(session.id);
+  expect(own).toContain(join(storageRoot, 'sessions', session.id));
+  expect(await readdir(join(storageRoot, 'sessions'))).toEqual(['other']);
+  expect(await readFile(others, 'utf8')).toBe(stdout);
+  expect(await readFile(copy, 'utf8')).toBe('copied by the user');
 });
 
 test('a conversation from before submission times were kept stays where its last change had put it', async () => {

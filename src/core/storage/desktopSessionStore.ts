@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { access, readdir } from 'node:fs/promises';
+import { access, readdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type {
   ChatMode,
@@ -11,12 +11,14 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { recencyOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
+import { isMissingFileError } from './atomicWrites.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
 import { storedHistoryIndex } from './historyLog.ts';
 import {
   getWorkspacesStorageRoot,
   resolveWorkspaceIdentity,
   sameWorkspacePath,
+  sanitizeStorageSegment,
   sanitizeWorkspacePath,
 } from './identity.ts';
 import { ProjectSessionFileStore, STATE_FILE_NAME, type ChangeOptions } from './projectSessionFileStore.ts';
@@ -31,6 +33,7 @@ import {
   withStoredTimes,
 } from './sessionRecord.ts';
 import { toSummary } from './sessionSummaries.ts';
+import { someAtOnce } from './someAtOnce.ts';
 import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
@@ -325,11 +328,12 @@ export class DesktopSessionStore {
     return Boolean(await store?.updateSessionMeta(sessionId, { title }, { expectedTitle }));
   }
 
-  /** Deletes the conversation with everything in its folder, also when it can't be read any more. */
+  /** Deletes the conversation with everything that is kept for it, also when it can't be read any more. */
   async clearSession(sessionId: string): Promise<void> {
     const store = await this.storeForSession(sessionId);
     await store?.deleteSession(sessionId);
     this.#storeBySessionId.delete(sessionId);
+    await removeOutputs(sessionId);
   }
 
   /** A project's conversations in the order of the sidebar. */
@@ -508,6 +512,24 @@ async function holdsSession(store: ProjectSessionFileStore, sessionId: string) {
     () => true,
     () => false,
   );
+}
+
+/**
+ * Long outputs and the logs of commands lie with the folder in which they were made: that of a worktree, or one that a
+ * command has gone to. Never fails, since the conversation itself is gone.
+ */
+async function removeOutputs(sessionId: string) {
+  const name = sanitizeStorageSegment(sessionId);
+  const folders = (await storageRootsOnDisk().catch(() => [])).map(root => join(root, 'sessions', name));
+  await someAtOnce(folders, async folder => {
+    try {
+      // With a state file it would be another conversation, which somebody has copied.
+      const names = await readdir(folder);
+      if (!names.includes(STATE_FILE_NAME)) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    } catch (error) {
+      if (!isMissingFileError(error)) console.warn(`[SessionStorage] Could not remove ${folder}:`, error);
+    }
+  });
 }
 
 async function storageRootsOnDisk() {

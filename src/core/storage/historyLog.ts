@@ -39,8 +39,7 @@ export type HistoryEventBody =
       displayTexts?: (string | null)[];
       turnId?: string;
     }
-  /** `continues`: it begins without a new question. */
-  | { type: 'turn'; status: HistoryTurnStatus; turnId: string; continues?: true }
+  | { type: 'turn'; status: HistoryTurnStatus; turnId: string }
   | { type: 'meta'; patch: HistoryMeta; turnId?: string };
 
 export type HistoryEvent = HistoryEventBody & { v: 1; sessionId: string; seq: number; ts: string };
@@ -63,8 +62,6 @@ export interface ReplayedHistory {
   isNewer: boolean;
   interrupted: boolean;
   activeTurnId?: string;
-  /** The open turn answers once more what an earlier one has left unanswered. */
-  continuesTurn: boolean;
   meta: HistoryMeta;
   /** So many messages at the beginning, all of them in whole turns, need no repair. Noted once that was found out: each
    *  turn begins with the question, and all that the log has got since is the turn before. */
@@ -87,7 +84,6 @@ const EMPTY_HISTORY: ReplayedHistory = {
   losesWholeLines: false,
   isNewer: false,
   interrupted: false,
-  continuesTurn: false,
   meta: {},
   settledCount: 0,
 };
@@ -211,7 +207,6 @@ function apply(event: HistoryEvent, history: ReplayedHistory) {
       if (event.status === 'started') history.activeTurnId = event.turnId;
       else if (event.turnId === history.activeTurnId) history.activeTurnId = undefined;
       history.interrupted = history.activeTurnId !== undefined;
-      history.continuesTurn = history.interrupted && event.continues === true;
       break;
   }
 }
@@ -384,7 +379,7 @@ export function compactedHistory(
   history: ReplayedHistory,
   preserveMeta: boolean,
 ): HistoryEvent[] {
-  const { messages, displayTexts, meta, activeTurnId: turnId, continuesTurn } = history;
+  const { messages, displayTexts, meta, activeTurnId: turnId } = history;
   const bodies: HistoryEventBody[] = [
     {
       type: 'replace_messages',
@@ -395,12 +390,12 @@ export function compactedHistory(
     },
   ];
   if (preserveMeta && Object.keys(meta).length > 0) bodies.push({ type: 'meta', patch: meta, turnId });
-  if (turnId !== undefined) bodies.push(turnStart(turnId, continuesTurn));
+  if (turnId !== undefined) bodies.push(turnStart(turnId));
   return bodies.map((body, index) => createHistoryEvent(sessionId, history.lastSequence + 1 + index, body));
 }
 
-export function turnStart(turnId: string, continues = false): HistoryEventBody {
-  return { type: 'turn', status: 'started', turnId, ...(continues && { continues }) };
+export function turnStart(turnId: string): HistoryEventBody {
+  return { type: 'turn', status: 'started', turnId };
 }
 
 /**

@@ -396,7 +396,7 @@ export class ProjectSessionFileStore {
 
   /** Opens a turn that answers once more what is there. */
   async continueSessionHistoryTurn(sessionId: string): Promise<string> {
-    return this.#startTurn(sessionId, async turnId => () => [turnStart(turnId, true)]);
+    return this.#startTurn(sessionId, async turnId => () => [turnStart(turnId)]);
   }
 
   async appendSessionHistoryMessage(sessionId: string, message: CanonicalMessage): Promise<void> {

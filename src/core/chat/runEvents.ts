@@ -82,7 +82,7 @@ function join(last: ChatEvent, next: ChatEvent): ChatEvent | null {
 }
 
 /** Without the contents of files that the agent has read or written: of hours of work, they are nearly everything. */
-function withoutUnseen(event: ChatEvent): ChatEvent {
+export function withoutUnseen(event: ChatEvent): ChatEvent {
   if (event.type === 'tool_activity') return { ...event, activity: { ...event.activity, result: undefined } };
   if (event.type !== 'tool_request' && event.type !== 'tool_result') return event;
   if (FILE_EDIT_TOOLS.includes(event.tool)) {

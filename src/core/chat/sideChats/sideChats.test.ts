@@ -293,6 +293,32 @@ test('after a kill in the middle of a command, the model and the user hear wheth
   }
 });
 
+test('a long turn keeps no contents of files for a page that opens later', async () => {
+  const content = 'x'.repeat(100_000);
+  const chat = await sideChatsForTest({
+    tools: { ...noAgentTools, executeToolRequest: async ({ toolId }) => ({ toolId, result: { content } }) },
+  });
+  const told = () => JSON.stringify(chat.updates);
+  chat.service.turn(async turn => {
+    await turn.tool('read_file', {});
+    for (const text of ['One', 'Two']) {
+      const lines = [{ sign: '+' as const, text: text + content }];
+      turn.event('file_edit_progress', { tool: 'write_file', lines });
+      await chat.until(() => told().includes(text));
+    }
+    turn.token('Read');
+    await turn.pause(60_000);
+  });
+  const sent = chat.send('Look');
+  await chat.until(() => replyOf(chat.updates) === 'Read');
+  expect(told()).toContain(`"content":"${content}"`);
+  const { events } = await chat.load();
+  expect(events).toContainEqual(expect.objectContaining({ type: 'tool_result', tool: 'read_file' }));
+  expect(JSON.stringify(events).length).toBeLessThan(5000);
+  await chat.sideChats.stop(chat.id, 'side-chat');
+  await sent;
+});
+
 test('a turn that ends without a word is not taken for one that was cut off', async () => {
   const chat = await sideChatsForTest();
   chat.service.turn(async turn => {

@@ -4,6 +4,7 @@ import type { DesktopSession } from '../../../protocol/conversation.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import type { SideRunHooks } from '../chatHost.ts';
+import { withoutUnseen } from '../runEvents.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
 
@@ -119,7 +120,7 @@ export class SideTurn implements SideRunHooks {
   }
 
   emit(event: ChatEvent): void {
-    if (rowEvents.has(event.type)) this.#events.push(event);
+    if (rowEvents.has(event.type)) this.#addRowEvent(event);
     switch (event.type) {
       case 'token':
         this.reply.text += event.delta;
@@ -157,20 +158,33 @@ export class SideTurn implements SideRunHooks {
     this.#input.changed();
   }
 
+  #addRowEvent(event: ChatEvent) {
+    const last = this.#events.at(-1);
+    const isSent = this.#sentEvents === this.#events.length;
+    // The next report holds all of this one, and whatever else follows ends it.
+    if (last?.type === 'file_edit_progress' && (isSent || event.type === last.type)) {
+      this.#events[this.#events.length - 1] = { ...last, progress: { ...last.progress, lines: [] } };
+    }
+    this.#events.push(event);
+  }
+
   /** What the page lacks since the call before. */
   takeLiveUpdate(): SideTurnLiveUpdate {
     const { running, meter, error, messages } = this.view;
     const { text } = this.reply;
     const from = this.#sentLength;
     const eventsFrom = this.#sentEvents;
+    const events = this.#events.slice(eventsFrom);
     this.#sentLength = text.length;
     this.#sentEvents = this.#events.length;
+    // From now on they are only for a page that opens later.
+    this.#events.splice(eventsFrom, events.length, ...events.map(withoutUnseen));
     return {
       count: messages.length,
       from,
       text: text.slice(from),
       state: { running, meter, error },
-      events: this.#events.slice(eventsFrom),
+      events,
       eventsFrom,
     };
   }

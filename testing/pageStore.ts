@@ -213,6 +213,9 @@ class FakeWindow implements PageWindow {
   onBlur = (fn: () => void) => this.#listen('blur', fn);
   onPageHide = (fn: () => void) => this.#listen('pageHide', fn);
   onBeforeLeave = (fn: () => boolean) => this.#listen('beforeLeave', fn);
+  onLeaving = (fn: () => void) => this.#listen('leaving', fn);
+  leave = vi.fn(async () => {});
+  noteUnsavedFiles = async () => {};
   untilWritingPauses = async () => {};
   nextFrame = (draw: () => void) => draw();
   copyText = async (text: string) => void this.copied.push(text);

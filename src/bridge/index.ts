@@ -1,5 +1,5 @@
 import type { BridgeContext } from '../protocol/bridgeContext.ts';
-import type { OrvanteelDesktop, OrvanteelHost } from '../protocol/desktopApi.ts';
+import type { OrvanteelDesktop, OrvanteelHost, OrvanteelWindow } from '../protocol/desktopApi.ts';
 import { takeClickedPath, watchClickedLinks } from './clickedLink.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
 import { prepareLatestSessions, prepareSessionsUnderMouse } from './likelySessions.ts';
@@ -24,9 +24,6 @@ expose('orvanteelDesktop', {
   platform,
   showWindowMenu: input => invoke('desktop:window-menu', input),
   setWindowChrome: input => invoke('desktop:window-chrome', input),
-  noteUnsavedFiles: hasAny => invoke('desktop:unsaved-files', hasAny),
-  onLeaving: fn => subscribe('desktop:leaving', fn),
-  leave: () => invoke('desktop:leave'),
   getUpdateState: () => invoke('desktop:update-state'),
   installUpdate: () => invoke('desktop:install-update'),
   onUpdateState: fn => subscribe('desktop:update-state', fn),
@@ -117,7 +114,6 @@ expose('orvanteelDesktop', {
   resizeTerminal: input => invoke('desktop:resize-terminal', input),
   killTerminal: input => invoke('desktop:kill-terminal', input),
   getTerminalBuffer: input => invoke('desktop:get-terminal-buffer', input),
-  reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
   onChatEvent(fn) {
     const completedTurns = new CompletedTurns();
     return subscribe('desktop:chat-event', event => fn(completedTurns.restore(event)));
@@ -144,6 +140,13 @@ expose('orvanteelDesktop', {
   onBrowserCommand: fn => subscribe('desktop:browser-command', fn),
   onBrowserEvent: fn => subscribe('desktop:browser-event', fn),
 } satisfies OrvanteelDesktop);
+
+expose('orvanteelWindow', {
+  noteUnsavedFiles: hasAny => invoke('desktop:unsaved-files', hasAny),
+  onLeaving: fn => subscribe('desktop:leaving', fn),
+  leave: () => invoke('desktop:leave'),
+  reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
+} satisfies OrvanteelWindow);
 
 let hostState: any;
 expose('orvanteelHost', {

@@ -1,7 +1,8 @@
-import type { OrvanteelDesktop, OrvanteelHost } from '../protocol/desktopApi.ts';
+import type { OrvanteelDesktop, OrvanteelHost, OrvanteelWindow } from '../protocol/desktopApi.ts';
 
 declare global {
   const orvanteelDesktop: OrvanteelDesktop;
+  const orvanteelWindow: OrvanteelWindow;
   const orvanteelHost: OrvanteelHost;
 
   /** As far as the page uses it. */

@@ -177,12 +177,6 @@ export interface OrvanteelDesktop {
   showWindowMenu(input: { index: number; x: number; y: number }): Promise<void>;
   /** The colours of the window's own buttons, each "#" and six hex digits. */
   setWindowChrome(input: { color: string; symbolColor: string }): Promise<void>;
-  /** Tells whether the window holds text of files that isn't saved. Then it may not close without `leave`. */
-  noteUnsavedFiles(hasAny: boolean): Promise<void>;
-  /** The window is to close, alone or with the application. */
-  onLeaving(fn: () => void): Off;
-  /** The user agrees to it, whatever isn't saved. */
-  leave(): Promise<void>;
   getUpdateState(): Promise<UpdateState>;
   /** Asks the user first. */
   installUpdate(): Promise<void>;
@@ -352,9 +346,6 @@ export interface OrvanteelDesktop {
   killTerminal(input: { id: string }): Promise<{ ok: true }>;
   /** All output that is kept. */
   getTerminalBuffer(input: { id: string }): Promise<string>;
-  /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
-   *  faster than its terminal draws has to wait. */
-  reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
 
   // ------------------------------------------------------------ what the main process tells
   onChatEvent(fn: (event: ChatEvent) => void): Off;
@@ -379,6 +370,19 @@ export interface OrvanteelDesktop {
   claimBrowserCommand(input: InSession<{ requestId: string }>): Promise<boolean>;
   onBrowserCommand(fn: (command: BrowserCommand) => void): Off;
   onBrowserEvent(fn: (event: BrowserEvent) => void): Off;
+}
+
+/** The global `orvanteelWindow`: what the window and the main process settle between them. */
+export interface OrvanteelWindow {
+  /** Tells whether the window holds text of files that isn't saved. Then it may not close without `leave`. */
+  noteUnsavedFiles(hasAny: boolean): Promise<void>;
+  /** The window is to close, alone or with the application. */
+  onLeaving(fn: () => void): Off;
+  /** The user agrees to it, whatever isn't saved. */
+  leave(): Promise<void>;
+  /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
+   *  faster than its terminal draws has to wait. */
+  reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
 }
 
 export interface HostMessage {

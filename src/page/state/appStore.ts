@@ -91,7 +91,7 @@ export class AppStore extends PageState {
       desktop.onAuthNotice(notice => this.#onAuthNotice(notice)),
       desktop.onTerminalEvent(this.workbench.onTerminalEvent),
       desktop.onBrowserCommand(command => void this.browserTabs.onCommand(command)),
-      desktop.onLeaving(this.closing.leave),
+      window.onLeaving(this.closing.leave),
       window.onBeforeLeave(() => allUnsavedFiles(this.get()).length === 0),
     ];
     void this.refreshBootstrap();

@@ -19,7 +19,7 @@ export class ClosingWithCare {
     this.#app = app;
     app.react(
       state => [allUnsavedFiles(state).length > 0],
-      () => void app.desktop.noteUnsavedFiles(allUnsavedFiles(app.get()).length > 0),
+      () => void app.window.noteUnsavedFiles(allUnsavedFiles(app.get()).length > 0),
     );
   }
 
@@ -73,7 +73,7 @@ export class ClosingWithCare {
 
   #close(tabs: Closing['tabs']) {
     if (tabs) void this.#closeTabs(tabs);
-    else void this.#app.desktop.leave();
+    else void this.#app.window.leave();
   }
 
   async #closeTabs({ workbenchId: id, ids }: NonNullable<Closing['tabs']>) {

@@ -1,10 +1,11 @@
+import type { OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
 import { untilWritingPauses } from '../kit/lastInput.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
 
 /** What the application's state needs of the browser window, so that tests can do without one. */
-export interface PageWindow extends Drawer {
+export interface PageWindow extends Drawer, Omit<OrvanteelWindow, 'reportTerminalDrawn'> {
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   prefersDark(): boolean;
   onPrefersDark(fn: (dark: boolean) => void): Off;
@@ -37,18 +38,13 @@ export const browserWindow: PageWindow = {
   onBlur: fn => listen(window, 'blur', fn),
   untilWritingPauses: () => untilWritingPauses('.workbench'),
   onPageHide: fn => listen(window, 'pagehide', fn),
-  onBeforeLeave(mayLeave) {
-    const stops = [
-      listen(window, 'beforeunload', event => {
-        if (!mayLeave()) event.preventDefault();
-      }),
-      // The browser loads the page anew on these keys. Whoever presses them by mistake doesn't want to close anything.
-      listen(window, 'keydown', event => {
-        if (isReloadKey(event as KeyboardEvent) && !mayLeave()) event.preventDefault();
-      }),
-    ];
-    return () => stops.forEach(stop => stop());
-  },
+  onBeforeLeave: mayLeave =>
+    listen(window, 'beforeunload', event => {
+      if (!mayLeave()) event.preventDefault();
+    }),
+  noteUnsavedFiles: hasAny => orvanteelWindow.noteUnsavedFiles(hasAny),
+  onLeaving: fn => orvanteelWindow.onLeaving(fn),
+  leave: () => orvanteelWindow.leave(),
   nextFrame: draw => requestAnimationFrame(draw),
   showTheme(theme) {
     if (theme === 'slate') delete document.body.dataset.chatTheme;
@@ -61,9 +57,6 @@ export const browserWindow: PageWindow = {
   },
   copyText: text => navigator.clipboard.writeText(text),
 };
-
-const isReloadKey = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
-  key === 'F5' || ((ctrlKey || metaKey) && key.toLowerCase() === 'r');
 
 const darkScheme = () => matchMedia('(prefers-color-scheme: dark)');
 

@@ -344,7 +344,7 @@ test('whoever leaves during a save and comes back finds the saved text, however 
 
 test('the window closes once all files are saved; text that is older than its file is never written', async () => {
   let onDisk = '';
-  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+  const { app, window } = await openPage([{ id: 'a' }, { id: 'b' }], {
     ...reading,
     readWorkspaceFile: ({ relativePath }) => file(relativePath, onDisk),
     writeWorkspaceFile: ({ relativePath, content }) => file(relativePath, (onDisk = content)),
@@ -366,9 +366,10 @@ test('the window closes once all files are saved; text that is older than its fi
     error: 'Couldn’t save “a.ts”: It was changed on disk meanwhile.',
     unsavedFiles: [{ workbenchId: 'a' }],
   });
-  expect([onDisk, desktop.sent('leave').length]).toEqual(['newer', 0]);
+  expect(onDisk).toBe('newer');
+  expect(window.leave).not.toHaveBeenCalled();
   app.closing.closeUnsaved();
-  expect(desktop.sent('leave')).toHaveLength(1);
+  expect(window.leave).toHaveBeenCalledOnce();
 });
 
 test('a save never silently undoes what the agent has written since the text was begun', async () => {

@@ -63,7 +63,7 @@ export class TerminalSurface {
       () => sizes.disconnect(),
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
     );
-    void orvanteelDesktop.reportTerminalDrawn({ id, length: 0 });
+    void orvanteelWindow.reportTerminalDrawn({ id, length: 0 });
     void this.#replay();
   }
 
@@ -73,7 +73,7 @@ export class TerminalSurface {
     cancelAnimationFrame(this.#frame);
     clearTimeout(this.#timer);
     this.#widget.dispose();
-    void orvanteelDesktop.reportTerminalDrawn({ id: this.#id, length: null });
+    void orvanteelWindow.reportTerminalDrawn({ id: this.#id, length: null });
   }
 
   /** Whether the user sees it, and when they last asked to see something here. */
@@ -159,7 +159,7 @@ export class TerminalSurface {
       queueMicrotask(() => {
         const drawn = this.#drawn;
         this.#drawn = 0;
-        if (!this.#isGone) void orvanteelDesktop.reportTerminalDrawn({ id: this.#id, length: drawn });
+        if (!this.#isGone) void orvanteelWindow.reportTerminalDrawn({ id: this.#id, length: drawn });
       });
     }
     this.#drawn += length;

@@ -7,8 +7,8 @@ import type { Services } from './services.ts';
 const RUN_PATIENCE_MS = 4000;
 
 /**
- * Lets the application end only when nothing gets lost by it. A request to quit that finds work under way is held
- * back; that work is ended and waited for, and then we ask to quit ourselves.
+ * Lets the application end only when nothing gets lost by it. A request to quit that finds work under way is held: the
+ * windows close, that work is ended and waited for, and then we ask to quit ourselves.
  */
 export class Quitting {
   readonly #app: App;
@@ -20,11 +20,11 @@ export class Quitting {
     this.#services = services;
     app.onBeforeQuit(request => {
       // The user may still want to stay, with everything that runs.
-      if (this.#state === 'not asked' && leaving.asksFirst(() => app.quit())) return request.cancel();
+      if (this.#state === 'not asked' && leaving.asksFirst(request.repeat)) return request.cancel();
       for (const notifications of services.chat.state.shellNotifications.values()) notifications.cancel();
       if (this.#state === 'work ended' || !this.#isWorkUnderWay()) return this.#endTheRest();
-      request.cancel();
-      if (this.#state === 'not asked') void this.#endWork();
+      const isClosed = request.hold();
+      if (this.#state === 'not asked') void this.#endWork(isClosed);
     });
   }
 
@@ -32,12 +32,14 @@ export class Quitting {
     return this.#state !== 'not asked';
   }
 
-  async #endWork() {
+  async #endWork(isClosed: Promise<void>) {
     this.#state = 'ending work';
+    // What its user still writes there would be lost, or go into a turn that is ending.
+    await isClosed;
     const { remote, chat, sessions, serverProcesses } = this.#services;
     let isPatient = true;
     const patience = sleep(RUN_PATIENCE_MS).then(() => (isPatient = false));
-    // The user may begin something more while we wait.
+    // What ends may begin something more, as may what the page sent last.
     while (isPatient && this.#isWorkUnderWay()) {
       const ends = [remote.closeAll(), endRuns(this.#services), serverProcesses.endAll()];
       await Promise.race([Promise.allSettled(ends), patience]);

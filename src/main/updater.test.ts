@@ -31,7 +31,7 @@ async function startUpdater({
   const message = vi.fn(async () => 0);
   const pushed: string[] = [];
   const platform = {
-    app: { packaged, version, onBeforeQuit() {} },
+    app: { packaged, version },
     dialogs: { message },
     updater: facility as unknown as UpdateFacility,
     windows: () => [{ page: { send: (_: string, state: { status: string }) => pushed.push(state.status) } }],

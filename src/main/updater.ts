@@ -56,12 +56,9 @@ export class DesktopUpdater {
     this.#follow();
     this.#setState({ status: 'idle' });
 
-    const first = setTimeout(() => void this.check(), FIRST_CHECK_MS).unref();
-    const others = setInterval(() => void this.check(), CHECK_EVERY_MS).unref();
-    app.onBeforeQuit(() => {
-      clearTimeout(first);
-      clearInterval(others);
-    });
+    // They end with the process: a request to quit may still be cancelled.
+    setTimeout(() => void this.check(), FIRST_CHECK_MS).unref();
+    setInterval(() => void this.check(), CHECK_EVERY_MS).unref();
   }
 
   /** `manual` when the user has asked for it. An update that is there already is then installed. */

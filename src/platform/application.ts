@@ -7,7 +7,7 @@ import type { Channels } from './channels.ts';
 import { Emitter } from './emitter.ts';
 import { guestScriptText } from './guests/guestFrames.ts';
 import { InstanceLock, type Holder } from './instanceLock.ts';
-import type { App } from './platform.ts';
+import type { App, QuitRequest } from './platform.ts';
 import type { WindowBrowser } from './windowBrowser.ts';
 
 /** The built files lie in dist/main or dist/chunks. */
@@ -21,11 +21,11 @@ export class Application implements App {
   readonly version: string = JSON.parse(readFileSync(join(APP_DIR, 'package.json'), 'utf8')).version;
   readonly scriptMode = { executable: process.execPath, env: {} };
   /** For the updater: runs when all has closed, right before the process ends. */
-  readonly lastSteps: (() => void | Promise<void>)[] = [];
+  readonly lastSteps: ((startsAgain: boolean) => void | Promise<void>)[] = [];
 
   readonly #browser: WindowBrowser;
   readonly #channels: Channels;
-  readonly #beforeQuit = new Emitter<[event: { cancel(): void }]>();
+  readonly #beforeQuit = new Emitter<[request: QuitRequest]>();
   readonly #secondInstance = new Emitter();
   readonly #activated = new Emitter();
   readonly #allWindowsClosed = new Emitter();
@@ -37,15 +37,18 @@ export class Application implements App {
   #openMark = '';
   #isStorageOld = false;
   #quitting = false;
-  /** The last window has, and only unfinished work keeps the process. On a Mac it stays without windows. */
-  #hasClosed = false;
+  /** Only unfinished work keeps the process. */
+  #isLeaving = false;
+  /** It ends to be started anew. */
+  #startsAgain = false;
 
   constructor(browser: WindowBrowser, channels: Channels) {
     this.#browser = browser;
     this.#channels = channels;
     browser.windowClosed.on(() => {
       if (this.#quitting || browser.hosts.length > 0) return;
-      this.#hasClosed = process.platform !== 'darwin';
+      // On a Mac it stays without windows.
+      if (process.platform !== 'darwin') this.#isLeaving = true;
       this.#allWindowsClosed.emit();
     });
     browser.died.on(() => this.#onBrowserDied());
@@ -74,7 +77,7 @@ export class Application implements App {
   async lock() {
     const lock = await this.#lockFolder(this.userDataDir, () => {
       // Who starts the application again right after closing it gets a new one, not silence.
-      if (this.#quitting || this.#hasClosed) return 'leaving';
+      if (this.#quitting || this.#isLeaving) return 'leaving';
       this.#secondInstance.emit();
       // Clicks in the dock go to the browser; starting the application again is how its user asks for a window.
       if (process.platform === 'darwin') this.#activated.emit();
@@ -105,11 +108,23 @@ export class Application implements App {
     });
   }
 
-  quit() {
+  quit({ startsAgain = false } = {}) {
     if (this.#quitting) return;
-    let cancelled = false;
-    this.#beforeQuit.emit({ cancel: () => (cancelled = true) });
-    if (cancelled) return;
+    let isCancelled = false;
+    let isHeld = false;
+    this.#beforeQuit.emit({
+      cancel: () => void (isCancelled = true),
+      repeat: () => this.quit({ startsAgain }),
+      hold: () => {
+        isHeld = true;
+        this.#isLeaving = true;
+        return this.#browser.closeWindows();
+      },
+    });
+    if (isCancelled) return;
+    // A request that came to nothing leaves no trace; one that is held ends with whichever comes next.
+    this.#startsAgain ||= startsAgain;
+    if (isHeld) return;
     this.#quitting = true;
     void this.#end();
   }
@@ -123,7 +138,7 @@ export class Application implements App {
     try {
       await this.#browser.close(() => within(1000, this.#channels.idle()));
       if (this.#openMark) await rm(this.#openMark, { force: true });
-      for (const step of this.lastSteps) await step();
+      for (const step of this.lastSteps) await step(this.#startsAgain);
     } catch (error) {
       console.error('Quitting did not go as it should:', error);
     }

@@ -68,7 +68,7 @@ export function createPlatform(): Platform {
       cacheFolder: join(cacheRoot(), 'orvanteel-desktop-updater'),
       feedSuffixes: process.platform === 'darwin' ? ['-mac', ''] : [''],
       installer: installerFor(process.platform, process.execPath),
-      quit: () => app.quit(),
+      restart: () => app.quit({ startsAgain: true }),
       beforeExit: step => app.lastSteps.push(step),
     }),
     decode: decodePicture,

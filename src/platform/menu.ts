@@ -170,7 +170,7 @@ export class ApplicationMenu implements Menu {
         accelerators: isWindows ? [] : ['CmdOrCtrl+Q'],
         act: quit,
       },
-      close: { label: 'Close Window', accelerators: ['CmdOrCtrl+W'], act: host => host.close() },
+      close: { label: 'Close Window', accelerators: ['CmdOrCtrl+W'], act: host => host.askToClose() },
       minimize: {
         label: 'Minimize',
         accelerators: mac ? ['Cmd+M'] : [],

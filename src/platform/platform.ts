@@ -42,16 +42,26 @@ export interface App {
   /** The last browser with this profile ended abruptly, so what its pages had stored in its last seconds may be
    *  missing. Known once a page has loaded. */
   readonly isPageStorageOld: boolean;
-  /** Closes the windows and ends the process, unless a listener of `onBeforeQuit` cancels it. */
+  /** Closes the windows and ends the process, unless a listener of `onBeforeQuit` objects. */
   quit(): void;
   /** Each time that the application is asked to quit: by the menu, its last window, an update or a signal. */
-  onBeforeQuit(fn: (event: { cancel(): void }) => void): Off;
+  onBeforeQuit(fn: (request: QuitRequest) => void): Off;
   /** Not while the application quits. */
   onAllWindowsClosed(fn: () => void): Off;
   /** On a Mac, the user wants a window. */
   onActivate(fn: () => void): Off;
   /** Runs a script instead of the application. */
   readonly scriptMode: { executable: string; env: Record<string, string> };
+}
+
+export interface QuitRequest {
+  /** The application stays, and so do its windows. */
+  cancel(): void;
+  /** Asks the same once more, for when its user agrees after all. */
+  repeat(): void;
+  /** There is work to end first: for now only the windows close. Resolves when they have; the process then waits for
+   *  the next request. Who starts the application again meanwhile gets a new one after this. */
+  hold(): Promise<void>;
 }
 
 export interface WindowOptions {

@@ -35,7 +35,7 @@ async function updaterFor({ feedText = feed(), file = send, prerelease = false, 
 
   const events: string[] = [];
   const installed: string[] = [];
-  const exitSteps: (() => Promise<void>)[] = [];
+  const exitSteps: ((startsAgain: boolean) => Promise<void>)[] = [];
   const start = (version = '1.1.0') => {
     const updater = new Updater({
       version,
@@ -50,7 +50,7 @@ async function updaterFor({ feedText = feed(), file = send, prerelease = false, 
         install: async (path, options) =>
           void installed.push(`${path.split('/').at(-1)} ${JSON.stringify(options)}`),
       },
-      quit: () => events.push('quit'),
+      restart: () => events.push('restart'),
       beforeExit: step => exitSteps.push(step),
       retryMs: 1,
     });
@@ -77,10 +77,10 @@ test('a newer version is downloaded, checked, kept for the next start and instal
     NAME,
   );
 
-  await exitSteps[0]!();
+  await exitSteps[0]!(false);
   updater.quitAndInstall();
-  expect(events.at(-1)).toBe('quit');
-  await exitSteps[0]!();
+  expect(events.at(-1)).toBe('restart');
+  await exitSteps[0]!(true);
   expect(installed).toEqual([
     `${NAME} {"silent":true,"relaunch":false}`,
     `${NAME} {"silent":false,"relaunch":true}`,
@@ -90,7 +90,7 @@ test('a newer version is downloaded, checked, kept for the next start and instal
   expect(requests.filter(request => request === NAME)).toHaveLength(1);
   // Somebody else may have written to the folder since.
   await writeFile(join(cacheFolder, 'pending', NAME), 'something else');
-  await expect(exitSteps.at(-1)!()).rejects.toThrow('has changed');
+  await expect(exitSteps.at(-1)!(false)).rejects.toThrow('has changed');
   expect(installed).toHaveLength(2);
 });
 

@@ -27,9 +27,10 @@ interface UpdaterNeeds {
   /** Tried in turn: a feed may have a name of its own for each system. */
   feedSuffixes: string[];
   installer: UpdateInstaller | null;
-  quit(): void;
+  /** Asks the application to quit and to be started again. */
+  restart(): void;
   /** Runs when all has closed, right before the process ends. */
-  beforeExit(step: () => Promise<void>): void;
+  beforeExit(step: (startsAgain: boolean) => Promise<void>): void;
   /** Pause before an interrupted download goes on. */
   retryMs?: number;
 }
@@ -45,7 +46,6 @@ export class Updater implements UpdateFacility {
   readonly #pendingFolder: string;
   #settings: Settings | null = null;
   #downloaded: { path: string; sha512: string } | null = null;
-  #restart = false;
   #installsAtExit = false;
 
   constructor(needs: UpdaterNeeds) {
@@ -90,8 +90,7 @@ export class Updater implements UpdateFacility {
 
   quitAndInstall() {
     if (!this.#downloaded) throw new Error('No update has been downloaded.');
-    this.#restart = true;
-    this.#needs.quit();
+    this.#needs.restart();
   }
 
   #fail(error: unknown): never {
@@ -144,7 +143,7 @@ export class Updater implements UpdateFacility {
       }
     }
     this.#downloaded = { path: target, sha512: file.sha512 };
-    if (!this.#installsAtExit) this.#needs.beforeExit(() => this.#install());
+    if (!this.#installsAtExit) this.#needs.beforeExit(startsAgain => this.#install(startsAgain));
     this.#installsAtExit = true;
   }
 
@@ -187,14 +186,14 @@ export class Updater implements UpdateFacility {
     }
   }
 
-  async #install() {
+  async #install(startsAgain: boolean) {
     if (!this.#downloaded) return;
     const { path, sha512 } = this.#downloaded;
     // It has lain in a folder that other programs can write to.
     if ((await digestOf(path)) !== sha512) {
       throw new Error(`The update is not installed: ${path} has changed since it was checked.`);
     }
-    await this.#needs.installer!.install(path, { silent: !this.#restart, relaunch: this.#restart });
+    await this.#needs.installer!.install(path, { silent: !startsAgain, relaunch: startsAgain });
   }
 }
 

@@ -103,11 +103,16 @@ return layerStart.inbox; })({ platform: ${platform}, binding: '${binding}', runB
 } })`;
   }
 
+  /** Whatever their pages say. */
+  async closeWindows() {
+    await Promise.all([...this.hosts, ...this.#ownHosts].map(host => host.close()));
+  }
+
   /** Closes the windows, then the browser. */
   async close(beforeBrowserCloses: () => Promise<void>) {
     this.#closing = true;
     const giveUpStart = setTimeout(() => this.#startGivenUp.abort(), 5000);
-    await Promise.all([...this.hosts, ...this.#ownHosts].map(host => host.close()));
+    await this.closeWindows();
     await beforeBrowserCloses();
     const chromium = await this.#starting?.catch(() => null);
     clearTimeout(giveUpStart);

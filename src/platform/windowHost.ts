@@ -42,7 +42,7 @@ export class WindowHost {
   #session: Session | null = null;
   #targetId = '';
   #isGone = false;
-  #isClosing = false;
+  #closing: Promise<void> | null = null;
   #opening: Promise<void> | null = null;
 
   /** Contexts of the main frame's document: the present one, and the last one that got its bridge. */
@@ -115,14 +115,24 @@ export class WindowHost {
     }
   }
 
-  /** Asks the page to go, so that it can save what it holds. */
-  async close() {
+  /** As the window's own button does it: the page may object. */
+  async askToClose() {
+    if (!this.isOpen) return;
+    await this.#untilSettled();
+    unlessGone(this.session.send('Page.close'));
+  }
+
+  /** Whatever the page says. It is asked to go, so that it can save what it holds. */
+  close(): Promise<void> {
+    return (this.#closing ??= this.#close());
+  }
+
+  async #close() {
     if (this.#isGone) return;
-    this.#isClosing = true;
     if (!this.#opening) return this.#end();
     await Promise.race([this.#opening.catch(() => {}), sleep(8000, undefined, { ref: false })]);
     if (this.#isGone || !this.#session) return this.#end();
-    await Promise.race([this.#texts.settled(), sleep(1000, undefined, { ref: false })]);
+    await this.#untilSettled();
     const { browser } = this.connection;
     const gone = new Promise<void>(resolve => void this.gone.on(resolve));
     const closeUnasked = () => unlessGone(browser.send('Target.closeTarget', { targetId: this.#targetId }));
@@ -135,6 +145,11 @@ export class WindowHost {
     await gone;
     clearTimeout(insist);
     clearTimeout(giveUp);
+  }
+
+  /** What is on its way from the page has arrived, if that doesn't take too long. */
+  async #untilSettled() {
+    await Promise.race([this.#texts.settled(), sleep(1000, undefined, { ref: false })]);
   }
 
   /** Before the first script of a document runs: puts the layer's script and the bridge in place. */
@@ -181,13 +196,7 @@ export class WindowHost {
         this.#texts.receive(event.payload);
       }
     });
-    session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type !== 'beforeunload') return;
-      // Whoever closes it from here has asked before.
-      const accept = this.#isClosing;
-      unlessGone(session.send('Page.handleJavaScriptDialog', { accept }));
-      if (!accept) this.closeRefused.emit();
-    });
+    this.#answerObjections(session);
     this.attached.emit();
     await Promise.all([
       session.send('Page.enable'),
@@ -195,6 +204,27 @@ export class WindowHost {
       session.send('Runtime.addBinding', { name: BINDING }),
     ]);
     this.#withoutErrorPlaces(session);
+  }
+
+  /** The page objects to its end. Whoever closes it from here has asked before. */
+  #answerObjections(session: Session) {
+    // It objects to being loaded anew in the same way, by a key that went past all scripts: then it just stays.
+    let isReloading = false;
+    const noteReload = ({ frameId }: { frameId: string }) => {
+      if (frameId === this.#targetId) isReloading = true;
+    };
+    session.on('Page.frameStartedNavigating', noteReload);
+    session.on('Page.frameRequestedNavigation', noteReload);
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.#targetId) isReloading = false;
+    });
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      if (type !== 'beforeunload') return;
+      const accept = this.#closing !== null;
+      unlessGone(session.send('Page.handleJavaScriptDialog', { accept }));
+      if (!accept && !isReloading) this.closeRefused.emit();
+      isReloading = false;
+    });
   }
 
   /** The browser notes for each new error where in the scripts it arose, and parses them once more for that. Packages

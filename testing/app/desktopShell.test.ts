@@ -73,12 +73,15 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
   }, sessionIds[0]);
   await app.waitUntil(() => told.join('').includes('asleep'));
 
-  expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
+  const ended = app.kill('SIGTERM');
+  // Its user starts it again at once, while it still ends all this.
+  const restarted = appForTest({ home, backendUrl: service.url });
+  expect(await ended).toEqual({ code: 0, signal: null });
+  const again = await restarted;
   // Waits for the command, and fails when a process is left, such as the terminal's.
   await app.close();
   expect(await readdir(workspaceRoot)).toEqual(expect.arrayContaining(['README.md', 'built']));
 
-  const again = await appForTest({ home, backendUrl: service.url });
   const stored = await again.evaluate(
     async sessionIds => Promise.all(sessionIds.map(id => orvanteelDesktop.loadSession(id))),
     sessionIds,

@@ -1,5 +1,6 @@
 import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { LaunchOptions } from '../driver.ts';
@@ -190,13 +191,31 @@ test('what the page saves while it ends is kept, and so is its storage', async (
 
 test('a quit can be refused, and asked for again', async () => {
   const app = await launch();
-  await app.evaluate(() => orvanteelDesktop.invoke('refuse-quits', 1));
-  process.kill(app.pid, 'SIGTERM');
+  await app.evaluate(() => orvanteelDesktop.invoke('answer-quits', ['cancel']));
+  await app.evaluate(() => orvanteelDesktop.invoke('restart'));
   await logged(app, /before quit/);
   expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'running'))).toBe('running');
   process.kill(app.pid, 'SIGTERM');
   expect(await app.exited).toEqual({ code: 0, signal: null });
   expect(app.logs().match(/before quit/g)).toHaveLength(2);
+  // The restart was refused, and later its user only wanted to quit.
+  expect(app.logs()).toContain('ends for good');
+});
+
+test('while work holds up the end, the windows are closed, and a new start waits for its own', async () => {
+  const home = await folderForTest();
+  const app = await launch({ home });
+  // The second is asked by the last window as it closes.
+  await app.evaluate(() => orvanteelDesktop.invoke('answer-quits', ['hold', 'hold']));
+  await app.evaluate(() => void orvanteelDesktop.invoke('restart'));
+  const next = launch({ home });
+  await expect.poll(() => app.logs().match(/before quit/g)).toHaveLength(2);
+  await sleep(1000);
+  process.kill(app.pid, 'SIGTERM');
+  expect(await app.exited).toEqual({ code: 0, signal: null });
+  expect(app.logs()).toContain('starts again');
+  expect(app.logs()).not.toContain('asked to come to the front');
+  expect(await (await next).evaluate(() => localStorage.starts)).toBe('2');
 });
 
 test('a second start brings the first window to the front and ends; another home has its own', async () => {

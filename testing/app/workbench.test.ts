@@ -1,11 +1,12 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
+import { startSite } from '../site.ts';
 
 /** A conversation with the panel beside it. */
 async function openPanel(files: Record<string, string> = {}) {
@@ -40,9 +41,27 @@ test('text that is not saved survives other conversations, and is asked about be
   await panel.click('button', 'Close a.txt');
   await app.messageBox('Cancel');
 
+  // The browser does it by itself when a key goes past all scripts.
+  await app.session.send('Page.reload');
+  await sleep(500);
+  expect(await app.findAll('alertdialog')).toEqual([]);
+  const question = 'Save changes to “a.txt”?';
   // As the window's own button does it.
   await app.session.send('Page.close');
-  expect(await app.messageBox('Cancel')).toContain('Save changes to “a.txt”?');
+  expect(await app.messageBox('Cancel')).toContain(question);
+  await app.press('Control+w');
+  expect(await app.messageBox('Cancel')).toContain(question);
+  const site = await startSite((_request, response) => response.end('High water at six'));
+  onTestFinished(() => site.stop());
+  await openFromNewTab(app, 'Browser');
+  await app.fill('textbox', 'Address', `127.0.0.1:${site.port}`);
+  await app.press('Enter');
+  const page = await app.guest();
+  await page.waitUntil(() => document.readyState === 'complete' && location.protocol === 'http:');
+  await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
+  await page.waitUntil(() => document.hasFocus());
+  await page.press('Control+w');
+  expect(await app.messageBox('Cancel')).toContain(question);
   const ended = app.kill('SIGTERM');
   await app.within('alertdialog').click('button', 'Save');
   expect(await ended).toMatchObject({ code: 0 });

@@ -2,6 +2,7 @@
 import { appendFileSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import type { Application } from '../../../src/platform/application.ts';
 import { createPlatform } from '../../../src/platform/index.ts';
 
 const platform = createPlatform();
@@ -19,11 +20,16 @@ app.onSecondInstance(() => {
   platform.windows()[0]?.focus();
 });
 app.onAllWindowsClosed(() => app.quit());
-let quitsToRefuse = 0;
-app.onBeforeQuit(event => {
+let quitAnswers: ('cancel' | 'hold')[] = [];
+app.onBeforeQuit(request => {
   console.log('before quit');
-  if (quitsToRefuse-- > 0) event.cancel();
+  const answer = quitAnswers.shift();
+  if (answer) void request[answer]();
 });
+// As the updater does it.
+const layer = app as Application;
+layer.lastSteps.push(startsAgain => console.log(startsAgain ? 'starts again' : 'ends for good'));
+channels.handle('restart', () => layer.quit({ startsAgain: true }));
 
 channels.handle('echo', (_from, value) => value);
 channels.handle('kinds', (_from, ...args) => args.map(arg => (arg === undefined ? 'undefined' : typeof arg)));
@@ -31,7 +37,7 @@ channels.handle('fail', () => {
   throw new TypeError('no such thing');
 });
 channels.handle('never', () => new Promise(() => {}));
-channels.handle('refuse-quits', (_from, times) => void (quitsToRefuse = times));
+channels.handle('answer-quits', (_from, answers) => void (quitAnswers = answers));
 channels.handle('push-around-answer', from => {
   // Once the answer is on its way, in the same turn of the event loop.
   setImmediate(() => from.page.send('pushed', 'after'));

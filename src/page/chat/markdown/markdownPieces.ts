@@ -89,7 +89,7 @@ export class MarkdownReader {
   #readRest(text: string): MarkdownPiece | null {
     for (;;) {
       const start = this.#settledText.length;
-      const rest = text.slice(start);
+      const rest = ownCopy(text.slice(start));
       if (this.#settledElements > MOST_ELEMENTS) {
         if (!rest.trim()) return null;
         const continuesParagraph = this.#cut?.type === 'paragraph';
@@ -185,6 +185,9 @@ function cutParagraph(paragraph: Element, text: string): Settled | null {
     cut: { type: 'paragraph' },
   };
 }
+
+/** A part of a string keeps the whole in memory. Each piece would have another one, as long as the text was by then. */
+const ownCopy = (part: string) => ` ${part}`.slice(1);
 
 const isList = ({ tagName }: Element) => tagName === 'ul' || tagName === 'ol';
 

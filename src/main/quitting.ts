@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { allTokensStored, areTokensBeingRenewed } from '../core/storage/tokenRenewals.ts';
 import type { App, Dialogs } from '../platform/platform.ts';
 import type { Leaving } from './leaving.ts';
 import type { Services } from './services.ts';
@@ -41,7 +42,7 @@ export class Quitting {
     const patience = sleep(RUN_PATIENCE_MS).then(() => (isPatient = false));
     // What ends may begin something more, as may what the page sent last.
     while (isPatient && this.#isWorkUnderWay()) {
-      const ends = [remote.closeAll(), endRuns(this.#services), serverProcesses.endAll()];
+      const ends = [remote.closeAll(), endRuns(this.#services), serverProcesses.endAll(), allTokensStored()];
       await Promise.race([Promise.allSettled(ends), patience]);
     }
     const leftRuns = [...chat.state.activeRunTasks.keys()];
@@ -60,7 +61,8 @@ export class Quitting {
       sessions.sessionTurnStartWrites.size > 0 ||
       sessions.isBehind ||
       sideChats.isRunning ||
-      serverProcesses.isAnyRunning
+      serverProcesses.isAnyRunning ||
+      areTokensBeingRenewed()
     );
   }
 

@@ -42,12 +42,15 @@ import { TerminalManager } from '../core/workspace/terminalManager.ts';
 import { readFilePreview, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
 import { WorkspaceFileSearch } from '../core/workspace/workspaceFileSearch.ts';
 import { WorkspaceWatcher } from '../core/workspace/workspaceWatcher.ts';
+import { withTimeout } from '../core/withTimeout.ts';
 import type { ChatEvent } from '../protocol/chatEvent.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
 import type { Platform } from '../platform/platform.ts';
 import { BrowserController } from './browser/browserController.ts';
 import type { MainWindow } from './mainWindow.ts';
 import { TerminalViews } from './terminalViews.ts';
+
+const DASHBOARD_PATIENCE_MS = 2000;
 
 export type Services = ReturnType<typeof createServices>;
 
@@ -78,7 +81,8 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     listGitWorktrees,
     authManager: signIn,
     gatewayAuthManager: codexAccounts,
-    beforeAccountChange: () => remote.closeAll(),
+    // What the dashboard has not heard by then, it hears later: each conversation keeps the token that it has used.
+    beforeAccountChange: () => withTimeout(remote.closeAll(), DASHBOARD_PATIENCE_MS, () => {}),
     openExternal,
     openPath: path => system.openPath(path),
     mcp: {

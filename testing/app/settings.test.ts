@@ -157,3 +157,35 @@ test('a session that the service has ended is renewed, or asks for a new sign-in
   await app.click('button', 'Retry');
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Once more[^]+What I found/);
 });
+
+test('logging out waits for no answer of the service', async () => {
+  const { app, service } = await launch({ ORVANTEEL_AUTH_TOKEN: undefined });
+  await app.click('button', 'Sign in');
+  await app.click('menuitem', 'Sign in');
+  await app.click('button', /Robin/);
+  await app.click('menuitem', 'Log out');
+  service.answer('/', 'no answer', Infinity);
+  const before = Date.now();
+  await app.within('alertdialog').click('button', 'Log out');
+  await app.waitFor('button', 'Sign in');
+  // A request to a silent service is given up after 30 s.
+  expect(Date.now() - before).toBeLessThan(15_000);
+});
+
+test('quitting waits for the tokens that a renewal brings: the old ones are spent', async () => {
+  const { app, service } = await launch({ ORVANTEEL_AUTH_TOKEN: undefined });
+  await openProject(app, 'harbour');
+  service.signIn.accessTokenSeconds = 30;
+  await app.click('button', 'Sign in');
+  await app.click('menuitem', 'Sign in');
+  await app.waitFor('button', /Robin/);
+  const tokenPath = '/api/v1/auth/ide/token';
+  const known = service.requests.filter(({ path }) => path === tokenPath).length;
+  const answer = service.hold(tokenPath);
+  await sendMessage(app, 'Ahoy');
+  await service.request(tokenPath, known + 1);
+  const quit = app.kill('SIGTERM').then(() => 'quit');
+  expect(await Promise.race([quit, sleep(1500, 'waiting')])).toBe('waiting');
+  answer();
+  await quit;
+});

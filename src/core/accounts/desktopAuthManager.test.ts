@@ -1,10 +1,10 @@
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
-import { BackendClient } from '../service/backendClient.ts';
 import { CredentialStore } from '../storage/credentials.ts';
 import { accountCredential } from '../storage/storedCredential.ts';
+import { allTokensStored, areTokensBeingRenewed } from '../storage/tokenRenewals.ts';
 import { DesktopAuthManager, type StoredSession } from './desktopAuthManager.ts';
 
 const tokenPath = '/api/v1/auth/ide/token';
@@ -197,27 +197,44 @@ test('whose token is refused for good is signed out, until it can be renewed aft
   expect(await manager.getStoredAccessToken(service.url)).toBe(renewed);
 });
 
+test('renewed tokens are stored before anything else is asked, and quitting can wait for that', async () => {
+  const { manager, session } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
+  const answer = service.hold(tokenPath);
+  const renewal = manager.getAccessToken(service.url);
+  await service.request(tokenPath, 2);
+  expect(areTokensBeingRenewed()).toBe(true);
+  answer();
+  await allTokensStored();
+  // As after a restart: the refresh token that was used is worth nothing any more.
+  const stored = await credential.readStrict();
+  expect(stored?.refreshToken).not.toBe(session.refreshToken);
+  expect(await renewal).toBe(stored?.accessToken);
+  expect(stored?.user).toEqual(session.user);
+  expect(areTokensBeingRenewed()).toBe(false);
+});
+
 test.each(['out', 'in again'])('a renewal under way cannot undo signing %s', async change => {
   const { manager, signIn } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
-  let answerProfile!: (profile: null) => void;
-  const getAuthProfile = vi.spyOn(BackendClient.prototype, 'getAuthProfile');
-  onTestFinished(() => getAuthProfile.mockRestore());
-  // The renewal holds its new tokens, and waits for the profile before it stores them.
-  getAuthProfile.mockImplementationOnce(() => new Promise(resolve => (answerProfile = resolve)));
+  const answer = service.hold(tokenPath);
   const renewal = manager.getAccessToken(service.url);
-  await vi.waitFor(() => expect(getAuthProfile).toHaveBeenCalled());
+  await service.request(tokenPath, 2);
 
   const session = change === 'out' ? await manager.logout() : await signIn();
   expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
-  answerProfile(null);
+  answer();
   expect(await renewal).toBe(session?.accessToken);
   expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
 });
 
-test('a token from the environment is used as it is, unless the service refuses it', async () => {
-  const { manager, session } = await signedIn();
+test('a token from the environment counts, until somebody signs in because it was refused', async () => {
+  const { manager, signIn } = await signedIn();
   vi.stubEnv('ORVANTEEL_AUTH_TOKEN', ' fixed ');
   expect(await manager.getAccessToken(service.url)).toBe('fixed');
+  await signIn();
+  expect(await manager.getAccessToken(service.url)).toBe('fixed');
+  // That may have been a mistake of the service.
   expect(await manager.refreshAccessToken(service.url, 'fixed')).toBeUndefined();
-  expect(await manager.getAccessToken(service.url)).toBe(session.accessToken);
+  expect(await manager.getAccessToken(service.url)).toBe('fixed');
+  const { accessToken } = await signIn();
+  expect(await manager.getAccessToken(service.url)).toBe(accessToken);
 });

@@ -3,7 +3,9 @@ import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
 import { SIGN_IN_NOT_RENEWED_MESSAGE } from '../service/backendErrors.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';
+import { withTimeout } from '../withTimeout.ts';
 import type { StoredCredential } from '../storage/storedCredential.ts';
+import { holdsQuitting } from '../storage/tokenRenewals.ts';
 import { renderCallbackPage } from './callbackPage.ts';
 import { startCallbackReceiver } from './callbackReceiver.ts';
 import { requestIdeTokens, type IdeTokens } from './ideTokens.ts';
@@ -12,6 +14,7 @@ import { TokenRefusalError } from './tokenAnswer.ts';
 
 const REFRESH_SKEW_MS = 60_000;
 const CALLBACK_TIMEOUT_MS = 180_000;
+const PROFILE_PATIENCE_MS = 3_000;
 const ACCESS_TOKEN_LIFETIME_SECONDS = 3_600;
 const REFRESH_TOKEN_LIFETIME_SECONDS = 30 * 24 * 3_600;
 
@@ -24,6 +27,7 @@ export interface StoredSession {
   accessTokenExpiresAt: string;
   refreshTokenExpiresAt: string;
   dashboardUrl: string;
+  /** As the service told it after the sign-in. */
   user?: BackendUser;
 }
 
@@ -55,6 +59,8 @@ export class DesktopAuthManager {
   #openSignInPage: (() => void) | null = null;
   /** Tokens that the service has refused when there was no other to be had. Whoever holds only these has to sign in. */
   readonly #refusedTokens = new Set<string>();
+  /** The token from the environment, once the user has signed in because it was refused. */
+  #replacedFixedToken: string | undefined;
   /** Raised by every completed sign-in and sign-out. */
   #generation = 0;
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -136,10 +142,12 @@ export class DesktopAuthManager {
     await this.#credential.prepareForSignIn();
     const url = normalizeBaseUrl(backendUrl);
     const tokens = await this.runBrowserLogin({ backendUrl: url, dashboardUrl });
-    const user = await readUser(url, tokens.accessToken);
-    const session = buildStoredSession(url, tokens, user, dashboardUrl);
+    const session = buildStoredSession(url, tokens, dashboardUrl);
+    // At once: the browser can't be sent for the same tokens again.
     await this.storeSession(session);
-    return session;
+    const fixedToken = this.#fixedToken();
+    if (fixedToken && this.#refusedTokens.has(fixedToken)) this.#replacedFixedToken = fixedToken;
+    return this.#addUser(session);
   }
 
   /** Fails, and leaves the user signed in, when the stored sign-in can't be removed. */
@@ -157,6 +165,19 @@ export class DesktopAuthManager {
   /** Makes this the sign-in; it holds at least until the application quits. */
   async storeSession(session: StoredSession): Promise<void> {
     await this.#changeAccount(() => this.#credential.save(session));
+  }
+
+  /** The sign-in works without, so a user that can't be read, or not soon, is no failure. */
+  async #addUser(session: StoredSession): Promise<StoredSession> {
+    const client = new BackendClient(session.backendUrl, session.accessToken);
+    const profile = await withTimeout(client.getAuthProfile(), PROFILE_PATIENCE_MS, () => null);
+    if (!profile?.user) return session;
+    const complete = { ...session, user: profile.user };
+    await this.#inTurn(async () => {
+      const stored = await this.readSession();
+      if (stored?.accessToken === session.accessToken) await this.#credential.save(complete);
+    });
+    return complete;
   }
 
   async runBrowserLogin({ backendUrl, dashboardUrl }: { backendUrl: string; dashboardUrl: string }) {
@@ -223,31 +244,32 @@ export class DesktopAuthManager {
     return renewed?.accessToken;
   }
 
-  /** Set by people who run the application without a saved sign-in. It can't be renewed: once it is refused, their own
-   *  sign-in counts. */
+  /** Set by people who run the application without a saved sign-in. It can't be renewed, but the service may have refused
+   *  it by mistake: it counts until the user has signed in anew. */
   #fixedToken(): string | undefined {
     const token = process.env.ORVANTEEL_AUTH_TOKEN?.trim();
-    return token && !this.#refusedTokens.has(token) ? token : undefined;
+    return token && token !== this.#replacedFixedToken ? token : undefined;
   }
 
   /** Null when the service gives no new tokens for it; the stored session stays all the same. */
   async #refreshSession(session: StoredSession, generation: number): Promise<StoredSession | null> {
-    try {
-      const { backendUrl, refreshToken = '', dashboardUrl } = session;
+    const { backendUrl, refreshToken = '', dashboardUrl } = session;
+    const renew = async () => {
       const tokens = await requestIdeTokens(backendUrl, { grantType: 'refresh_token', refreshToken });
-      const user = await readUser(backendUrl, tokens.accessToken);
-      const renewed = buildStoredSession(
-        backendUrl,
-        { ...tokens, refreshToken: tokens.refreshToken || refreshToken },
-        user,
-        dashboardUrl,
-      );
-      return await this.#inTurn(async () => {
+      const renewed = {
+        ...buildStoredSession(backendUrl, tokens, dashboardUrl),
+        refreshToken: tokens.refreshToken || refreshToken,
+        user: session.user,
+      };
+      return this.#inTurn(async () => {
         // The user has signed out, or in as somebody else, while the service was answering.
         if (this.#generation !== generation) return null;
         await this.#credential.save(renewed);
         return renewed;
       });
+    };
+    try {
+      return await holdsQuitting(renew());
     } catch (error) {
       if (error instanceof TokenRefusalError || this.#generation !== generation) return null;
       throw new SignInRenewalError(error);
@@ -280,12 +302,7 @@ function renderSignInPage(isSuccess: boolean) {
   return renderCallbackPage({ isSuccess, title: `Orvanteel — ${heading}`, heading, text });
 }
 
-function buildStoredSession(
-  backendUrl: string,
-  tokens: IdeTokens,
-  user: BackendUser | undefined,
-  dashboardUrl: string,
-): StoredSession {
+function buildStoredSession(backendUrl: string, tokens: IdeTokens, dashboardUrl: string): StoredSession {
   const { accessToken, refreshToken, accessTokenExpiresAt, refreshTokenExpiresAt } = tokens;
   return {
     backendUrl,
@@ -298,7 +315,6 @@ function buildStoredSession(
       REFRESH_TOKEN_LIFETIME_SECONDS,
     ),
     dashboardUrl,
-    user,
   };
 }
 
@@ -307,12 +323,6 @@ function expiryOf(time: unknown, seconds: unknown, defaultSeconds: number) {
   const expiries = [Date.parse(String(time)), Date.now() + lifetime * 1_000];
   const expiry = expiries.map(milliseconds => new Date(milliseconds)).find(date => !isNaN(date.getTime()));
   return (expiry ?? new Date(Date.now() + defaultSeconds * 1_000)).toISOString();
-}
-
-/** The sign-in works without it, so a profile that can't be read is no failure. */
-async function readUser(backendUrl: string, accessToken: string) {
-  const profile = await new BackendClient(backendUrl, accessToken).getAuthProfile();
-  return (profile?.user as BackendUser | undefined) ?? undefined;
 }
 
 function canRenew({ refreshToken, refreshTokenExpiresAt }: StoredSession) {

@@ -211,6 +211,27 @@ test('a renewal is done once for everybody, and cannot bring back an account tha
   expect(await labels()).toEqual([]);
 });
 
+test('while OpenAI takes its time to renew a sign-in, the accounts can be read and changed', async () => {
+  service.openai.accessTokenSeconds = 30;
+  await connect('ada');
+  service.openai.accessTokenSeconds = 3_600;
+  await connect('ben');
+  const [ada, ben] = await Promise.all(['ada', 'ben'].map(idOf));
+  const answer = service.hold('/oauth/token');
+  const renewed = accounts.authFor(ada);
+  await vi.waitFor(() => expect(refreshes()).toHaveLength(1));
+  await accounts.change(ben, 'default');
+  expect((await accounts.authFor())?.accountId).toBe('of-ben');
+  expect(await labels()).toEqual(['ben', 'ada']);
+  answer();
+
+  // What came is stored where the account is now.
+  expect((await renewed)?.accountId).toBe('of-ada');
+  expect(await new DesktopCodexAccounts(credential).authFor(ada)).toEqual(await renewed);
+  expect(await labels()).toEqual(['ben', 'ada']);
+  expect(refreshes()).toHaveLength(1);
+});
+
 test('a change that cannot be stored fails and changes nothing', async () => {
   await connect('ada');
   await connect('ben');

@@ -2,6 +2,7 @@ import type { CodexAccountEntry } from '../../protocol/codexAccounts.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import { hashText } from '../storage/identity.ts';
 import type { StoredCredential } from '../storage/storedCredential.ts';
+import { holdsQuitting } from '../storage/tokenRenewals.ts';
 import { refreshCodexSession, runCodexBrowserLogin, type CodexSignInOptions } from './codexSignIn.ts';
 import { readTokenClaims, type StoredGatewaySession } from './codexTokens.ts';
 import { TokenRefusalError } from './tokenAnswer.ts';
@@ -43,6 +44,8 @@ class CodexRenewalError extends Error {
  */
 export class DesktopCodexAccounts {
   readonly #credential: StoredCredential<GatewaySessions>;
+  /** By the access token that is replaced. A refresh token works once, so everybody waits for the same renewal. */
+  readonly #renewals = new Map<string, Promise<StoredGatewaySession | undefined>>();
   #changes: Promise<unknown> = Promise.resolve();
 
   constructor(credential: StoredCredential<GatewaySessions>) {
@@ -82,19 +85,27 @@ export class DesktopCodexAccounts {
 
   /** Signs in as this account, or as the default one; undefined when it is not connected (any more). Fails when OpenAI
    *  can't be asked whether it is. */
-  authFor(id?: string): Promise<GatewayAuth | undefined> {
-    return this.#exclusive(async () => {
-      const envAuth = getEnvAuth('codex');
-      if (envAuth) return !id || id === 'env' ? envAuth : undefined;
-      const { accounts } = await this.#entries();
+  async authFor(id?: string): Promise<GatewayAuth | undefined> {
+    const envAuth = getEnvAuth('codex');
+    if (envAuth) return !id || id === 'env' ? envAuth : undefined;
+    const { current } = await this.#exclusive(async () => {
+      const { sessions, accounts } = await this.#entries();
       const account = id ? accounts.find(account => account.id === id) : accounts[0];
-      return account && this.#storedAuth(account.slot);
+      // Begun in turn, so that nobody renews what has just been renewed; but others need not wait for OpenAI.
+      return {
+        current: account?.session.accessToken ? this.#currentSession(account.slot, sessions) : undefined,
+      };
     });
+    const session = await current;
+    return session && toGatewayAuth(session);
   }
 
   async getGatewayAuth(gatewayId: string): Promise<GatewayAuth | undefined> {
     if (gatewayId === 'codex') return this.authFor();
-    return getEnvAuth(gatewayId) ?? this.#storedAuth(gatewayId);
+    const envAuth = getEnvAuth(gatewayId);
+    if (envAuth) return envAuth;
+    const session = (await this.#credential.read())?.[gatewayId];
+    return session?.accessToken ? toGatewayAuth(session) : undefined;
   }
 
   async getGatewayConnectionStatus(gatewayId: string): Promise<GatewayConnectionStatus> {
@@ -103,8 +114,8 @@ export class DesktopCodexAccounts {
       auth = await this.getGatewayAuth(gatewayId);
     } catch (error) {
       if (!(error instanceof CodexRenewalError)) throw error;
-      const [{ label: accountLabel }] = await this.accounts();
-      return { connected: true, accountLabel };
+      const [account] = await this.accounts();
+      return account ? { connected: true, accountLabel: account.label } : { connected: false };
     }
     return auth ? { connected: true, accountLabel: auth.accountLabel } : { connected: false };
   }
@@ -138,10 +149,8 @@ export class DesktopCodexAccounts {
     });
   }
 
-  /**
-   * Runs the work after all earlier work, whether that succeeded or not. Every renewal is in here too: its
-   * session is stored after an answer from the network and would otherwise undo changes made meanwhile.
-   */
+  /** Runs the work after all earlier work, whether that succeeded or not. It must not wait for the network: the window
+   *  needs the accounts. */
   #exclusive<T>(work: () => Promise<T>): Promise<T> {
     const result = this.#changes.then(work);
     this.#changes = result.catch(() => {});
@@ -168,29 +177,43 @@ export class DesktopCodexAccounts {
     else await this.#credential.clear();
   }
 
-  async #storedAuth(slot: string): Promise<GatewayAuth | undefined> {
-    const sessions = (await this.#credential.read()) ?? {};
+  /** The account's session with a token that is good for a while; undefined when OpenAI refuses to renew it. */
+  async #currentSession(slot: string, sessions: GatewaySessions): Promise<StoredGatewaySession | undefined> {
     const session = sessions[slot];
-    if (!session?.accessToken) return undefined;
-    if (session.authMode !== 'chatgpt' || session.gatewayId !== 'codex') return toGatewayAuth(session);
-    if (Date.parse(session.accessTokenExpiresAt) > Date.now() + REFRESH_SKEW_MS)
-      return toGatewayAuth(session);
-    if (!session.refreshToken) return this.#dropSession(sessions, slot);
-    let renewed: StoredGatewaySession;
+    if (Date.parse(session.accessTokenExpiresAt) > Date.now() + REFRESH_SKEW_MS) return session;
+    const { accessToken } = session;
+    let renewal = this.#renewals.get(accessToken);
+    if (!renewal) {
+      renewal = holdsQuitting(this.#renew(session, sessions)).finally(() =>
+        this.#renewals.delete(accessToken),
+      );
+      this.#renewals.set(accessToken, renewal);
+    }
+    return renewal;
+  }
+
+  async #renew(session: StoredGatewaySession, known: GatewaySessions) {
+    let renewed: StoredGatewaySession | undefined;
     try {
-      renewed = await refreshCodexSession(session);
+      if (session.refreshToken) renewed = await refreshCodexSession(session);
     } catch (error) {
       // Without an answer the sign-in may still be good; the next use tries again.
       if (!(error instanceof TokenRefusalError)) throw new CodexRenewalError(error);
       console.warn('[Auth] Failed to refresh OpenAI Codex connection. Please connect again.');
-      return this.#dropSession(sessions, slot);
     }
-    await this.#credential.save({ ...sessions, [slot]: renewed });
-    return toGatewayAuth(renewed);
+    await this.#exclusive(async () => {
+      const sessions = await this.#readSessions().catch(() => known);
+      // The user may have made another account the default, disconnected this one or signed in to it again.
+      const slot = Object.keys(sessions).find(slot => sessions[slot]?.accessToken === session.accessToken);
+      if (!slot) return;
+      if (renewed) await this.#credential.save({ ...sessions, [slot]: renewed });
+      else await this.#dropSession(sessions, slot);
+    });
+    return renewed;
   }
 
   /** Gone for this process at least, also when that can't be stored. */
-  async #dropSession(sessions: GatewaySessions, slot: string): Promise<undefined> {
+  async #dropSession(sessions: GatewaySessions, slot: string): Promise<void> {
     const { [slot]: _dropped, ...others } = sessions;
     if (Object.keys(others).length > 0) await this.#credential.save(others);
     else await this.#credential.clear().catch(() => this.#credential.save({}));

@@ -15,7 +15,7 @@ import { cleanupUnusedManagedWorktree, whileNoRunIsActive } from './managedWorkt
 import { persistSession, requireSession } from './sessionWrites.ts';
 
 /** A conversation can do without the list of models: it then begins with the user's default. */
-const MODELS_PATIENCE_MS = 3000;
+const MODELS_PATIENCE_MS = 1000;
 
 type NewSessionHost = Pick<
   ChatHost,

@@ -3,10 +3,13 @@ import { trimmedText } from '../../protocol/values.ts';
 import { getLoginBootstrap } from '../../core/service/backendState.ts';
 import { handleRemoteControl } from '../../core/service/remote/remoteRequests.ts';
 import { loadConfig, updateConfig } from '../../core/storage/config.ts';
+import { withTimeout } from '../../core/withTimeout.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
+
+const PROFILE_PATIENCE_MS = 3000;
 
 /** The first look at everything, the user's accounts, and remote control. */
 export function answerAccountRequests(
@@ -16,27 +19,34 @@ export function answerAccountRequests(
   mainWindow: MainWindow,
 ) {
   let isFirstPage = true;
-  const changeAccount = async (change: () => Promise<unknown>) => {
-    await settings.changeAccount(change);
-    return bootstrap.buildBootstrap();
+  /** What is known here and now; how things stand at the service, the page is told afterwards. */
+  const buildKnownBootstrap = async () => {
+    const page = mainWindow.page;
+    const answer = await bootstrap.buildBootstrap({ cacheOnly: true });
+    if (page) void bootstrap.refreshBackendState(page);
+    return answer;
   };
 
   requests.answer({
     'desktop:bootstrap': async () => {
-      const page = mainWindow.page;
-      const answer = await bootstrap.buildBootstrap({ cacheOnly: true });
+      const answer = await buildKnownBootstrap();
       // Every later page has what the first one stored.
       if (isFirstPage && app.isPageStorageOld) answer.opensActiveSession = true;
       isFirstPage = false;
-      if (page) void bootstrap.refreshBackendState(page);
       return answer;
     },
-    'desktop:login': () =>
-      changeAccount(async () => {
-        const { backendUrl } = await loadConfig();
-        await signIn.loginInteractive(backendUrl, () => getLoginBootstrap(backendUrl));
-      }),
-    'desktop:logout': () => changeAccount(() => signIn.logout()),
+    'desktop:login': async () => {
+      const { backendUrl } = await loadConfig();
+      await settings.changeAccount(() =>
+        signIn.loginInteractive(backendUrl, () => getLoginBootstrap(backendUrl)),
+      );
+      // With the name of the user, unless that takes too long.
+      return withTimeout(bootstrap.buildBootstrap(), PROFILE_PATIENCE_MS, buildKnownBootstrap);
+    },
+    'desktop:logout': async () => {
+      await settings.changeAccount(() => signIn.logout());
+      return buildKnownBootstrap();
+    },
 
     'desktop:codex-accounts': sessionId => codex.list(sessionId),
     'desktop:codex-usage': (id, force) => codex.readUsage(id, force),

@@ -1,3 +1,5 @@
+import { holdsQuitting } from '../../storage/tokenRenewals.ts';
+
 const RENEWAL_WINDOW_MS = 60_000;
 
 /** Each request of a renewal. The request that needed the grant may be given up long before. */
@@ -12,7 +14,7 @@ const renewals = new Map<string, Promise<void>>();
 export function refreshOnce(id: string, renew: () => Promise<void>): Promise<void> {
   let renewal = renewals.get(id);
   if (!renewal) {
-    renewal = renew().finally(() => renewals.delete(id));
+    renewal = holdsQuitting(renew()).finally(() => renewals.delete(id));
     renewals.set(id, renewal);
   }
   return renewal;

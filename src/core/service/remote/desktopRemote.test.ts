@@ -328,6 +328,8 @@ test('a conversation whose registration is answered too late leaves the dashboar
   await vi.advanceTimersByTimeAsync(15_000);
   await failure;
   vi.useRealTimers();
+  // Long enough for a request that came too early: the service does not know the conversation yet.
+  await new Promise(resolve => setTimeout(resolve, 200));
   answer();
   await service.request('/api/remote/sessions/', 2);
   await remote.closeAll();

@@ -1,4 +1,3 @@
-import { deleteToolOutputs } from '../storage/toolOutputs.ts';
 import type { ChatEngine } from './chatEngine.ts';
 import type { ChatHost, ChatRunState, SideChatsOwner } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
@@ -36,11 +35,7 @@ export async function deleteSession(
       state.sentHistories.forget(sessionId);
       await sessions.clearSession(sessionId);
     });
-    if (!session) return;
-    await deleteToolOutputs(session.workspaceRoot, sessionId).catch(error => {
-      console.warn('[Desktop] Could not delete all outputs of a conversation:', error);
-    });
-    await cleanupUnusedManagedWorktree(host, session);
+    if (session) await cleanupUnusedManagedWorktree(host, session);
   } finally {
     state.deletingSessions.delete(sessionId);
   }

@@ -10,6 +10,7 @@ import type {
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { recencyOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { isRunOf } from '../../protocol/sideChats.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
 import { isMissingFileError } from './atomicWrites.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
@@ -516,12 +517,17 @@ async function holdsSession(store: ProjectSessionFileStore, sessionId: string) {
 
 /**
  * Long outputs and the logs of commands lie with the folder in which they were made: that of a worktree, or one that a
- * command has gone to. Never fails, since the conversation itself is gone.
+ * command has gone to; those of a side chat under the name of its runs. Never fails, since the conversation itself is
+ * gone.
  */
 async function removeOutputs(sessionId: string) {
-  const name = sanitizeStorageSegment(sessionId);
-  const folders = (await storageRootsOnDisk().catch(() => [])).map(root => join(root, 'sessions', name));
-  await someAtOnce(folders, async folder => {
+  const owner = sanitizeStorageSegment(sessionId);
+  const roots = await storageRootsOnDisk().catch(() => []);
+  const folders = await someAtOnce(roots, async root => {
+    const names = await readdir(join(root, 'sessions')).catch(() => []);
+    return names.filter(name => isRunOf(owner, name)).map(name => join(root, 'sessions', name));
+  });
+  await someAtOnce(folders.flat(), async folder => {
     try {
       // With a state file it would be another conversation, which somebody has copied.
       const names = await readdir(folder);

@@ -1,11 +1,9 @@
 import { createReadStream } from 'node:fs';
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
-import { isRunOf } from '../../protocol/sideChats.ts';
 import { cutText } from '../../protocol/values.ts';
-import { isMissingFileError } from './atomicWrites.ts';
 import { getWorkspaceSessionRoot, resolveWorkspaceIdentity } from './identity.ts';
 
 const MAX_PREVIEW_CHARS = 2000;
@@ -115,18 +113,6 @@ async function saveToolOutput(
     throw error;
   }
   return { filePath };
-}
-
-/** Removes what the tools and commands of a conversation have left, also those of its side chats. */
-export async function deleteToolOutputs(workspaceRoot: string, sessionId: string): Promise<void> {
-  // A worktree and each side chat have folders of their own for it.
-  const folder = dirname(getWorkspaceSessionRoot(await resolveWorkspaceIdentity(workspaceRoot), sessionId));
-  const names = await readdir(folder).catch(error => {
-    if (isMissingFileError(error)) return [];
-    throw error;
-  });
-  const ofSession = names.filter(name => isRunOf(sessionId, name));
-  await Promise.all(ofSession.map(name => rm(join(folder, name), { recursive: true, maxRetries: 5 })));
 }
 
 function shouldPersistToolOutput(output: { length: number }, limit: number): boolean {

@@ -33,6 +33,7 @@ import {
   isRecoverableToolDispatchFailure,
   isToolTimeoutError,
   isTurnLimitError,
+  SESSION_EXPIRED,
   shouldAppendErrorBoundary,
   shouldRollbackPendingTurn,
 } from './turnOutcome.ts';
@@ -459,8 +460,7 @@ export class ChatRun {
       return this.#handleRunError(reason, { authFailure });
     }
     if (statusCode === 401) {
-      const expired = 'Session expired. Sign in again to continue.';
-      return this.#handleRunError(expired, { statusCode, authFailure: 'sign_in_required' });
+      return this.#handleRunError(SESSION_EXPIRED, { statusCode, authFailure: 'sign_in_required' });
     }
     if (isRetryableBackendConnectionError({ message: reason, statusCode })) {
       return this.#handleRunError(reason, { retryable: true, statusCode });

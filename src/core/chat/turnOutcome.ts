@@ -1,5 +1,8 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 
+/** The page knows it by its first two words. */
+export const SESSION_EXPIRED = 'Session expired. Sign in again to continue.';
+
 /** Only an edited turn that has changed nothing yet can be taken back. */
 export function shouldRollbackPendingTurn(turn: {
   retry: boolean;

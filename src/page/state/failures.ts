@@ -30,5 +30,5 @@ export function isAuthFailure({ message, statusCode }: { message: string; status
 
 /** The service no longer knows who is asking. */
 export function isAuthFailureMessage(message: string): boolean {
-  return /not authenticated|unauthorized|\b401\b/i.test(message);
+  return /not authenticated|unauthorized|session expired|\b401\b/i.test(message);
 }

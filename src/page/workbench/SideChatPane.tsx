@@ -27,6 +27,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
   const slashCatalog = useApp(state => state.slashCatalog);
   const [askedAt] = useState(() => app.get().panelAskedAt);
   const [onWorkspaceEdit] = useState(() => () => void app.files.reload({ skipsImages: true }));
+  const [onSignedOut] = useState(() => () => app.signOut());
   return (
     <MemoSideChatView
       sessionId={sessionId}
@@ -46,6 +47,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
       slashSkills={slashCatalog.skills}
       slashCatalog={slashCatalog}
       onWorkspaceEdit={onWorkspaceEdit}
+      onSignedOut={onSignedOut}
       onCopy={app.references.handleCopyAskMessage}
     />
   );

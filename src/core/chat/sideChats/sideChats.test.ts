@@ -200,9 +200,9 @@ test('a question that failed can be answered again, without being asked twice', 
 test('a question that could not be sent leaves the one before it to be answered again', async () => {
   const chat = await sideChatsForTest();
   chat.service.turn(turn =>
-    turn.event('error', { message: 'Sign in again', retryable: false, statusCode: 401 }),
+    turn.event('error', { message: 'Unauthorized', retryable: false, statusCode: 401 }),
   );
-  await expect(chat.send('Why?')).rejects.toThrow('Sign in again');
+  await expect(chat.send('Why?')).rejects.toThrow('Session expired. Sign in again to continue.');
   const getAccessToken = vi.spyOn(chat.host.signIn, 'getAccessToken').mockResolvedValue(undefined);
   for (const [question, isRetry] of [['Why?', true], ['Who?']] as const) {
     await expect(chat.send(question, isRetry)).rejects.toThrow('Not authenticated');

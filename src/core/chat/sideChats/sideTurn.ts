@@ -5,6 +5,7 @@ import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../.
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
+import { SESSION_EXPIRED } from '../turnOutcome.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
 
@@ -138,11 +139,13 @@ export class SideTurn implements SideRunHooks {
       case 'context_usage':
         this.view.meter = { requestedModel: this.session.model, usage: event.usage };
         break;
-      case 'error':
-        this.#fail(event.message, event.rollback);
+      case 'error': {
         // With a new sign-in the service can be asked once more.
-        this.retryable = event.retryable === true || event.statusCode === 401;
+        const isSignedOut = event.statusCode === 401;
+        this.#fail(isSignedOut ? SESSION_EXPIRED : event.message, event.rollback);
+        this.retryable = event.retryable === true || isSignedOut;
         break;
+      }
       case 'limit':
         this.#fail(event.payload?.message, event.rollback);
         break;

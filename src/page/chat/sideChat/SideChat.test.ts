@@ -44,7 +44,7 @@ async function shownSideChat(view: SideTurnView = idle) {
     ),
     stopSideChat: vi.fn(async () => {}),
   };
-  const host = { workspaceName: 'project', onWorkspaceEdit: vi.fn() };
+  const host = { workspaceName: 'project', onWorkspaceEdit: vi.fn(), onSignedOut: vi.fn() };
   const sideChat = new SideChat('p', 'side-chat', {
     desktop,
     localStorage: storage,
@@ -175,6 +175,18 @@ test('an edit takes the place of its question; when it is refused, its text is n
   main.refuse('This message has changed. Reopen the side chat to edit it.');
   await vi.waitFor(() => expect(sideChat.get().restoreRequest).toMatchObject({ text: 'New' }));
   expect(sideChat.get().committedRows).toMatchObject([{ text: 'One' }, { text: 'First' }]);
+});
+
+test.each([
+  ['Too busy.', false],
+  ['Not authenticated. Sign in first.', true],
+  ['Session expired. Sign in again to continue.', true],
+])('whether the window offers to sign in after "%s"', async (message, isSignedOut) => {
+  const { sideChat, main, host } = await shownSideChat();
+  sideChat.send('Two', { references: [] });
+  main.refuse(message);
+  await vi.waitFor(() => expect(sideChat.get().error).toBe(message));
+  expect(host.onSignedOut).toHaveBeenCalledTimes(isSignedOut ? 1 : 0);
 });
 
 test('carrying out a plan leaves the draft alone, and a refusal leaves the plan open', async () => {

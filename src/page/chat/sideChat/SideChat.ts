@@ -12,6 +12,7 @@ import type {
 } from '../../../protocol/sideChats.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
+import { isAuthFailureMessage } from '../../state/failures.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
@@ -50,6 +51,8 @@ export interface SideChatState {
 interface SideChatHost {
   workspaceName: string;
   onWorkspaceEdit(): void;
+  /** The service no longer knows the user. */
+  onSignedOut(): void;
 }
 
 interface SideChatServices {
@@ -352,7 +355,9 @@ export class SideChat extends Store<SideChatState> {
   }
 
   #fail(error: unknown) {
-    this.set({ error: invokeErrorMessage(error, String(error)) });
+    const message = invokeErrorMessage(error, String(error));
+    this.set({ error: message });
+    if (isAuthFailureMessage(message)) this.#host?.onSignedOut();
   }
 
   /** Those about plans that stay when the question is sent anew. Later ones may get the ids of those that go. */

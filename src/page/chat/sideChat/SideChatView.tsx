@@ -54,6 +54,7 @@ interface SideChatViewProps {
   slashCatalog: SlashCatalog;
   /** It has edited a file. */
   onWorkspaceEdit(): void;
+  onSignedOut(): void;
   /** Whether the text has reached the clipboard. */
   onCopy(text: string): Promise<boolean>;
 }
@@ -64,7 +65,8 @@ export const MemoSideChatView = memo(function SideChatView(props: SideChatViewPr
 });
 
 function OpenSideChat(props: SideChatViewProps) {
-  const { sessionId, child, models, modelCatalog, workspaceName, onWorkspaceEdit, onCopy } = props;
+  const { sessionId, child, models, modelCatalog, workspaceName, onWorkspaceEdit, onSignedOut, onCopy } =
+    props;
   const [sideChat] = useState(() => {
     const opened = openSideChat(sessionId, child);
     opened.begin(props.initialMode, props.initialModel);
@@ -72,8 +74,8 @@ function OpenSideChat(props: SideChatViewProps) {
   });
   const state = useSyncExternalStore(sideChat.subscribe, sideChat.get);
   useEffect(
-    () => sideChat.show({ workspaceName, onWorkspaceEdit }),
-    [sideChat, workspaceName, onWorkspaceEdit],
+    () => sideChat.show({ workspaceName, onWorkspaceEdit, onSignedOut }),
+    [sideChat, workspaceName, onWorkspaceEdit, onSignedOut],
   );
   const { view, model, mode } = state;
   const { running, meter } = view;

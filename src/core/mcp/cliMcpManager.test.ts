@@ -160,8 +160,8 @@ test('no program outlives the manager, not even a stubborn one or one that is st
   await expect(manager.getStatus(project)).rejects.toThrow('The connection was canceled.');
 
   async function noted(): Promise<{ pid: number }[]> {
-    const file = join(project, '../.orvanteel/desktop/mcp-processes.json');
-    return JSON.parse(await readFile(file, 'utf8'));
+    const file = join(project, `../.orvanteel/desktop/mcp-processes/${process.pid}.json`);
+    return JSON.parse(await readFile(file, 'utf8')).servers;
   }
 });
 

@@ -1,34 +1,45 @@
-import { spawn } from 'node:child_process';
+import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { killProcessTree } from '../processTree.ts';
+import { killProcessTree, readLinuxStart } from '../processTree.ts';
 
-test('after the application was killed, its next start ends the servers that are left, and nothing else', async () => {
+test('the servers of an application that was killed are ended by the next start, and nothing else is', async () => {
   const home = await scratchHome();
-  const notes = join(home, '.orvanteel/desktop/mcp-processes.json');
-  const [left, other] = [startProgram(), startProgram()];
+  const notes = join(home, '.orvanteel/desktop/mcp-processes');
+  const [application, left, other] = [startProgram(), startProgram(), startProgram()];
   const ended: string[] = [];
   left.on('exit', () => ended.push('left'));
   other.on('exit', () => ended.push('other'));
-  const { serverProcesses: killed } = await freshRegistry();
-  killed.add(left, async () => {});
-  killed.add(other, async () => {});
+  const { serverProcesses: servers } = await freshRegistry();
+  servers.add(left, async () => {});
+  servers.add(other, async () => {});
+  const ours = join(notes, `${process.pid}.json`);
   const noted = await vi.waitFor(async () => {
-    const processes = JSON.parse(await readFile(notes, 'utf8'));
-    expect(processes).toHaveLength(2);
-    return processes;
+    const content = JSON.parse(await readFile(ours, 'utf8'));
+    expect(content.servers).toHaveLength(2);
+    return content;
   });
-  // Its number now belongs to another program.
-  noted[1].started = 'long ago';
-  await writeFile(notes, JSON.stringify(noted));
+  // They are another application's, and the number of one now belongs to another program.
+  noted.started = startOf(application);
+  noted.servers[1].started = 'long ago';
+  await writeFile(join(notes, `${application.pid}.json`), JSON.stringify(noted));
+  await rm(ours);
 
   const { serverProcesses } = await freshRegistry();
-  await Promise.all([once(left, 'exit'), serverProcesses.endLeftovers()]);
+  await serverProcesses.endLeftovers();
+  serverProcesses.add(startProgram(), async () => {});
+  await vi.waitFor(async () => expect(await readdir(notes)).toHaveLength(2));
+  expect(ended).toEqual([]);
+
+  application.kill('SIGKILL');
+  await once(application, 'exit');
+  const { serverProcesses: next } = await freshRegistry();
+  await Promise.all([once(left, 'exit'), next.endLeftovers()]);
   expect(ended).toEqual(['left']);
-  await vi.waitFor(async () => expect(await readFile(notes, 'utf8')).toBe('[]'));
+  expect(await readdir(notes)).toEqual([]);
 });
 
 function freshRegistry() {
@@ -44,3 +55,6 @@ function startProgram() {
   onTestFinished(() => killProcessTree(program.pid!));
   return program;
 }
+
+/** Just started, by the clock of systems that count no other way. */
+const startOf = ({ pid }: ChildProcess) => readLinuxStart(pid!) ?? String(Date.now());

@@ -1,9 +1,10 @@
 import { execFile, type ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
+import { readdir, rm } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { objectsIn } from '../../protocol/values.ts';
 import { isProcessAlive, isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
-import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
+import { createFolder, isMissingFileError, writeRenewableJson } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
 
@@ -16,7 +17,7 @@ interface NotedProcess {
 /**
  * The programs that run as MCP servers. Not all of them end when their input does, and those that were started by
  * another program, such as npx, live on when the application is killed. So each is also noted on disk, and the next
- * start ends what is left.
+ * start ends what is left. Several applications may run side by side: each has a file of its own, by its process id.
  */
 class ServerProcesses {
   readonly #running = new Map<number, { noted: NotedProcess; end: () => Promise<void> }>();
@@ -31,7 +32,7 @@ class ServerProcesses {
   add(child: ChildProcess, end: () => Promise<void>): void {
     const { pid } = child;
     if (pid === undefined) return;
-    this.#running.set(pid, { noted: { pid, started: startOf(pid) }, end });
+    this.#running.set(pid, { noted: { pid, started: startOf(pid, Date.now()) }, end });
     this.#note();
   }
 
@@ -48,16 +49,24 @@ class ServerProcesses {
     for (const pid of this.#running.keys()) killProcessTree(pid);
   }
 
-  /** Ends what an earlier run of the application has left behind. Call it before anything is started. */
+  /** Ends what applications that are gone have left behind. Call it before anything is started. */
   endLeftovers(): Promise<void> {
     return this.#afterWrites(async () => {
-      const noted = await readJsonFile(notesPath(), 'load', '[MCP] Cannot read the noted processes:');
-      const processes = objectsIn(noted);
-      for (const { pid, started } of processes) {
-        const isNumber = Number.isInteger(pid) && pid > 1 && !this.#running.has(pid);
-        if (isNumber && (await isLeftover(pid, started))) killProcessTree(pid);
+      const names = await readdir(notesFolder()).catch(error => {
+        if (!isMissingFileError(error)) throw error;
+        return [];
+      });
+      for (const name of names.filter(name => /^\d+\.json$/.test(name))) {
+        const path = join(notesFolder(), name);
+        const noted = await readJsonFile(path, 'load', '[MCP] Cannot read the noted processes:');
+        const { started, servers } = Object(noted);
+        const owner = parseInt(name);
+        if (owner !== process.pid && (await isSameProcess(owner, started))) continue;
+        for (const { pid, started } of objectsIn(servers)) {
+          if (Number.isInteger(pid) && pid > 1 && (await isLeftover(pid, started))) killProcessTree(pid);
+        }
+        await rm(path, { force: true });
       }
-      if (processes.length > 0) this.#note();
     });
   }
 
@@ -66,11 +75,12 @@ class ServerProcesses {
     this.#isNoteDue = true;
     void this.#afterWrites(async () => {
       this.#isNoteDue = false;
-      await createFolder(join(getOrvanteelHomeDir(), 'desktop'));
-      await writeRenewableJson(
-        notesPath(),
-        [...this.#running.values()].map(({ noted }) => noted),
-      );
+      const path = join(notesFolder(), `${process.pid}.json`);
+      const servers = [...this.#running.values()].map(({ noted }) => noted);
+      if (servers.length === 0) return rm(path, { force: true });
+      await createFolder(notesFolder());
+      const started = startOf(process.pid, Date.now() - process.uptime() * 1000);
+      await writeRenewableJson(path, { started, servers });
     });
   }
 
@@ -84,20 +94,21 @@ class ServerProcesses {
 
 export const serverProcesses = new ServerProcesses();
 
-const notesPath = () => join(getOrvanteelHomeDir(), 'desktop', 'mcp-processes.json');
+const notesFolder = () => join(getOrvanteelHomeDir(), 'desktop', 'mcp-processes');
 
-function startOf(pid: number): string {
-  return (process.platform === 'linux' && readLinuxStart(pid)) || String(Date.now());
+function startOf(pid: number, time: number): string {
+  return (process.platform === 'linux' && readLinuxStart(pid)) || String(time);
 }
 
 async function isLeftover(pid: number, started: unknown): Promise<boolean> {
-  if (process.platform === 'linux') {
-    const start = readLinuxStart(pid);
-    if (start) return start === started;
-    // The number isn't given away while a process of its group lives.
-    const boot = readLinuxStart(process.pid)?.split(' ')[0];
-    return boot !== undefined && boot === String(started).split(' ')[0] && isProcessTreeAlive(pid);
-  }
+  if (process.platform !== 'linux' || readLinuxStart(pid)) return isSameProcess(pid, started);
+  // The number isn't given away while a process of its group lives.
+  const boot = readLinuxStart(process.pid)?.split(' ')[0];
+  return boot !== undefined && boot === String(started).split(' ')[0] && isProcessTreeAlive(pid);
+}
+
+async function isSameProcess(pid: number, started: unknown): Promise<boolean> {
+  if (process.platform === 'linux') return started !== undefined && readLinuxStart(pid) === started;
   if (!isProcessAlive(pid)) return false;
   const [program, ...args] =
     process.platform === 'win32'

@@ -212,8 +212,8 @@ export interface SystemShell {
   openExternal(url: string): Promise<void>;
   /** Answers what went wrong; empty when it has opened. */
   openPath(path: string): Promise<string>;
-  /** Selects it in the file manager. */
-  reveal(path: string): void;
+  /** Selects it in the file manager; answers like the one before. */
+  reveal(path: string): Promise<string>;
   /** Moves the entry itself, never what a link leads to. Rejects rather than deleting anything for good. */
   trash(path: string): Promise<void>;
   copyText(text: string): Promise<void>;

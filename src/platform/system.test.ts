@@ -49,6 +49,7 @@ describe.runIf(process.platform === 'linux')('opening', () => {
     const before = await calls();
     await expect(shell.openExternal('file:///etc/passwd')).rejects.toThrow('Only web and mail');
     expect(await shell.openPath('/not/there')).toContain('ENOENT');
+    expect(await shell.reveal('/not/there')).toContain('ENOENT');
     expect(await calls()).toBe(before);
   });
 

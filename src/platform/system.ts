@@ -29,21 +29,12 @@ export class DesktopShell implements SystemShell {
     });
   }
 
-  async openPath(path: string) {
-    try {
-      const whole = resolve(path);
-      await lstat(whole);
-      await openWithSystem(whole);
-      return '';
-    } catch (error) {
-      return (error as Error).message || 'The system could not open it.';
-    }
+  openPath(path: string) {
+    return problemWith(path, openWithSystem);
   }
 
   reveal(path: string) {
-    revealWithSystem(resolve(path)).catch((error: unknown) =>
-      console.error(`Could not show ${path}:`, error),
-    );
+    return problemWith(path, revealWithSystem);
   }
 
   async trash(path: string) {
@@ -93,6 +84,18 @@ async function openWithSystem(target: string) {
         throw new Error(error.message.split('\n').at(-1), { cause: error });
       },
     );
+  }
+}
+
+/** Empty when it has opened. */
+async function problemWith(path: string, open: (path: string) => Promise<void>): Promise<string> {
+  try {
+    const whole = resolve(path);
+    await lstat(whole);
+    await open(whole);
+    return '';
+  } catch (error) {
+    return (error as Error).message || 'The system could not open it.';
   }
 }
 

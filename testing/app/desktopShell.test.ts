@@ -189,6 +189,10 @@ test('requests that make no sense get their answers', async () => {
       ofChannel('open-path', 'Path is outside the workspace.'),
     ],
     [
+      ['openPath', { workspaceRoot, relativePath: 'gone', reveal: true }],
+      { ok: false, error: expect.stringContaining('ENOENT') },
+    ],
+    [
       ['switchGitBranch', { workspaceRoot, branch: 'b'.repeat(256) }],
       ofChannel('switch-git-branch', 'Select a valid branch.'),
     ],

@@ -109,6 +109,9 @@ export function Files() {
           onEntryRenamed={() => {}}
           onEntryDeleted={() => setActivePath('')}
           onOpenMatch={(path, line) => void open(path, line)}
+          onReveal={relativePath =>
+            void orvanteelDesktop.openPath({ workspaceRoot, relativePath, reveal: true })
+          }
         />
       )}
       <TooltipLayer />

@@ -56,11 +56,7 @@ export function answerWorkspaceRequests(
     'desktop:delete-workspace-entry': input => entries.delete(rootOf(input), input.relativePath),
     'desktop:open-path': async input => {
       const target = resolveWorkspacePath(rootOf(input), input.relativePath || '.');
-      if (input.reveal === true) {
-        system.reveal(target);
-        return { ok: true };
-      }
-      const error = await system.openPath(target);
+      const error = await (input.reveal === true ? system.reveal(target) : system.openPath(target));
       return error ? { ok: false, error } : { ok: true };
     },
 

@@ -164,12 +164,11 @@ export class ConversationList {
   };
 
   readonly revealRepository = async ({ workspaceRoot }: RepositoryGroup) => {
-    const fallback = 'Failed to reveal repository.';
     try {
       const opened = await this.#app.desktop.openPath({ workspaceRoot });
-      if (!opened.ok) this.#app.set({ errorText: opened.error || fallback });
+      if (!opened.ok) throw new Error(opened.error);
     } catch (error) {
-      this.#app.showError(error, fallback);
+      this.#app.showError(error, 'Failed to reveal repository.');
     }
   };
 

@@ -105,14 +105,13 @@ export class OpenFiles {
     this.#app.workbench.change(workbench => followMovedFiles(workbench, workspaceRoot, path, newPath));
 
   /** In the application that the system has for it, or selected in the file manager. */
-  readonly openOutside = async ({ workspaceRoot, preview }: FileTab, { reveal = false } = {}) => {
+  readonly openOutside = async (workspaceRoot: string, relativePath: string, { reveal = false } = {}) => {
     const { desktop, workbench } = this.#app;
-    const { relativePath } = preview;
     try {
       const answer = await desktop.openPath({ workspaceRoot, relativePath, ...(reveal && { reveal }) });
       if (!answer.ok) throw new Error(answer.error);
     } catch (error) {
-      workbench.fail(error, `Failed to open ${relativePath}.`);
+      workbench.fail(error, `Failed to open ${relativePath || workspaceRoot}.`);
     }
   };
 

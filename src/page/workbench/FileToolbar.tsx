@@ -48,7 +48,10 @@ export function FileToolbar({ tab, isTreeShown }: FileToolbarProps) {
           </Button>
         )}
         {file && !file.externalPath && (
-          <IconButton name="Open in default app" onClick={() => void app.files.openOutside(file)}>
+          <IconButton
+            name="Open in default app"
+            onClick={() => void app.files.openOutside(file.workspaceRoot, file.preview.relativePath)}
+          >
             <Icon of={SquareArrowOutUpRight} />
           </IconButton>
         )}

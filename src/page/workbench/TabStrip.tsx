@@ -215,7 +215,7 @@ function TabItems({ tab, tabs, onChosen }: TabItemsProps) {
             label="Reveal in Finder"
             onClick={() => {
               onChosen();
-              void app.files.openOutside(tab, { reveal: true });
+              void app.files.openOutside(tab.workspaceRoot, tab.preview.relativePath, { reveal: true });
             }}
           />
         </>

@@ -221,6 +221,7 @@ const Explorer = memo(function Explorer(props: ExplorerProps) {
           onOpenMatch={(path, line) => open(path, line ?? 'last')}
           onEntryRenamed={(path, newPath) => files.follow(workspaceRoot, path, newPath)}
           onEntryDeleted={path => files.follow(workspaceRoot, path)}
+          onReveal={path => void files.openOutside(workspaceRoot, path, { reveal: true })}
         />
       </div>
     </>

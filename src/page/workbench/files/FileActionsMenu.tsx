@@ -14,6 +14,7 @@ interface FileActionsMenuProps {
   onRename(entry: WorkspaceEntry): void;
   onDelete(entry: WorkspaceEntry): void;
   onOpen(entry: WorkspaceEntry): void;
+  onReveal(relativePath: string): void;
   onDismiss(): void;
 }
 
@@ -23,14 +24,6 @@ export function FileActionsMenu(props: FileActionsMenuProps) {
   const then = (action: () => unknown) => () => {
     onDismiss();
     action();
-  };
-  const reveal = async () => {
-    try {
-      const shown = await orvanteelDesktop.openPath({ workspaceRoot, relativePath, reveal: true });
-      if (!shown.ok) throw new Error(shown.error);
-    } catch (error) {
-      console.error('Could not show the item in the file manager:', error);
-    }
   };
   return (
     <>
@@ -63,7 +56,11 @@ export function FileActionsMenu(props: FileActionsMenuProps) {
           onClick={then(() => copyText(relativePath))}
         />
       )}
-      <MenuItem icon={<Icon of={FolderOpen} />} label="Reveal in Finder" onClick={then(reveal)} />
+      <MenuItem
+        icon={<Icon of={FolderOpen} />}
+        label="Reveal in Finder"
+        onClick={then(() => props.onReveal(relativePath))}
+      />
       {entry && (
         <>
           <MenuSeparator />

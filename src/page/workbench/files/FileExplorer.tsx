@@ -33,6 +33,8 @@ export interface FileExplorerProps {
   onEntryRenamed(oldPath: string, newPath: string): void;
   onEntryDeleted(relativePath: string): void;
   onOpenMatch(relativePath: string, line?: number): void;
+  /** In the system's file manager; empty for the workspace itself. */
+  onReveal(relativePath: string): void;
 }
 
 /** The files of a workspace: to find, to open, and to put in order. */
@@ -145,6 +147,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
             onRename={entry => setDialog({ kind: 'rename', entry })}
             onDelete={entry => setDialog({ kind: 'delete', entry })}
             onOpen={entry => props.onSelectFile(entry, { takesFocus: true })}
+            onReveal={props.onReveal}
             onDismiss={menu.close}
           />
         </PopupMenu>

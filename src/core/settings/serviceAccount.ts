@@ -3,13 +3,15 @@ import type { DesktopAuthManager } from '../accounts/desktopAuthManager.ts';
 import { normalizeAuthProfile, normalizePublicPlans } from '../service/accountProfile.ts';
 import {
   getAuthProfileWithCache,
-  getBootstrapWithCache,
+  getBootstrapInTime,
   getPlansWithCache,
   type CachedReadOptions,
 } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf } from '../service/baseUrl.ts';
 import { loadConfig } from '../storage/config.ts';
+
+const DASHBOARD_PATIENCE_MS = 2000;
 
 export type SignIn = Pick<
   DesktopAuthManager,
@@ -45,7 +47,8 @@ export async function fetchPlans(
 export async function findDashboardPage(signIn: SignIn): Promise<string> {
   const { backendUrl } = await loadConfig();
   const session = await signIn.readSession();
-  const bootstrap = await getBootstrapWithCache(new BackendClient(backendUrl), backendUrl);
+  const client = new BackendClient(backendUrl);
+  const bootstrap = await getBootstrapInTime(client, backendUrl, DASHBOARD_PATIENCE_MS);
   const dashboardUrl = dashboardUrlOf(bootstrap) ?? dashboardUrlOf({ auth: session ?? undefined });
   if (!dashboardUrl) throw new Error('Dashboard URL is not configured.');
   return new URL('/dashboard', dashboardUrl).href;

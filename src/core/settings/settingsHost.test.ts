@@ -157,6 +157,17 @@ test('an MCP server that never answers does not hold back what is known of the a
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
 });
 
+test('a gateway is disconnected without waiting for others, who are heard afterwards', async () => {
+  const { ask, window, release } = await openHost();
+  await ask({ type: 'settings:get', requestId: 'screen' });
+  await release(1);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+  expect(await ask({ type: 'settings:gatewayDisconnect', gatewayId: 'cedar' })).toMatchObject({ ok: true });
+  // The answer has left this one behind, and the screen has asked for the other.
+  await release(2);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'screen']));
+});
+
 test('a slip in the file of the MCP servers keeps nobody from the other settings', async () => {
   const { home, ask } = await openHost();
   const path = join(home, '.orvanteel/mcp.json');

@@ -45,6 +45,7 @@ import {
   saveGlobalSettings,
   saveProjectSettings,
 } from '../storage/settingsFiles.ts';
+import { withTimeout } from '../withTimeout.ts';
 import { buildSettingsPayload, type PayloadOptions } from './settingsPayload.ts';
 import { workspaceKeyOf, Workspaces, type WorkspaceSources } from './workspaces.ts';
 
@@ -65,6 +66,8 @@ const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsReque
 const MAX_SETTINGS_READ_ATTEMPTS = 3;
 /** An MCP server may take minutes to start, or never answer; a refresh then goes out without them first. */
 const MCP_PATIENCE_MS = 1000;
+/** For the state of everything after an account has been disconnected, which it is by then. */
+const DISCONNECTED_PATIENCE_MS = 2000;
 /** The chat reads the list of models with requests like this; every other read is the Settings screen's. */
 const DESKTOP_CHAT_MODELS_REQUEST_PREFIX = 'desktop-chat-models:';
 
@@ -320,9 +323,14 @@ export class DesktopSettingsHost {
     },
 
     'settings:gatewayConnect': request => this.#connectGateway(request),
-    'settings:gatewayDisconnect': async ({ message }) => {
-      await this.#needs.gatewayAuthManager.logout(readGatewayId(message));
-      return this.#loadPayload(await this.#rootOf(message));
+    'settings:gatewayDisconnect': async request => {
+      await this.#needs.gatewayAuthManager.logout(readGatewayId(request.message));
+      const workspaceRoot = await this.#rootOf(request.message);
+      // The page would take a long wait for a failure.
+      return withTimeout(this.#loadPayload(workspaceRoot), DISCONNECTED_PATIENCE_MS, () => {
+        request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
+        return this.#loadPayload(workspaceRoot, { cacheOnly: true });
+      });
     },
     'settings:gatewaySignInCancel': ({ message }) => ({
       cancelled: this.#codexSignIns.cancel(trimmedText(message.gatewayId)),

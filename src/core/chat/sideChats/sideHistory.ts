@@ -83,12 +83,18 @@ function* inPieces(parts: Iterable<Buffer>): Iterable<Buffer> {
   let waiting: Buffer[] = [];
   let length = 0;
   for (const part of parts) {
+    if (length + part.length > PIECE_LENGTH) {
+      yield Buffer.concat(waiting);
+      waiting = [];
+      length = 0;
+    }
+    if (part.length > PIECE_LENGTH) {
+      // A picture, which would only be copied.
+      yield part;
+      continue;
+    }
     waiting.push(part);
     length += part.length;
-    if (length < PIECE_LENGTH) continue;
-    yield Buffer.concat(waiting);
-    waiting = [];
-    length = 0;
   }
   yield Buffer.concat(waiting);
 }

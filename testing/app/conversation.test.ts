@@ -359,6 +359,36 @@ test('a very long text is copied as it was written, however it is laid out', asy
   expect((await copied('.ask-text')).trim()).toBe(lines);
 });
 
+test('letters of all scripts appear where they can be seen, and are copied whole', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  // Each beside one of another script, for which the browser has to search another font.
+  const letters = Array.from({ length: 20_000 }, (_, index) =>
+    String.fromCodePoint(0xa00 + ((index * 7919) % 20_000)),
+  ).filter(letter => /\p{L}/u.test(letter));
+  service.turn(turn => turn.reply(letters.join('')));
+  await sendMessage(app, 'All letters');
+  await app.waitFor('button', 'Send message');
+  const blankParts = () =>
+    app.evaluate(() => {
+      const view = document.querySelector('.transcript')!.getBoundingClientRect();
+      const blank = [...document.querySelectorAll('.reply span')].filter(part =>
+        getComputedStyle(part).fontFamily.includes('letters to come'),
+      );
+      const inView = blank.filter(part => {
+        const { top, bottom } = part.getBoundingClientRect();
+        return bottom > view.top && top < view.bottom;
+      });
+      return { inView: inView.length > 0, elsewhere: blank.length > inView.length };
+    });
+  await expect.poll(blankParts).toEqual({ inView: false, elsewhere: true });
+  await app.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.reply')!));
+  await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['copy'] });
+  const copied = await app.evaluate(() => navigator.clipboard.readText());
+  expect(copied.trim() === letters.join('')).toBe(true);
+});
+
 test('after a summary the next question leaves every turn in its place', async () => {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });

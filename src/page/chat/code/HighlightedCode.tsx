@@ -1,5 +1,7 @@
-import { useMemo } from 'react';
+import { useLayoutEffect, useMemo, useRef } from 'react';
+import { needsManyFonts } from '../../kit/manyFonts.ts';
 import { markSigns } from '../../kit/revealHidden.ts';
+import { drawInTurn } from '../../kit/TextInTurn.tsx';
 import '../../kit/RevealedName.css';
 import './HighlightedCode.css';
 
@@ -13,13 +15,24 @@ const PART = /(?:&[^;]+;|[^&]){1,500}/gu;
 const inParts = (text: string) =>
   text.replace(PART, part => `<span class="near-columns" style="--columns: ${part.length}">${part}</span>`);
 
+/** What stands between two tags. */
+const TEXT = /(?<=^|>)[^<>]+/g;
+const inTurn = (html: string) =>
+  html.replace(TEXT, text => text.replace(PART, '<span class="in-turn">$&</span>'));
+
 /** Code in its colours. Takes only what `highlightCached` or `escapeHtml` has made. */
 export function HighlightedCode({ html, className }: { html: string; className?: string }) {
   const trusted = useMemo(() => {
     policy ??= trustedTypes.createPolicy('highlighted-code', { createHTML: own => own });
-    return { __html: policy.createHTML(markSigns(html.replace(LONG_TEXT, inParts))) };
+    const marked = markSigns(html.replace(LONG_TEXT, inParts));
+    return { __html: policy.createHTML(needsManyFonts(html) ? inTurn(marked) : marked) };
   }, [html]);
-  return <code className={className} dangerouslySetInnerHTML={trusted} />;
+  const ref = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const stops = Array.from(ref.current!.querySelectorAll<HTMLElement>('.in-turn'), drawInTurn);
+    return () => stops.forEach(stop => stop());
+  }, [trusted]);
+  return <code ref={ref} className={className} dangerouslySetInnerHTML={trusted} />;
 }
 
 /** The lines of highlighted code without the frame around them. */

@@ -11,6 +11,7 @@ import { jsx, jsxs } from 'react/jsx-runtime';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { Square, SquareCheck } from 'lucide-react';
 import { Icon } from '../../kit/Icon.tsx';
+import { TextInTurn } from '../../kit/TextInTurn.tsx';
 import { directionOf } from './textDirection.ts';
 import { linesFor } from './longTexts.ts';
 import { LONGEST_PARAGRAPH } from './markdownBlocks.ts';
@@ -102,9 +103,13 @@ const Piece = memo(function Piece({ piece, components, inline }: PieceProps) {
     jsx,
     jsxs,
     ignoreInvalidStyle: true,
-    components: { input: TaskMark, ...components, ...(inline && { p: Contents }) },
+    components: { input: TaskMark, span: Part, ...components, ...(inline && { p: Contents }) },
   });
 });
+
+function Part({ className, ...props }: ComponentProps<'span'>) {
+  return className === 'in-turn' ? <TextInTurn {...props} /> : <span className={className} {...props} />;
+}
 
 function Contents({ children }: { children?: ReactNode }) {
   return children;

@@ -1,6 +1,8 @@
 import { createContext, useContext, useEffect, type ReactNode } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { RevealedName, RevealedNames } from '../../kit/RevealedName.tsx';
+import { needsManyFonts, partsInTurn } from '../../kit/manyFonts.ts';
+import { TextInTurn } from '../../kit/TextInTurn.tsx';
 import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
 import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
 import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
@@ -59,7 +61,7 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
   if (!looksLikePath(text)) {
     return (
       <code className={className}>
-        {typeof children === 'string' ? <RevealedNames text={text} /> : children}
+        {typeof children === 'string' ? <CodeInSentence text={text} /> : children}
       </code>
     );
   }
@@ -81,4 +83,13 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
       <RevealedName name={path.split('/').at(-1)!} />
     </button>
   );
+}
+
+function CodeInSentence({ text }: { text: string }) {
+  if (!needsManyFonts(text)) return <RevealedNames text={text} />;
+  return partsInTurn(text).map((part, index) => (
+    <TextInTurn key={index}>
+      <RevealedNames text={part} />
+    </TextInTurn>
+  ));
 }

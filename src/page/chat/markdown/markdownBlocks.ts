@@ -1,6 +1,7 @@
 import type { Element, ElementContent, Properties, Text } from 'hast';
 import MarkdownIt, { type StateBlock, type Token } from 'markdown-it';
 import footnotes from 'markdown-it-footnote';
+import { needsManyFonts, partsInTurn } from '../../kit/manyFonts.ts';
 import { linesFor, partsOfLongText, partsOfManyLines } from './longTexts.ts';
 import { setDirections } from './textDirection.ts';
 
@@ -70,24 +71,34 @@ function takeAsWritten(state: StateBlock, startLine: number, endLine: number, si
   return true;
 }
 
-/** `idPrefix` keeps the footnotes of several texts apart. */
-export function readMarkdown(text: string, idPrefix: string): { blocks: MarkdownBlock[]; elements: number } {
+/** `idPrefix` keeps the footnotes of several texts apart; for the letters in `searched` the text before it needs fonts. */
+export function readMarkdown(
+  text: string,
+  idPrefix: string,
+  searched?: Set<string>,
+): { blocks: MarkdownBlock[]; elements: number } {
   const notes: { footnotes?: { list?: { label: string }[] } } = {};
   const builder = new BlockBuilder(text, idPrefix);
   builder.add(reader.parse(text, notes));
   builder.addNotes(notes.footnotes?.list?.map(({ label }) => label) ?? []);
+  const inTurn = needsManyFonts(text, searched);
   for (const { node } of builder.blocks) {
     setDirections(node);
-    divideLongTexts(node);
+    divideLongTexts(node, inTurn);
   }
   return builder;
 }
 
-function divideLongTexts(node: Element) {
+function divideLongTexts(node: Element, inTurn: boolean) {
   if (node.tagName === 'code') return;
   node.children = node.children.flatMap<ElementContent>(child => {
-    if (child.type === 'element') divideLongTexts(child);
+    if (child.type === 'element') divideLongTexts(child, inTurn);
     if (child.type !== 'text') return [child];
+    if (inTurn) {
+      return partsInTurn(child.value).map(part =>
+        element('span', { className: ['in-turn'] }, [textNode(part)]),
+      );
+    }
     return partsOfLongText(child.value).flatMap((part, index) =>
       index ? [element('wbr'), textNode(part)] : [textNode(part)],
     );
@@ -121,8 +132,15 @@ export function layOutNearView(blocks: MarkdownBlock[], before: number) {
   for (const { node } of blocks) add(node);
 }
 
+/** The rest of a text that has too much markup. */
+export function restAsWritten(text: string, searched: Set<string>): Element {
+  const node = asWritten(text);
+  divideLongTexts(node, needsManyFonts(text, searched));
+  return node;
+}
+
 /** Tens of thousands of lines would take the page a second, so those that are far away are left out of its layout. */
-export function asWritten(text: string): Element {
+function asWritten(text: string): Element {
   const parts = partsOfManyLines(text);
   const content =
     parts.length === 1

@@ -1,9 +1,9 @@
 import type { Element, Root, Text } from 'hast';
 import {
-  asWritten,
   layOutNearView,
   MOST_ELEMENTS,
   readMarkdown,
+  restAsWritten,
   type MarkdownBlock,
 } from './markdownBlocks.ts';
 
@@ -39,6 +39,8 @@ export class MarkdownReader {
   #settledText = '';
   #settledContentEnd = 0;
   #settledElements = 0;
+  /** The letters so far for which the browser has to search a font. */
+  readonly #searched = new Set<string>();
   #cut: CutBlock | null = null;
 
   /** The prefix keeps the footnotes of several texts apart. */
@@ -82,6 +84,7 @@ export class MarkdownReader {
     this.#settledText = '';
     this.#settledContentEnd = 0;
     this.#settledElements = 0;
+    this.#searched.clear();
     this.#cut = null;
   }
 
@@ -95,7 +98,7 @@ export class MarkdownReader {
         const continuesParagraph = this.#cut?.type === 'paragraph';
         const piece = (words: string) => ({
           start,
-          tree: rootOf([{ node: asWritten(words) }]),
+          tree: rootOf([{ node: restAsWritten(words, this.#searched) }]),
           continuesParagraph,
         });
         // Whole lines, or at least words.
@@ -104,7 +107,7 @@ export class MarkdownReader {
         this.#settle(text, start + end, piece(rest.slice(0, end)), { type: 'paragraph' });
         continue;
       }
-      const { blocks, elements } = readMarkdown(rest, this.#idPrefix);
+      const { blocks, elements } = readMarkdown(rest, this.#idPrefix, this.#searched);
       layOutNearView(blocks, start);
       const [first, second] = blocks;
       if (!first) return null;

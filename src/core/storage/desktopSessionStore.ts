@@ -1,5 +1,5 @@
 import { randomInt } from 'node:crypto';
-import { access, readdir, rm } from 'node:fs/promises';
+import { access } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type {
   ChatMode,
@@ -12,11 +12,9 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { recencyOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { isRunOf } from '../../protocol/sideChats.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
-import { isMissingFileError } from './atomicWrites.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
 import { storedHistoryIndex } from './historyLog.ts';
 import {
-  getWorkspacesStorageRoot,
   resolveWorkspaceIdentity,
   sameWorkspacePath,
   sanitizeStorageSegment,
@@ -24,6 +22,7 @@ import {
 } from './identity.ts';
 import { ProjectSessionFileStore, STATE_FILE_NAME, type ChangeOptions } from './projectSessionFileStore.ts';
 import type { KnownProject } from './repositories.ts';
+import { deleteRunFolders, storageRootsOnDisk } from './runFolders.ts';
 import type { SessionFields } from './sessionRecord.ts';
 import {
   fromRecord,
@@ -34,7 +33,6 @@ import {
   withStoredTimes,
 } from './sessionRecord.ts';
 import { toSummary } from './sessionSummaries.ts';
-import { someAtOnce } from './someAtOnce.ts';
 import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
@@ -334,7 +332,7 @@ export class DesktopSessionStore {
     const store = await this.storeForSession(sessionId);
     await store?.deleteSession(sessionId);
     this.#storeBySessionId.delete(sessionId);
-    await removeOutputs(sessionId);
+    await deleteRunFolders(runId => isRunOf(sanitizeStorageSegment(sessionId), runId));
   }
 
   /** A project's conversations in the order of the sidebar. */
@@ -513,38 +511,6 @@ async function holdsSession(store: ProjectSessionFileStore, sessionId: string) {
     () => true,
     () => false,
   );
-}
-
-/**
- * Long outputs and the logs of commands lie with the folder in which they were made: that of a worktree, or one that a
- * command has gone to; those of a side chat under the name of its runs. Never fails, since the conversation itself is
- * gone.
- */
-async function removeOutputs(sessionId: string) {
-  const owner = sanitizeStorageSegment(sessionId);
-  const roots = await storageRootsOnDisk().catch(() => []);
-  const folders = await someAtOnce(roots, async root => {
-    const names = await readdir(join(root, 'sessions')).catch(() => []);
-    return names.filter(name => isRunOf(owner, name)).map(name => join(root, 'sessions', name));
-  });
-  await someAtOnce(folders.flat(), async folder => {
-    try {
-      // With a state file it would be another conversation, which somebody has copied.
-      const names = await readdir(folder);
-      if (!names.includes(STATE_FILE_NAME)) await rm(folder, { recursive: true, force: true, maxRetries: 5 });
-    } catch (error) {
-      if (!isMissingFileError(error)) console.warn(`[SessionStorage] Could not remove ${folder}:`, error);
-    }
-  });
-}
-
-async function storageRootsOnDisk() {
-  const folder = getWorkspacesStorageRoot();
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return [];
-    throw error;
-  });
-  return entries.filter(entry => entry.isDirectory()).map(entry => join(folder, entry.name));
 }
 
 function newSessionId(now: Date) {

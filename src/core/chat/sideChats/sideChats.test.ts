@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -6,6 +7,7 @@ import { noAgentTools } from '../../../../testing/chatNeighbours.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
+import { buildTerminalToolResult } from '../../storage/toolOutputs.ts';
 import { executeToolRequest } from '../../tools/toolExecutor.ts';
 import { ApprovalBroker } from '../approvalBroker.ts';
 import { ChatEngine } from '../chatEngine.ts';
@@ -394,6 +396,17 @@ test.each([
 test('deleting stops the reply first and leaves no file', async () => {
   const chat = await sideChatsForTest();
   const files = await readdir(chat.folder);
+  const save = async (sessionId: string) => {
+    const terminal = { command: 'make', exitCode: 0, stdout: 'x'.repeat(20_000), stderr: '' };
+    const result = await buildTerminalToolResult({
+      ...terminal,
+      workspaceRoot: '/',
+      sessionId,
+      toolId: 'call',
+    });
+    return result.full_output_path as string;
+  };
+  const [own, ofAnother] = [await save(`${chat.id}-side`), await save(`${chat.id}-${other}`)];
   const talking = async (turn: { token(text: string): void; pause(time: number): Promise<void> }) => {
     turn.token('Well');
     await turn.pause(60_000);
@@ -405,6 +418,7 @@ test('deleting stops the reply first and leaves no file', async () => {
   expect(await Promise.all(deletions)).toEqual([true, false]);
   await sent;
   expect(await readdir(chat.folder)).toEqual(files);
+  expect([own, ofAnother].filter(path => existsSync(path))).toEqual([ofAnother]);
   expect(chat.updates.at(-1)).toEqual({ id: chat.id, child: 'side-chat', deleted: true });
   expect(await chat.load()).toEqual({ messages: [], transcript: [], running: false } satisfies SideTurnView);
 

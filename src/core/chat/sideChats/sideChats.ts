@@ -14,6 +14,7 @@ import { isSideChatId } from '../../../protocol/workbench.ts';
 import { BackendClient } from '../../service/backendClient.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { loadConfig } from '../../storage/config.ts';
+import { deleteRunFolders } from '../../storage/runFolders.ts';
 import type { ChatEngine } from '../chatEngine.ts';
 import type { ChatHost, SideChatsOwner } from '../chatHost.ts';
 import { requireSession } from '../sessionWrites.ts';
@@ -173,6 +174,7 @@ export class SideChats implements SideChatsOwner {
       const file = await this.#host.sessions.sideChatPath(ids.parentId, ids.sideChatId);
       await this.#end(key);
       await deleteSideHistory(file);
+      await deleteRunFolders(runId => runId === sideRunId(ids.parentId, ids.sideChatId));
       this.#forgetFailure(key);
       this.#pushUpdate({ id: ids.parentId, child: ids.sideChatId, deleted: true });
       this.#notifySideChats(ids.parentId);

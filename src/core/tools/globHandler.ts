@@ -24,7 +24,8 @@ export async function globFileSearchHandler(
   }
   const folder = resolve(await findToolPath(workspaceRoot, trimmedText(target_directory)));
   const pattern = relativePattern(trimmedText(glob_pattern), toPosix(folder));
-  const isIgnored = ignoringFolders(await createIgnoreMatcher(workspaceRoot));
+  const ignore = await createIgnoreMatcher(workspaceRoot);
+  const isIgnored = ignoringFolders(ignore);
   if (isOutsideWorkspace(workspaceRoot, folder)) return { files: [], truncated: false };
 
   const found = await globFiles(pattern.startsWith('**/') ? pattern : `**/${pattern}`, folder);
@@ -33,6 +34,8 @@ export async function globFileSearchHandler(
     const file = toWorkspaceRelativePath(workspaceRoot, path);
     return file === null || isIgnored(file) ? [] : { path, file };
   });
+  const folderNames = pattern.split('/').slice(0, -1);
+  const leavesOut = found.length > 0 || folderNames.some(name => ignore.isIgnored(name, true));
   const changed = await Promise.all(files.map(({ path }) => modificationTime(path)));
   const newestFirst = files
     .map(({ file }, index) => ({ file, time: changed[index] }))
@@ -40,6 +43,8 @@ export async function globFileSearchHandler(
   return {
     files: newestFirst.slice(0, MAX_GLOB_RESULTS).map(({ file }) => file),
     truncated: files.length > MAX_GLOB_RESULTS,
+    ...(files.length === 0 &&
+      leavesOut && { note: 'Ignored files are left out. Find them with run_terminal_cmd.' }),
   };
 }
 

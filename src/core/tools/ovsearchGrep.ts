@@ -9,7 +9,8 @@ import {
   type GrepToolResult,
 } from './grepOutput.ts';
 import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
-import { normalizeRipgrepSearchPaths } from './ripgrepSearch.ts';
+import { createIgnoreMatcher } from './ignore.ts';
+import { normalizeRipgrepSearchPaths, splitIgnored } from './ripgrepSearch.ts';
 import { toWorkspaceRelativePath } from './toolPaths.ts';
 
 /** With as many changed files, bringing the index up to date is quicker than looking at each. */
@@ -61,6 +62,12 @@ async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepTo
   }
   const rows = await searchWithIndex();
   if (!rows) return null;
+  if (rows.length === 0 && displayPath !== '.') {
+    const targets = searchPaths.map(path => resolve(workspaceRoot, path));
+    const [ignored] = splitIgnored(targets, workspaceRoot, await createIgnoreMatcher(workspaceRoot));
+    // The answer has to say so, and ripgrep's does.
+    if (ignored.length > 0) return null;
+  }
   const { output, ...limited } = formatLimitedGrepOutput(rows, args);
   return { output, pattern, path: displayPath, engine: 'ovsearch', ...limited };
 }

@@ -6,14 +6,19 @@ import { startRipgrep } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import {
   countOfRowsThatMatter,
-  formatPath,
   formatLimitedGrepOutput,
   GrepRows,
   type GrepToolArgs,
   type GrepToolResult,
 } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';
-import { findToolPath, isOutsideWorkspace, sortPaths, globSpellings } from './toolPaths.ts';
+import {
+  findToolPath,
+  isOutsideWorkspace,
+  sortPaths,
+  toWorkspaceRelativePath,
+  globSpellings,
+} from './toolPaths.ts';
 import { unreadableNote } from './unreadableNote.ts';
 
 /** With so many rows it is quicker to search in order up to those wanted than to sort them all. */
@@ -22,7 +27,10 @@ const MANY_ROWS = 20_000;
 /** ripgrep itself could not be started. */
 export class RipgrepStartError extends Error {}
 
-/** For a pattern that is a text. Answers an error of the request or of ripgrep; throws a `RipgrepStartError`, or that a path can't be looked at. */
+/**
+ * For a pattern that is a text. Answers an error of the request or of ripgrep; throws a `RipgrepStartError`, or that a path
+ * can't be looked at.
+ */
 export async function executeRipgrepSearch(
   args: GrepToolArgs,
   workspaceRoot: string,
@@ -65,16 +73,35 @@ export async function executeRipgrepSearch(
     // Files come in any order, and those that came first would be there by chance.
     if (found.rows.count >= MANY_ROWS) found = await find(['--sort', 'path'], countOfRowsThatMatter(args));
     const { output, ...limited } = formatLimitedGrepOutput(found.rows.all(), args);
-    const unreadable = found.unreadable.flatMap(path => {
-      const file = formatPath(path, workspaceRoot);
-      return ignore.isIgnored(file, true) || isIgnored(file) ? [] : file;
-    });
-    const note = unreadable.length > 0 && { note: unreadableNote(unreadable) };
+    const [, unreadable] = splitIgnored(found.unreadable, workspaceRoot, ignore);
+    const [ignored] = output ? [[]] : splitIgnored(targets, workspaceRoot, ignore);
+    const notes = [
+      unreadable.length > 0 && unreadableNote(unreadable),
+      ignored.length > 0 &&
+        `Ignored, and so not searched: ${ignored.join(', ')}. Use run_terminal_cmd for it.`,
+    ].filter(Boolean);
+    const note = notes.length > 0 && { note: notes.join('\n') };
     return { output, pattern, path: displayPath, ...limited, ...note };
   } catch (error) {
     if (error instanceof RipgrepStartError) throw error;
     return fail((error as Error).message);
   }
+}
+
+/** Which of the files and folders are ignored, and which are not, as they are shown. */
+export function splitIgnored(
+  paths: Iterable<string>,
+  workspaceRoot: string,
+  ignore: IgnoreMatcher,
+): [ignored: string[], others: string[]] {
+  const isIgnored = ignoringFolders(ignore);
+  const lists: [string[], string[]] = [[], []];
+  for (const path of paths) {
+    const file = toWorkspaceRelativePath(workspaceRoot, path);
+    const isLeftOut = file !== null && (ignore.isIgnored(file, true) || isIgnored(file));
+    lists[isLeftOut ? 0 : 1].push(file ?? path);
+  }
+  return lists;
 }
 
 /** The places to search, and how to name them in the answer. */

@@ -5,6 +5,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';
+import { grepHandler } from './grepHandler.ts';
 import { TodoList } from './todoList.ts';
 import { executeToolRequest } from './toolExecutor.ts';
 
@@ -105,6 +106,28 @@ test.each([
 ])('%s says that it has not searched for %j', async (tool, args) => {
   const { run } = await workspaceForTest();
   expect(await run(tool, args)).toMatchObject({ note: expect.stringMatching(/^Nothing was searched: /) });
+});
+
+test('nothing found where everything is ignored is told apart from nothing there', async () => {
+  const { root, run } = await workspaceForTest();
+  await mkdir(join(root, 'node_modules/m'), { recursive: true });
+  await writeFile(join(root, 'node_modules/m/a.ts'), 'x');
+  const note = expect.stringContaining('run_terminal_cmd');
+  expect(await run('grep', { pattern: 'x', path: 'node_modules/m' })).toMatchObject({ output: '', note });
+  expect(await run('grep', { pattern: 'x', path: 'keep.txt' })).not.toHaveProperty('note');
+  // A project may lie in a folder whose name would be ignored within it.
+  const inner = join(root, 'node_modules/m');
+  expect(await grepHandler({ pattern: 'gone' }, inner)).not.toHaveProperty('note');
+  for (const args of [
+    { glob_pattern: 'node_modules/m/*' },
+    { glob_pattern: '*', target_directory: 'node_modules/m' },
+  ]) {
+    expect(await run('glob_file_search', args)).toEqual({ files: [], truncated: false, note });
+  }
+  expect(await run('glob_file_search', { glob_pattern: 'src/*.ts' })).toEqual({
+    files: [],
+    truncated: false,
+  });
 });
 
 test('the list of todos is the one that the conversation tells of, and grows with the run', async () => {

@@ -6,6 +6,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { DiffStats } from '../../kit/DiffStats.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { needsManyFonts } from '../../kit/manyFonts.ts';
 import { FileHeader } from './FileHeader.tsx';
 import type { DiffContent, DiffLine } from '../../rows/types.ts';
 import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
@@ -32,6 +33,10 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
   const count = (type: DiffLine['type']) => diffLines.filter(line => line.type === type).length;
   const added = diffContent.added ?? count('add');
   const removed = diffContent.removed ?? count('del');
+  const manyFonts = useMemo(
+    () => needsManyFonts(diffLines.map(line => line.content).join('\n')),
+    [diffLines],
+  );
   const isLong = diffLines.length > initialLines;
   const isClipped = isLong && !expanded;
   const shownCount = expanded ? diffLines.length : Math.min(diffLines.length, initialLines);
@@ -51,12 +56,12 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
         >
           <div className="diff-lines" tabIndex={expanded ? 0 : undefined}>
             {diffLines.slice(0, shownCount).map((line, index) => (
-              <Line key={index} line={line} html={htmlOf(index)} />
+              <Line key={index} line={line} html={htmlOf(index)} manyFonts={manyFonts} />
             ))}
           </div>
           {isClipped && (
             <div className="diff-more" aria-hidden>
-              <Line line={diffLines[shownCount]!} html={htmlOf(shownCount)} />
+              <Line line={diffLines[shownCount]!} html={htmlOf(shownCount)} manyFonts={manyFonts} />
             </div>
           )}
           {isLong && (
@@ -91,11 +96,11 @@ export function linesToFirstChange({ diffLines }: DiffContent): number | undefin
   return shown === diffLines.length - 1 ? diffLines.length : shown;
 }
 
-function Line({ line: { type, content }, html }: { line: DiffLine; html: string }) {
+function Line({ line: { type, content }, ...code }: { line: DiffLine; html: string; manyFonts: boolean }) {
   if (type === 'gap') return <div className="diff-gap">{content || '… code omitted …'}</div>;
   return (
     <pre className={classNames('diff-row', `diff-row-${type}`)}>
-      <HighlightedCode html={html} />
+      <HighlightedCode {...code} />
     </pre>
   );
 }

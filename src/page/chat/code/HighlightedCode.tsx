@@ -20,13 +20,21 @@ const TEXT = /(?<=^|>)[^<>]+/g;
 const inTurn = (html: string) =>
   html.replace(TEXT, text => text.replace(PART, '<span class="in-turn">$&</span>'));
 
-/** Code in its colours. Takes only what `highlightCached` or `escapeHtml` has made. */
-export function HighlightedCode({ html, className }: { html: string; className?: string }) {
+interface HighlightedCodeProps {
+  /** Only what `highlightCached` or `escapeHtml` has made. */
+  html: string;
+  className?: string;
+  /** For a part of a longer code: whether that needs many fonts. */
+  manyFonts?: boolean;
+}
+
+/** Code in its colours. */
+export function HighlightedCode({ html, className, manyFonts }: HighlightedCodeProps) {
   const trusted = useMemo(() => {
     policy ??= trustedTypes.createPolicy('highlighted-code', { createHTML: own => own });
     const marked = markSigns(html.replace(LONG_TEXT, inParts));
-    return { __html: policy.createHTML(needsManyFonts(html) ? inTurn(marked) : marked) };
-  }, [html]);
+    return { __html: policy.createHTML((manyFonts ?? needsManyFonts(html)) ? inTurn(marked) : marked) };
+  }, [html, manyFonts]);
   const ref = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const stops = Array.from(ref.current!.querySelectorAll<HTMLElement>('.in-turn'), drawInTurn);

@@ -4,6 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
 import { programForTest } from '../../../testing/programForTest.ts';
+import { isLossMessage } from '../../protocol/messages.ts';
 import { INTERRUPTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
@@ -64,12 +65,13 @@ test('no acknowledged message is lost, doubled or moved when the process is kill
 
     acknowledged.push(...output.split('\n').filter(Boolean));
     const store = new ProjectSessionFileStore(folder);
-    const { messages } = await store.readSessionHistory('c');
-    const stored = messages.map(({ text }) => text!).filter(text => !text.includes(INTERRUPTED_CALL_ERROR));
+    // With the record, also what would be taken for damage.
+    const { history } = (await store.readSession('c'))!;
+    expect(history.filter(isLossMessage)).toEqual([]);
+    const stored = history.map(({ text }) => text!).filter(text => !text.includes(INTERRUPTED_CALL_ERROR));
     const known = new Set(acknowledged);
     expect(stored.filter(text => known.has(text))).toEqual(acknowledged);
     expect(new Set(stored).size).toBe(stored.length);
-    expect(await store.readPersistedSession('c')).toMatchObject({ id: 'c' });
   }
   expect(acknowledged.length).toBeGreaterThan(ROUNDS);
 });

@@ -774,6 +774,40 @@ test.each([
   },
 );
 
+test('the agent goes on with the list of todos that its conversation tells of', async () => {
+  const chat = await engineForTest(
+    runningTools((request, options) => executeToolRequest(request, '/', options)),
+  );
+  const fork = await chat.host.sessions.loadSession(chat.sessionId);
+  const todos = [
+    { id: 'a', content: 'Read' },
+    { id: 'b', content: 'Write' },
+  ];
+  const call = { ...toolCall('old'), function: { name: 'todo_write', arguments: JSON.stringify({ todos }) } };
+  await chat.host.sessions.saveSession({
+    ...fork!,
+    messages: [
+      { role: 'user', text: 'Plan' },
+      { role: 'assistant', text: '', toolCalls: [call] },
+      {
+        role: 'tool',
+        toolCallId: 'old',
+        toolName: 'todo_write',
+        text: JSON.stringify({ success: true, todos }),
+      },
+    ],
+  });
+  const merge = (id: string) => ({ merge: true, todos: [{ id, status: 'completed' }] });
+  chat.service.turn(async turn => {
+    await turn.tool('todo_write', merge('a'));
+    await turn.tool('todo_write', merge('b'));
+    turn.reply('Done');
+  });
+  await chat.send('Go on');
+  const result = (await chat.stored()).messages.findLast(({ role }) => role === 'tool')!.text!;
+  expect(JSON.parse(result).todos).toEqual(todos.map(todo => ({ ...todo, status: 'completed' })));
+});
+
 test('a question that is open when the application quits is not stored as left unanswered', async () => {
   const approvals = new ApprovalBroker({ send() {} });
   const chat = await engineForTest({

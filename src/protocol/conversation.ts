@@ -65,6 +65,11 @@ export interface TurnFailure {
   statusCode?: number;
 }
 
+/** The service no longer knows who is asking. */
+export function isAuthFailureMessage(message: string): boolean {
+  return /not authenticated|unauthorized|session expired|\b401\b/i.test(message);
+}
+
 /** A conversation as the main process and the page exchange it. Times are ISO 8601 texts in UTC. */
 export interface DesktopSession {
   id: string;

@@ -915,6 +915,20 @@ test.each([
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
 });
 
+test.each([
+  ['Unauthorized', 'Your sign-in had to be renewed. Please try again.'],
+  ['Your ChatGPT plan has ended.', 'Your ChatGPT plan has ended.'],
+])(
+  'a reply that is refused half-way with %j asks nobody to sign in who can be renewed',
+  async (message, told) => {
+    const chat = await engineForTest();
+    vi.spyOn(chat.host.signIn, 'refreshAccessToken').mockResolvedValueOnce('new');
+    chat.service.turn(turn => turn.event('error', { message, retryable: false, statusCode: 401 }));
+    const [failure] = ofType(await chat.send('Hello'), 'error');
+    expect([failure.message, failure.retryable, failure.statusCode]).toEqual([told, true, undefined]);
+  },
+);
+
 test('a reply that the service does not repeat as a whole is stored once, without what was said before the tool', async () => {
   const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
   const unsaid = { full_response: '' };

@@ -1,6 +1,6 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { resolveDesktopContextUsageMetadata } from '../../protocol/contextWindow.ts';
-import type { DesktopSession, TurnFailure } from '../../protocol/conversation.ts';
+import { isAuthFailureMessage, type DesktopSession, type TurnFailure } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
@@ -593,9 +593,11 @@ export class ChatRun {
     if (statusCode === 401 && !authFailure && this.#client.authToken) {
       // The service has taken back in the middle of its reply what it had accepted before.
       try {
-        const isRenewed = await this.#renewToken();
-        if (isRenewed)
-          return { message: 'Your sign-in had to be renewed. Please try again.', retryable: true };
+        if (await this.#renewToken()) {
+          // It may also have been the account of the model that was refused; then the message says so.
+          const renewed = 'Your sign-in had to be renewed. Please try again.';
+          return { message: isAuthFailureMessage(message) ? renewed : message, retryable: true };
+        }
       } catch (error) {
         return { message: describeFailure(error), retryable: true };
       }

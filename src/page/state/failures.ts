@@ -1,3 +1,4 @@
+import { isAuthFailureMessage } from '../../protocol/conversation.ts';
 import type { RestorablePayload } from './conversationRecord.ts';
 
 /** What the page does after a run has failed. */
@@ -26,9 +27,4 @@ export function rollbackRule({
 
 export function isAuthFailure({ message, statusCode }: { message: string; statusCode?: number }): boolean {
   return statusCode === 401 || isAuthFailureMessage(message);
-}
-
-/** The service no longer knows who is asking. */
-export function isAuthFailureMessage(message: string): boolean {
-  return /not authenticated|unauthorized|session expired|\b401\b/i.test(message);
 }

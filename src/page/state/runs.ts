@@ -1,6 +1,6 @@
 import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
-import { normalizeMode } from '../../protocol/conversation.ts';
+import { isAuthFailureMessage, normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
@@ -32,7 +32,7 @@ import {
   type RunFacts,
 } from './conversationRecord.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { isAuthFailure, isAuthFailureMessage } from './failures.ts';
+import { isAuthFailure } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import {

@@ -1,4 +1,4 @@
-import type { ChatMode } from '../../../protocol/conversation.ts';
+import { isAuthFailureMessage, type ChatMode } from '../../../protocol/conversation.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { Off } from '../../../protocol/off.ts';
@@ -12,7 +12,6 @@ import type {
 } from '../../../protocol/sideChats.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
-import { isAuthFailureMessage } from '../../state/failures.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';

@@ -581,8 +581,14 @@ test('the end of a background command goes on with the conversation, unless it w
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
 
   // Signed out, or without a network: it is told again as soon as the user tries.
-  vi.spyOn(chat.host.signIn, 'getAccessToken').mockRejectedValueOnce(new Error('No network'));
+  const offline = vi.spyOn(chat.host.signIn, 'getAccessToken');
+  let isTold = false;
+  offline.mockImplementationOnce(async () => {
+    isTold = typesOf(chat.events).at(-1) === 'run_started';
+    throw new Error('No network');
+  });
   await deliver([], () => true);
+  expect(isTold).toBe(true);
   const failure = { message: 'No network', retryable: true };
   expect(ofType(chat.events, 'error')).toMatchObject([{ ...failure, rollback: false }]);
   expect((await chat.stored()).turnFailure).toEqual(failure);

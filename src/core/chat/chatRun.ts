@@ -145,6 +145,8 @@ export class ChatRun {
       if (!notification.isCurrent()) return;
       // Nobody else remembers them, so they don't wait for anything that may fail.
       await this.#appendNotifications(notification.events);
+      // Nobody in the window has begun it, and a message that is sent meanwhile has to know of it.
+      this.#tellStart({ continuation: true });
     }
     try {
       await this.#prepare();
@@ -189,6 +191,15 @@ export class ChatRun {
       sessionId: this.#runId,
       messages: saved.messages,
       reason: 'backend',
+    });
+  }
+
+  #tellStart(details: Partial<Extract<ChatEvent, { type: 'run_started' }>>) {
+    this.#publish({
+      type: 'run_started',
+      sessionId: this.#runId,
+      requestId: this.#requestId,
+      ...details,
     });
   }
 
@@ -239,14 +250,7 @@ export class ChatRun {
     const sessionId = this.#runId;
     if (!side && !notification) this.#activeSessionNoted = repositories.noteActiveSession(sessionId);
 
-    this.#publish({
-      type: 'run_started',
-      sessionId,
-      requestId: this.#requestId,
-      ...(notification && { continuation: true }),
-      model,
-      mode,
-    });
+    if (!notification) this.#tellStart({ model, mode });
     // The user may have renamed the conversation while the turn was being prepared.
     const hasFallbackTitle = fallbackTitle !== undefined && this.#history.session.title === fallbackTitle;
     if (hasFallbackTitle) this.#publish({ type: 'session_meta', sessionId, meta: { title: fallbackTitle } });

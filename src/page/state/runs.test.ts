@@ -886,3 +886,17 @@ test('a changed message whose turn was cut off leaves the earlier turns as they 
     ['notice', 'The previous request was interrupted. Send a message to continue.'],
   ]);
 });
+
+test('when nobody could be told of the end of a background task, the user can try again', async () => {
+  const messages = [userMessage('build', 't1'), reply('It runs.')];
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages }]);
+  const push = (event: object) => desktop.push({ sessionId: 'a', requestId: 'task', ...event } as ChatEvent);
+  push({ type: 'run_started', continuation: true });
+  push({ type: 'error', message: 'No network', retryable: true, rollback: false });
+  push({ type: 'run_stopped' });
+  expect(shown(app).map(([, text]) => text)).toEqual(['build', 'It runs.']);
+  expect(app.recordOf('a').error).toMatchObject({ message: 'No network', retryable: true });
+  app.runs.retryTurn();
+  await settled();
+  expect(desktop.sent('retryChat')).toMatchObject([{ sessionId: 'a' }]);
+});

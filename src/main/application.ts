@@ -77,7 +77,7 @@ export async function startApplication(platform: Platform): Promise<Services> {
   updater.start().catch(error => console.error('The updater could not start:', error));
 
   // The keyring takes a moment to answer, and the window will ask for the sign-in first.
-  void services.signIn.readSession();
+  void services.signIn.getStoredAccessToken(DEFAULT_BACKEND_URL);
   const openWindow = () =>
     mainWindow
       .open(services)

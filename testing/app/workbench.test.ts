@@ -1,9 +1,11 @@
+import { execFileSync } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { startSite } from '../site.ts';
@@ -105,6 +107,37 @@ test('a terminal keeps its size while the panel is hidden, and its screen while 
 
   for (const { name } of await panel.findAll('tab')) await panel.click('tab', name, { button: 'middle' });
   await app.waitFor('button', 'Show right panel');
+});
+
+test('all that was begun in writing is there again after a restart', async () => {
+  const service = await serviceForTest();
+  const home = await folderForTest();
+  const start = async () => {
+    const app = await appForTest({ backendUrl: service.url, home });
+    return { app, panel: app.within('complementary', 'Right panel') };
+  };
+  const { app, panel } = await start();
+  const project = await openProject(app, 'harbour', { 'a.txt': 'one\n' });
+  execFileSync('git', ['init', '-q'], { cwd: project });
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Show right panel');
+  await openFromNewTab(app, 'Side chat');
+  await panel.type('textbox', /^Message/, 'And the wind?');
+  await openFromNewTab(app, 'Changes');
+  await panel.type('textbox', 'Commit message', 'Two tides');
+  await app.within('main').click('button', 'Edit message');
+  await app.type('textbox', /^Edit message/, ' At noon');
+  await app.press('Control+q');
+  await app.exited;
+
+  const again = await start();
+  await expect
+    .poll(async () => (await again.panel.waitFor('textbox', 'Commit message')).value)
+    .toBe('Two tides');
+  await expect.poll(() => again.app.text('textbox', /^Edit message/)).toContain('tide? At noon');
+  await again.panel.click('tab', 'Side chat');
+  await expect.poll(() => again.panel.text('textbox', /^Message/)).toContain('And the wind?');
 });
 
 test('a panel without tabs opens files and addresses by what is typed', async () => {

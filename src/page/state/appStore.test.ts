@@ -7,7 +7,7 @@ beforeEach(
   () =>
     void vi.useFakeTimers({
       now: new Date('2026-03-01T10:00:00Z'),
-      toFake: ['setTimeout', 'clearTimeout', 'Date'],
+      toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'],
     }),
 );
 afterEach(() => void vi.useRealTimers());
@@ -68,6 +68,16 @@ test('a draft reaches the disk also when the window closes before it was due, an
   await settled();
   const saved = Object.assign({}, ...desktop.sent('saveSessionUiState').map(({ patch }) => patch));
   expect(saved).toMatchObject({ mode: 'plan', pinned: true, composerDraftText: 'last words' });
+});
+
+test('who writes without a pause is saved in between', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  let text = '';
+  for (let time = 0; time < 4000; time += 100) {
+    app.composer.onDraftChange((text += 'x'), [], 'a');
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(desktop.sent('saveSessionUiState')).toHaveLength(1);
 });
 
 test('a message in the queue is stored at once, and so is that it was taken out', async () => {

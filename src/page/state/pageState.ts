@@ -122,7 +122,11 @@ export abstract class PageState extends Store<AppShellState> {
     const left = hasUnsavedFiles
       ? { ...EMPTY_RECORD, workbench: { ...workbench!, isLeft: true } }
       : undefined;
-    this.set({ conversations: withEntry(this.get().conversations, id, left) });
+    const { conversations, editingMessage } = this.get();
+    this.set({
+      conversations: withEntry(conversations, id, left),
+      editingMessage: editingMessage?.sessionId === id ? null : editingMessage,
+    });
   }
 
   /** Undefined while nothing runs there. */

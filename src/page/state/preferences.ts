@@ -48,6 +48,15 @@ const STORED_FIELDS = {
     read: stored => stored === 'true',
     write: String,
   },
+  editingMessage: {
+    key: 'orvanteel.editingMessage',
+    read: stored => {
+      const value = storedJson(stored);
+      return isObject(value) && isObject(value.draft) ? (value as AppShellState['editingMessage']) : null;
+    },
+    // One that could not be sent is stored with its conversation.
+    write: editing => (editing?.draft && !editing.isUnsent ? JSON.stringify(editing) : null),
+  },
   themePreference: { key: 'orvanteel.theme', read: themeOf, write: String },
   textSize: { key: 'orvanteel.textSize', read: textSizeOf, write: String },
 } satisfies { [Field in keyof AppShellState]?: StoredField<AppShellState[Field]> };

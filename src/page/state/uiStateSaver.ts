@@ -16,6 +16,8 @@ interface UiStateSave {
 }
 
 const SAVE_DELAY = 300;
+/** Somebody may write for minutes without a pause, and a crash would take it all. */
+const LONGEST_DELAY = 3000;
 
 /** What the user has written and nobody else knows. */
 const WRITTEN_FIELDS = [
@@ -42,6 +44,8 @@ export class UiStateSaver {
   #lastSave: Promise<unknown> = Promise.resolve();
   #pending: UiStateSave | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  /** When the first of the pending changes was made. */
+  #pendingSince = 0;
   /** What the main process holds of the shown conversation, as far as known. */
   #held: UiStateSave = { sessionId: '', patch: {} };
 
@@ -85,9 +89,12 @@ export class UiStateSaver {
   /** Saved together with what else changes shortly. */
   readonly queueUiState = (sessionId: string, patch: SessionUiStatePatch) => {
     if (this.#pending && this.#pending.sessionId !== sessionId) void this.#savePending();
+    const now = performance.now();
+    if (!this.#pending) this.#pendingSince = now;
     this.#pending = { sessionId, patch: { ...this.#pending?.patch, ...patch } };
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.flushUiState(), SAVE_DELAY);
+    const delay = Math.min(SAVE_DELAY, this.#pendingSince + LONGEST_DELAY - now);
+    this.#timer = setTimeout(() => void this.flushUiState(), delay);
   };
 
   /**

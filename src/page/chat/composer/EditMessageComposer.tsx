@@ -89,7 +89,14 @@ export function EditMessageComposer({
     const tabs = withKnownDetails(mentions, initialTabs);
     onLeave?.({ text, images, tabs, references });
   });
-  useLayoutEffect(() => () => leave.current(), [leave]);
+  useLayoutEffect(() => {
+    const onLeaving = () => leave.current();
+    addEventListener('pagehide', onLeaving);
+    return () => {
+      removeEventListener('pagehide', onLeaving);
+      onLeaving();
+    };
+  }, [leave]);
   useLayoutEffect(() => {
     fill({ text: initialText, mentions: initialTabs, references: initialReferences });
     if (initialReferences.length > 0) orvanteelHost.postMessage({ type: 'refreshCommands' });

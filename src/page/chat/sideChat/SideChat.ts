@@ -118,7 +118,7 @@ export class SideChat extends Store<SideChatState> {
     this.key = sideKeyOf(parentId, child);
     this.#ids = [parentId, child];
     this.#services = services;
-    this.draft = { text: services.sessionStorage.getItem(`${this.key}:draft`) ?? '', references: [] };
+    this.draft = { text: services.localStorage.getItem(`${this.key}:draft`) ?? '', references: [] };
   }
 
   /** Called before it is shown: mode and model for as long as the user hasn't chosen others here. */
@@ -437,9 +437,9 @@ export class SideChat extends Store<SideChatState> {
 
   #keepDraft(text: string, references: MessageReference[]) {
     this.draft = { text, references };
-    const { sessionStorage } = this.#services;
-    if (text) sessionStorage.setItem(`${this.key}:draft`, text);
-    else sessionStorage.removeItem(`${this.key}:draft`);
+    const { localStorage } = this.#services;
+    if (text) localStorage.setItem(`${this.key}:draft`, text);
+    else localStorage.removeItem(`${this.key}:draft`);
   }
 }
 

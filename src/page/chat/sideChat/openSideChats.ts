@@ -11,7 +11,7 @@ export function followSideChats() {
     const key = sideKeyOf(update.id, update.child);
     if (!update.deleted) return sideChats.get(key)?.onUpdate(update);
     sessionStorage.removeItem(`${key}:model`);
-    sessionStorage.removeItem(`${key}:draft`);
+    localStorage.removeItem(`${key}:draft`);
     sideChats.delete(key);
   });
 }

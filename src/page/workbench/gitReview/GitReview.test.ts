@@ -37,7 +37,7 @@ function openReview(host: Partial<GitReviewHost> = {}) {
     },
     {
       desktop: desktop as unknown as GitReviewServices['desktop'],
-      localStorage: { getItem: () => null, setItem: () => {} },
+      localStorage: { getItem: () => null, setItem: () => {}, removeItem: () => {} },
     },
   );
   const take = async (name: keyof GitReviewServices['desktop']) => {

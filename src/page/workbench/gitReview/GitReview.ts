@@ -60,12 +60,14 @@ export interface GitReviewServices {
     | 'commitGitChanges'
     | 'syncGitBranch'
   >;
-  localStorage: Pick<Storage, 'getItem' | 'setItem'>;
+  localStorage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 }
 
 const NOTICE_MS = 6000;
 /** The main process takes no more of them at once. */
 const MOST_PATHS = 10_000;
+
+const commitMessageKey = (workspaceRoot: string) => `orvanteel.commitMessage:${workspaceRoot}`;
 
 /** Why neither the branch nor the files may change below the user's hands now; empty when they may. */
 export function blockReason({
@@ -110,7 +112,7 @@ export class GitReview extends Store<GitReviewState> {
       recentBranches: [],
       busy: new Set(),
       error: '',
-      commitMessage: '',
+      commitMessage: services.localStorage.getItem(commitMessageKey(workspaceRoot)) ?? '',
       commitError: '',
       commitNotice: '',
       discarding: null,
@@ -287,7 +289,14 @@ export class GitReview extends Store<GitReviewState> {
     });
   };
 
-  readonly setCommitMessage = (commitMessage: string) => this.set({ commitMessage });
+  /** Kept until it is committed, also when the window closes first. */
+  readonly setCommitMessage = (commitMessage: string) => {
+    const { localStorage } = this.#services;
+    const key = commitMessageKey(this.#workspaceRoot);
+    if (commitMessage) localStorage.setItem(key, commitMessage);
+    else localStorage.removeItem(key);
+    this.set({ commitMessage });
+  };
 
   readonly commit = async () => {
     const { commitMessage: message, busy } = this.get();
@@ -305,7 +314,7 @@ export class GitReview extends Store<GitReviewState> {
         answer => answer.changes,
       );
       if (result.ok) {
-        this.set({ commitMessage: '' });
+        this.setCommitMessage('');
         this.#showNotice(result.subject ? `${result.hash} · ${result.subject}` : 'Committed.');
       } else {
         this.set({ commitError: result.error || 'Failed to commit.' });

@@ -173,3 +173,21 @@ test('publishes, pushes and pulls, and says why it could not', async () => {
     error: 'Detached HEAD has no branch to publish.',
   });
 });
+
+test.runIf(process.platform !== 'win32')(
+  'does not wait for what a hook leaves in the background, and lets it go on',
+  async () => {
+    const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+    const hook = `#!/bin/sh
+      (while test -d .git && ! test -e .git/go; do sleep 0.05; done; echo late >&2; touch .git/$(basename $0)) &`;
+    for (const name of ['post-commit', 'post-checkout', 'pre-push']) {
+      await writeFile(join(root, '.git/hooks', name), hook, { mode: 0o755 });
+    }
+    sh('git branch other; git init -q --bare ../remote; git remote add origin ../remote; echo 2 > a.txt');
+    expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: true });
+    expect(await switchGitBranch(root, 'other')).toMatchObject({ currentBranch: 'other' });
+    expect(await syncGitBranch(root, 'publish')).toMatchObject({ ok: true });
+    sh('touch .git/go');
+    await vi.waitFor(() => sh('cd .git; ls post-commit post-checkout pre-push'), 5000);
+  },
+);

@@ -1,6 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
 import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
+import { programEnd } from '../programEnd.ts';
 import { findProgram, isExecutableFile } from '../programs.ts';
 
 /** Bytes of each output stream that are kept; a command that writes more is stopped. */
@@ -120,21 +121,24 @@ async function run(
     windowsHide: true,
     detached: ownGroup,
   });
+  let hasEnded = false;
   let stopped = false;
   const stop = () => {
     if (stopped) return;
     stopped = true;
-    // A helper that lives on would hold the output open for ever.
-    child.once('exit', () => [child.stdout, child.stderr].forEach(stream => stream.destroy()));
-    stopProcess(child, ownGroup);
+    // What its hooks have left in the background goes on.
+    if (!hasEnded) stopProcess(child, ownGroup);
   };
   const timer = network ? setTimeout(stop, NETWORK_TIMEOUT_MS) : undefined;
+  child.once('exit', () => {
+    hasEnded = true;
+    clearTimeout(timer);
+  });
   const outputs = [child.stdout, child.stderr].map(stream => collect(stream, stop));
   try {
-    const code = await new Promise<number | null>((resolve, reject) => {
-      child.once('error', reject);
-      child.once('close', resolve);
-    });
+    const code = await programEnd(child);
+    // Whatever still writes without end, ends by this.
+    if (stopped) [child.stdout, child.stderr].forEach(stream => stream.destroy());
     const [stdout, stderr] = outputs.map(chunks => Buffer.concat(chunks).toString());
     return {
       stdout: stdout!,

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { killProcessTree } from '../../processTree.ts';
+import { programEnd } from '../../programEnd.ts';
 import { findProgram } from '../../programs.ts';
 import { CommunityPluginError } from './communityPluginError.ts';
 
@@ -54,10 +55,7 @@ export async function runGitForBytes(
   // Before the folders are deleted in which they write.
   if (running.size === 0) process.prependOnceListener('exit', endRunning);
   running.add(child);
-  const ended = new Promise<number | null>((resolve, reject) => {
-    child.once('error', reject);
-    child.once('close', resolve);
-  });
+  const ended = programEnd(child);
 
   let killedFor: GitEnd['killedFor'];
   const kill = (reason: typeof killedFor) => {

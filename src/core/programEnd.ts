@@ -1,5 +1,4 @@
 import type { ChildProcess } from 'node:child_process';
-import { setImmediate as otherWork, setTimeout as sleep } from 'node:timers/promises';
 
 /** For what is still on its way when the program has ended. */
 const LAST_OUTPUT_MS = 100;
@@ -12,12 +11,13 @@ export function programEnd(child: ChildProcess): Promise<number | null> {
   return new Promise((resolve, reject) => {
     child.on('error', reject);
     child.once('close', resolve);
-    child.once('exit', async code => {
-      await sleep(LAST_OUTPUT_MS);
-      // After a busy moment, the output is read only now.
-      await otherWork();
-      letGo(child);
-      resolve(code);
+    child.once('exit', code => {
+      const letGoAndResolve = () => {
+        letGo(child);
+        resolve(code);
+      };
+      // After a busy moment, the output is read only between the two.
+      setTimeout(() => setImmediate(letGoAndResolve), LAST_OUTPUT_MS);
     });
   });
 }

@@ -53,6 +53,15 @@ describe.runIf(process.platform === 'linux')('opening', () => {
     expect(await calls()).toBe(before);
   });
 
+  test('a viewer lives on, whatever it writes later', async () => {
+    const go = join(await scratch(), 'go');
+    const view = `while ! test -e '${go}'; do sleep 0.05; done; echo warning; echo warning >&2; touch '${go}.on'`;
+    await standIn('xdg-open', `(${view}) & exit 0`);
+    expect(await shell.openPath(await scratch())).toBe('');
+    await writeFile(go, '');
+    await vi.waitFor(() => expect(existsSync(`${go}.on`)).toBe(true), 5000);
+  });
+
   test('an address that cannot be opened is not told to whoever shows the error', async () => {
     await standIn('xdg-open', 'echo "no way to open $1" >&2; exit 3');
     const opened = shell.openExternal('https://e.test/?state=secret');

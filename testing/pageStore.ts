@@ -153,6 +153,7 @@ class FakeDesktop {
       listWorkspace: () => [],
       listWorkspaceFilePaths: () => [],
       listSideChats: () => [],
+      listTerminals: () => [],
       watchWorkspace: () => ({ watchId: 'watch' }),
       listSlashCatalog: () => ({ commands: [], skills: [] }),
     };

@@ -42,7 +42,13 @@ export class Quitting {
     const patience = sleep(RUN_PATIENCE_MS).then(() => (isPatient = false));
     // What ends may begin something more, as may what the page sent last.
     while (isPatient && this.#isWorkUnderWay()) {
-      const ends = [remote.closeAll(), endRuns(this.#services), serverProcesses.endAll(), allTokensStored()];
+      const ends = [
+        remote.closeAll(),
+        endRuns(this.#services),
+        serverProcesses.endAll(),
+        allTokensStored(),
+        chat.state.workspaceMutation,
+      ];
       await Promise.race([Promise.allSettled(ends), patience]);
     }
     const leftRuns = [...chat.state.activeRunTasks.keys()];
@@ -58,6 +64,7 @@ export class Quitting {
     return (
       remote.isOpen ||
       chat.state.activeRunTasks.size > 0 ||
+      chat.state.workspaceMutationPending ||
       sessions.sessionTurnStartWrites.size > 0 ||
       sessions.isBehind ||
       sideChats.isRunning ||

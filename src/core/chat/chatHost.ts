@@ -89,8 +89,12 @@ export class ChatRunState {
   readonly sentHistories = new SentHistories();
   /** By approval id: sign-ins to MCP servers that are open in the user's browser. */
   readonly chatAuthAttempts = new Map<string, AbortController>();
-  /** A worktree is being made or a branch switched; no run may start. */
-  workspaceMutationPending = false;
+  /** A worktree is being made or a branch switched; no run may start until this has settled. */
+  workspaceMutation: Promise<unknown> | null = null;
+
+  get workspaceMutationPending(): boolean {
+    return this.workspaceMutation !== null;
+  }
 
   /** To be called before a run takes its place in the lists above. */
   refuseDuringWorkspaceMutation(): void {

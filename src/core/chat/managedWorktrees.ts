@@ -94,11 +94,12 @@ export async function whileNoRunIsActive<Result>(
   if (state.workspaceMutationPending || state.hasAnyRun) {
     throw new Error(`Wait for active operations to finish before ${activity}.`);
   }
-  state.workspaceMutationPending = true;
+  const changed = Promise.resolve().then(change);
+  state.workspaceMutation = changed;
   try {
-    return await change();
+    return await changed;
   } finally {
-    state.workspaceMutationPending = false;
+    state.workspaceMutation = null;
     // What background commands had to tell has waited for this.
     for (const notifications of state.shellNotifications.values()) notifications.flush();
   }

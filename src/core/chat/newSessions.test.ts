@@ -137,8 +137,14 @@ test('a new worktree goes again when its conversation could not be made, but not
   await expect(create()).rejects.toThrow('Disk full');
   expect(removed).toEqual([worktree]);
 
+  const quitting = vi.spyOn(host, 'isQuitting').mockReturnValue(true);
+  await host.sessions.clearSession((await host.sessions.listSessionSummaries(workspaceRoot))[0].id);
+  await expect(create()).rejects.toThrow('The application is being closed.');
+  expect(removed).toEqual([worktree, worktree]);
+  quitting.mockRestore();
+
   expect(host.state.workspaceMutationPending).toBe(false);
-  expect(host.state.shellNotifications.get('any')?.flush).toHaveBeenCalledTimes(2);
+  expect(host.state.shellNotifications.get('any')?.flush).toHaveBeenCalledTimes(3);
   host.state.activeRunTasks.set('other', Promise.resolve());
   await expect(create()).rejects.toThrow('Wait for active operations to finish before creating a worktree.');
 });

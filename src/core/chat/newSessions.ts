@@ -19,7 +19,15 @@ const MODELS_PATIENCE_MS = 1000;
 
 type NewSessionHost = Pick<
   ChatHost,
-  'state' | 'sessions' | 'repositories' | 'signIn' | 'gatewayAccounts' | 'workspace' | 'settings' | 'tools'
+  | 'state'
+  | 'sessions'
+  | 'repositories'
+  | 'signIn'
+  | 'gatewayAccounts'
+  | 'workspace'
+  | 'settings'
+  | 'tools'
+  | 'isQuitting'
 >;
 
 /** Makes a conversation in a project folder or in one of its worktrees, and opens it. */
@@ -89,6 +97,8 @@ export function createWorktreeSession(
       baseBranch,
     );
     try {
+      // Whoever wanted to work in it gets the message back with the next start, and sends it again.
+      if (host.isQuitting()) throw new Error('The application is being closed.');
       return await createSession(host, { workspaceRoot, projectRoot, workspaceName, title, model, mode });
     } catch (error) {
       // It may have failed after the conversation was saved; then that one uses the worktree.

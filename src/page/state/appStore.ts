@@ -131,7 +131,7 @@ export class AppStore extends PageState {
     if (!wished && (conversation || !loadingSessionId)) {
       this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
     }
-    if (conversation?.unsentMessages?.length || conversation?.turnFailure) this.queue.pause(conversation.id);
+    if (conversation?.turnFailure) this.queue.pause(conversation.id);
     this.set({ composerImages: conversation?.images ?? [] });
     this.setConversation(conversation);
     if (conversation) this.composer.takeUnsent(conversation);

@@ -29,6 +29,7 @@ interface Page extends PageState {
   };
   readonly runs: {
     isEditing(id: string, payload: RestorablePayload): boolean;
+    isOnItsWay(id: string, message: SentMessage): boolean;
     reopenEdit(id: string, payload: RestorablePayload): boolean;
   };
 }
@@ -196,7 +197,7 @@ export class ComposerDraft {
       ? [known]
       : unsentMessages
           // Its run will tell of the failure in a moment.
-          .filter(({ requestId }) => !requestId || requestId !== this.#app.runOf(id)?.requestId)
+          .filter(message => !this.#app.runs.isOnItsWay(id, message))
           .map(message => this.payloadOf(id, message));
     for (const message of messages) {
       const { currentConversation } = this.#app.get();

@@ -1,7 +1,13 @@
 import type { RepositoryGroup } from '../../protocol/backend.ts';
-import type { ChatMode, DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
+import type {
+  ChatMode,
+  DesktopSession,
+  DesktopSessionSummary,
+  SentMessage,
+} from '../../protocol/conversation.ts';
 import { isAuthFailureMessage, normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
+import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { findModelEntry, imageLimitMessage } from './modelValues.ts';
@@ -66,6 +72,8 @@ interface Page extends PageState {
 /** Starts, stops and repeats the agent's turns. What a running turn tells of itself goes to `ChatEvents`. */
 export class Runs {
   readonly #app: Page;
+  /** The message that waits for its worktree. */
+  #worktreeMessageId = '';
 
   constructor(app: Page) {
     this.#app = app;
@@ -99,6 +107,8 @@ export class Runs {
     if (repository && baseBranch) {
       this.#app.set({ creatingWorktree: true, errorText: '' });
       this.#app.composer.clear(id);
+      // In one write: should the application end before the worktree is there, the message is back in this composer.
+      this.#app.saver.queueUiState(id, { unsentMessages: [message] });
       void this.#sendInNewWorktree(conversation, repository, baseBranch, message);
       return true;
     }
@@ -592,6 +602,12 @@ export class Runs {
     this.#app.changeRecord(id, { run: IDLE });
   }
 
+  /** Whether the stored message, which would otherwise go back to the user, is still on its way to the agent. */
+  isOnItsWay(conversationId: string, { id, requestId }: SentMessage): boolean {
+    if (id && id === this.#worktreeMessageId) return true;
+    return Boolean(requestId) && requestId === this.#app.runOf(conversationId)?.requestId;
+  }
+
   async #sendInNewWorktree(
     source: Conversation,
     repository: RepositoryGroup,
@@ -599,7 +615,9 @@ export class Runs {
     message: RestorablePayload,
   ) {
     const { desktop, saver } = this.#app;
+    this.#worktreeMessageId = message.id;
     try {
+      await saver.flushUiState();
       const session = await desktop.createWorktreeSession({
         projectRoot: repository.workspaceRoot,
         baseBranch,
@@ -607,15 +625,7 @@ export class Runs {
         model: message.model,
         mode: message.mode,
       });
-      const references =
-        message.references.length > 0
-          ? await desktop.rebindSkillReferences({
-              sessionId: session.id,
-              fromWorkspaceRoot: source.workspaceRoot,
-              references: message.references,
-            })
-          : [];
-      await saver.flushUiState();
+      const payload = await this.#moveMessage(message, source, session);
       const isSourceGone = await this.#removeReplacedDraft(source);
       try {
         this.#app.takeBootstrap(await desktop.bootstrap());
@@ -630,7 +640,6 @@ export class Runs {
         });
       }
       const conversation = this.#app.selection.openSession(repository.id, session);
-      const payload = { ...message, references };
       if (!this.startRun(conversation, payload)) {
         // Meanwhile the user has signed out, or the model has gone.
         this.#app.composer.restoreFailedSubmission(session.id, payload);
@@ -639,22 +648,76 @@ export class Runs {
       this.#app.composer.restoreFailedSubmission(source.id, message);
       this.#app.showError(error, 'Failed to create the worktree.');
     } finally {
+      this.#worktreeMessageId = '';
       this.#app.set({ creatingWorktree: false });
     }
   }
 
-  /** The conversation that the message was written in, if nothing ever happened there. */
-  async #removeReplacedDraft({ id, messages, title }: Conversation) {
-    if (messages.length > 0 || !isPlaceholderTitle(title)) return false;
+  /** From here on the message is kept with the new conversation. If that fails, the worktree goes with it. */
+  async #moveMessage(
+    message: RestorablePayload,
+    source: Conversation,
+    { id }: DesktopSession,
+  ): Promise<RestorablePayload> {
+    const { desktop, saver } = this.#app;
+    const { references } = message;
     try {
-      await this.#app.desktop.deleteSession(id);
-      this.#app.submissions.forgetConversation(id);
+      const fromWorkspaceRoot = source.workspaceRoot;
+      const moved = {
+        ...message,
+        references:
+          references.length > 0
+            ? await desktop.rebindSkillReferences({ sessionId: id, fromWorkspaceRoot, references })
+            : [],
+      };
+      await saver.saveUiState({ sessionId: id, patch: { unsentMessages: [moved] } });
+      saver
+        .saveUiState({ sessionId: source.id, patch: { unsentMessages: [] } })
+        .catch(error => console.warn('[Desktop] Failed to forget a message that was moved:', error));
+      return moved;
+    } catch (error) {
+      saver.forgetConversation(id);
+      await desktop
+        .deleteSession(id)
+        .catch(reason => console.warn('[Desktop] Failed to remove an unused worktree:', reason));
+      throw error;
+    }
+  }
+
+  /** The conversation that the message was written in, if that was all there ever was in it. */
+  async #removeReplacedDraft({ id }: Conversation) {
+    const { desktop, saver, submissions } = this.#app;
+    try {
+      await saver.flushUiState(true);
+      const [stored, sideChats, terminals] = await Promise.all([
+        desktop.loadSession(id),
+        desktop.listSideChats(id),
+        desktop.listTerminals({ sessionId: id }),
+      ]);
+      if (!stored || !isUnused(stored) || sideChats.length + terminals.length > 0) return false;
+      await desktop.deleteSession(id);
+      submissions.forgetConversation(id);
       return true;
     } catch (error) {
       console.warn('[Desktop] Failed to remove replaced draft:', error);
       return false;
     }
   }
+}
+
+/** Nothing was ever said in the conversation, written for it, or opened beside it. */
+function isUnused(session: DesktopSession): boolean {
+  const { title, messages, composerDraftText, composerDraftReferences, images, messageQueue } = session;
+  const isWritten = composerDraftText.trim() !== '';
+  const kept = [messages, composerDraftReferences, images, messageQueue];
+  const isTool = ({ kind }: StoredWorkbenchTab) => kind === 'files' || kind === 'changes';
+  return (
+    isPlaceholderTitle(title) &&
+    !session.pinned &&
+    !isWritten &&
+    kept.every(({ length }) => length === 0) &&
+    (session.workbench?.tabs ?? []).every(isTool)
+  );
 }
 
 /** The message as it stands in the transcript until the main process has taken it. */

@@ -4,7 +4,7 @@ import type { InlineImage, MessageReference, TabMention } from '../../protocol/m
 import { mentionLabel } from '../kit/mentionLabel.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
-import type { EditDraft, ModelMode, RestorablePayload } from './conversationRecord.ts';
+import type { EditDraft, ModelMode, QueueHold, RestorablePayload } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { ConversationList } from './conversationList.ts';
 import { isSameData } from './isSameData.ts';
@@ -24,7 +24,7 @@ interface Page extends PageState {
   readonly conversations: ConversationList;
   readonly saver: UiStateSaver;
   readonly queue: {
-    pause(id: string): void;
+    pause(id: string, hold: QueueHold): void;
     putFirst(conversation: Conversation, payload: RestorablePayload): QueuedMessage[];
   };
   readonly runs: {
@@ -176,7 +176,7 @@ export class ComposerDraft {
    */
   restoreFailedSubmission(id: string, payload: RestorablePayload | undefined): boolean {
     this.#app.changeRun(id, { optimisticAsk: undefined });
-    this.#app.queue.pause(id);
+    this.#app.queue.pause(id, 'unsentMessage');
     if (!payload) return false;
     this.#app.changeRun(id, { payload: undefined });
     const { currentConversation } = this.#app.get();
@@ -202,7 +202,7 @@ export class ComposerDraft {
     for (const message of messages) {
       const { currentConversation } = this.#app.get();
       if (currentConversation?.id === id && !this.#app.runs.isEditing(id, message)) {
-        this.#app.queue.pause(id);
+        this.#app.queue.pause(id, 'unsentMessage');
         this.#giveBack(currentConversation, message);
       }
     }

@@ -96,6 +96,9 @@ type SubmissionRecord = Pick<
   previousTitle?: string;
 };
 
+/** A turn has failed or was cut off, or a message could not even be sent. */
+export type QueueHold = 'failedTurn' | 'unsentMessage';
+
 /** All that the page knows of a conversation beside what is stored of it, whether it is shown or not. */
 export interface ConversationRecord {
   run: Run;
@@ -115,8 +118,8 @@ export interface ConversationRecord {
   forkBanner?: string | null;
   /** What was last chosen or loaded. */
   modelMode?: ModelMode;
-  /** A message has failed. The next one in the queue isn't tried before the user has done something. */
-  isQueuePaused: boolean;
+  /** Why the next message in the queue isn't tried before the user has done something. */
+  queueHold?: QueueHold;
   /** A message that came back while the conversation wasn't shown. */
   unsentMessage?: RestorablePayload;
   /** The panel beside it, once its tabs are restored. */
@@ -138,5 +141,4 @@ export const EMPTY_RECORD: ConversationRecord = {
   run: IDLE,
   liveRows: [],
   hasStarted: false,
-  isQueuePaused: false,
 };

@@ -1,6 +1,9 @@
 import { isAuthFailureMessage } from '../../protocol/conversation.ts';
 import type { RestorablePayload } from './conversationRecord.ts';
 
+/** Why an earlier message can't be changed now. */
+export const STOP_RESPONSE_FIRST = 'Stop the current response first.';
+
 /** What the page does after a run has failed. */
 interface RollbackDecision {
   /** What it gives back: the message, or the transcript from before an earlier message was sent anew. */

@@ -1,7 +1,7 @@
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
-import type { RestorablePayload } from './conversationRecord.ts';
+import type { QueueHold, RestorablePayload } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { ComposerDraft } from './composerDraft.ts';
 import type { Preferences } from './preferences.ts';
@@ -47,8 +47,9 @@ export class MessageQueue {
     );
   }
 
-  pause(id: string) {
-    this.#app.changeRecord(id, { isQueuePaused: true });
+  /** Until the user deals with what went wrong, or sends something. */
+  pause(id: string, queueHold: QueueHold = 'failedTurn') {
+    this.#app.changeRecord(id, { queueHold });
   }
 
   /** Whatever was in the way is gone, so the end of the run sends the next one. */
@@ -104,7 +105,7 @@ export class MessageQueue {
         .saveUiState({ sessionId: id, patch: { model, mode, contextUsage: null } })
         .catch(error => this.#app.showError(error, 'Failed to restore the queued model.', id));
     }
-    this.#unpause(id);
+    this.#onEdited(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({
       model,
       mode,
@@ -147,20 +148,28 @@ export class MessageQueue {
   };
 
   #unpause(id: string) {
-    this.#app.changeRecord(id, { isQueuePaused: false });
+    this.#app.changeRecord(id, { queueHold: undefined });
   }
 
   #edit(change: (queue: QueuedMessage[]) => QueuedMessage[]) {
-    const id = this.#app.get().currentConversation?.id;
-    if (!id) return;
-    this.#app.changeConversation(id, ({ messageQueue }) => ({ messageQueue: change(messageQueue) }));
-    this.resume(id);
+    const { currentConversation: conversation } = this.#app.get();
+    if (!conversation) return;
+    const messageQueue = change(conversation.messageQueue);
+    if (messageQueue === conversation.messageQueue) return;
+    this.#onEdited(conversation.id);
+    this.#app.changeConversation(conversation.id, () => ({ messageQueue }));
+  }
+
+  /** The message that couldn't be sent may be mended now. A failed turn is not: whoever tidies up behind it sends
+   *  nothing yet. */
+  #onEdited(id: string) {
+    if (this.#app.recordOf(id).queueHold === 'unsentMessage') this.#unpause(id);
   }
 
   #sendNext() {
     const state = this.#app.get();
     const conversation = state.currentConversation;
-    if (!conversation || isCurrentRunning(state) || currentRecord(state).isQueuePaused) return;
+    if (!conversation || isCurrentRunning(state) || currentRecord(state).queueHold) return;
     const { messageQueue } = conversation;
     const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
     if (next) this.#send(conversation, next);
@@ -170,6 +179,8 @@ export class MessageQueue {
     // It was recorded when it joined the queue. What the user is writing meanwhile stays.
     const options = { recordSubmission: false, clearComposer: false };
     const { agent: mode, createdAt: _created, updatedAt: _updated, ...sent } = message;
-    if (!this.#app.runs.startRun(conversation, { ...sent, mode }, options)) this.pause(conversation.id);
+    if (!this.#app.runs.startRun(conversation, { ...sent, mode }, options)) {
+      this.pause(conversation.id, 'unsentMessage');
+    }
   }
 }

@@ -191,6 +191,49 @@ test('a failed turn holds back what waits behind it until the user has dealt wit
   ]);
 });
 
+test('whoever tidies up the queue behind a failed turn sends nothing yet', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
+  app.runs.sendFromComposer('zero');
+  await settled();
+  for (const text of ['first', 'second', 'third', 'fourth']) app.runs.sendFromComposer(text);
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.push({ type: 'error', message: 'Overloaded.', retryable: true, rollback: false });
+  run.stop();
+  await settled();
+  const waiting = () => app.get().currentConversation!.messageQueue;
+  app.queue.removeQueuedMessage(waiting()[0]!.id);
+  app.queue.reorderQueuedMessage(2, 0);
+  await settled();
+  expect(queued(app)).toEqual(['fourth', 'second', 'third']);
+  expect(app.queue.editQueuedMessage(waiting()[1]!)).toBe(true);
+  expect(app.queue.editQueuedMessage(waiting()[1]!)).toBe(false);
+  await settled();
+  expect(shownError(app.get())).toBe('Overloaded.\nFinish or clear the current draft first.');
+  expect([queued(app), desktop.sent('startChat').length]).toEqual([['fourth', 'third'], 1]);
+  app.runs.dismissError();
+  await settled();
+  expect(desktop.sent('startChat').at(-1).text).toBe('fourth');
+});
+
+test('once a message that could not be sent is taken out of the queue, the others follow', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }], { startChat: () => refusal('Busy.') });
+  app.runs.sendFromComposer('refused');
+  app.composer.onDraftChange('next thought', [], 'a');
+  await settled();
+  desktop.requests.startChat = () => ({ ok: true });
+  const [refused] = app.get().currentConversation!.messageQueue;
+  app.set({
+    currentConversation: {
+      ...app.get().currentConversation!,
+      messageQueue: [refused!, { ...refused!, id: 'q', text: 'other' }],
+    },
+  });
+  app.queue.removeQueuedMessage(refused!.id);
+  await settled();
+  expect([desktop.sent('startChat').at(-1).text, queued(app)]).toEqual(['other', []]);
+});
+
 test.each([
   ['Overloaded.', true, 503, 'Overloaded.'],
   ['Unauthorized', true, 401, 'This message was not answered, because your session had expired.'],
@@ -628,6 +671,25 @@ test('a changed message replaces all that followed it, unless it is refused', as
     ['ask', 'uno'],
     ['llm_message', '!'],
   ]);
+});
+
+test('a change that cannot be sent now says why, and its editor stays open', async () => {
+  const { app, desktop } = await openPage([conversation]);
+  const rowId = 'desktop-msg:a:0:user';
+  app.runs.startEditingMessage(rowId);
+  app.runs.sendFromComposer('three');
+  await settled();
+  expect(app.runs.editAndResend(rowId, edited('uno'))).toBe(false);
+  expect(shownError(app.get())).toBe('Stop the current response first.');
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.stop();
+  const summary = { role: 'system', content: 'Numbers.', meta: { kind: 'conversation_summary' } } as const;
+  app.changeConversation('a', ({ messages }) => ({ messages: [...messages, summary] }));
+  expect(app.runs.editAndResend(rowId, edited('uno'))).toBe(false);
+  expect(shownError(app.get())).toMatch('The edit was not sent.');
+  expect(app.get().editingMessage?.messageId).toBe(rowId);
+  expect(desktop.sent('startChat')).toHaveLength(1);
 });
 
 test('a refused change that finds the composer taken stands in its editor again', async () => {

@@ -38,7 +38,7 @@ import {
   type RunFacts,
 } from './conversationRecord.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { isAuthFailure } from './failures.ts';
+import { isAuthFailure, STOP_RESPONSE_FIRST } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import {
@@ -221,6 +221,8 @@ export class Runs {
       this.#app.set({ errorText: '' });
     } else if (!error) {
       this.#app.changeRecord(id, { errorText: undefined });
+      // It isn't what holds the queue.
+      return;
     } else {
       this.setError(id, undefined);
       this.#forgetStoredFailure(id);
@@ -232,7 +234,7 @@ export class Runs {
 
   setError(id: string, failure: ConversationError | undefined) {
     const error = failure && { ...failure, message: plainErrorText(failure.message) };
-    this.#app.changeRecord(id, error ? { error } : { error, errorText: undefined });
+    this.#app.changeRecord(id, { error, errorText: undefined });
   }
 
   /** The last turn failed before this page was there, or before the user had signed in again. */
@@ -283,7 +285,7 @@ export class Runs {
       canonicalAskId: historyRowId(id, index, 'user'),
     };
     const rows = this.#app.recordOf(id).committedRows ?? conversation.chat;
-    this.#app.changeRecord(id, { run: { kind: 'starting', turn } });
+    this.#app.changeRecord(id, { run: { kind: 'starting', turn }, queueHold: undefined });
     this.#app.setCommittedRows(id, tagTurnAskRow(rows, turn));
     const submittedAt = this.#app.submissions.recordSubmission(conversation, {});
     this.setError(id, undefined);
@@ -343,33 +345,33 @@ export class Runs {
     return editingMessage.messageId === historyRowId(id, replaceFromMessageIndex, 'user');
   }
 
-  /** Sends it in place of what it was. All that followed goes. */
-  readonly editAndResend = (rowId: string, edit: EditDraft) => {
+  /** Sends it in place of what it was. All that followed goes. False when its editor stays open, with all that was
+   *  written there. */
+  readonly editAndResend = (rowId: string, edit: EditDraft): boolean => {
     const state = this.#app.get();
     const conversation = state.currentConversation;
-    if (!conversation || isCurrentRunning(state)) return;
+    if (!conversation) return false;
     const { id, messages, model, mode } = conversation;
-    const index = userIndexFromRowId(rowId, id);
-    if (!isUserMessageAfterSummary(messages, index)) {
-      this.cancelEditingMessage();
-      return;
-    }
+    const refuse = (errorText: string) => {
+      this.#app.changeRecord(id, { errorText });
+      return false;
+    };
+    if (isCurrentRunning(state)) return refuse(STOP_RESPONSE_FIRST);
     const { text, images, tabs, references } = edit;
-    if (!text.trim() && images.length === 0) return;
-    if (!this.#canSend(id, images, model)) return;
+    if (!text.trim() && images.length === 0) return false;
+    if (!this.#canSend(id, images, model)) return false;
 
     const rows = this.#app.recordOf(id).committedRows ?? conversation.chat;
+    const index = userIndexFromRowId(rowId, id);
     const knownTurnId = messageTurnId(messages[index]);
     const position = findUniqueAskRow(rows, rowId, knownTurnId);
     const isKnown = knownTurnId
       ? messages.filter(message => message.role === 'user' && messageTurnId(message) === knownTurnId)
           .length === 1
       : !messages.some(isSummaryMessage);
-    if (position === -1 || !isKnown) {
-      this.#app.changeRecord(id, {
-        errorText: 'Could not match this message to the conversation. The edit was not sent.',
-      });
-      return;
+    // Meanwhile a summary may have taken the message's place.
+    if (position === -1 || !isKnown || !isUserMessageAfterSummary(messages, index)) {
+      return refuse('Could not match this message to the conversation. The edit was not sent.');
     }
 
     const submittedAt = this.#app.submissions.recordSubmission(conversation, { text });
@@ -382,6 +384,7 @@ export class Runs {
     this.#beginTurn(id, { turn, payload: sent, optimisticAsk, rowsBeforeEdit: rows });
     this.#app.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
     void this.#requestStart(id, turn, sent, 'Failed to update message.');
+    return true;
   };
 
   /** Brings back the transcript from before an earlier message was changed, and gives the new words to the user. */
@@ -525,6 +528,7 @@ export class Runs {
       run: { kind: 'starting', ...this.#app.runOf(id), ...facts, checkpoint: [] } as ActiveRun,
       error: undefined,
       errorText: undefined,
+      queueHold: undefined,
     });
     this.#app.changeLiveRows(id, () => []);
   }

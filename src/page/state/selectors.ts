@@ -108,11 +108,12 @@ export const fileList = derive(
 export const currentRecord = (state: AppShellState) =>
   state.conversations.get(state.currentConversation?.id ?? '') ?? EMPTY_RECORD;
 
-/** What failed last in the shown conversation, or else in something that belongs to none. */
-export const shownError = (state: AppShellState) =>
-  currentRecord(state).error?.message ||
-  state.conversations.get(shownConversation(state)?.id ?? '')?.errorText ||
-  state.errorText;
+/** What has failed in the shown conversation, or else in something that belongs to none. Why its run failed comes first;
+ *  what was refused since stands below. */
+export const shownError = (state: AppShellState) => {
+  const { errorText } = state.conversations.get(shownConversation(state)?.id ?? '') ?? EMPTY_RECORD;
+  return [currentRecord(state).error?.message, errorText].filter(Boolean).join('\n') || state.errorText;
+};
 
 export const isCurrentRunning = (state: AppShellState) => currentRecord(state).run.kind !== 'idle';
 

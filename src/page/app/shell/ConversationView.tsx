@@ -134,8 +134,7 @@ function transcriptHandlers(app: AppStore, scrollToBottom: () => void) {
     onStartEditAsk: runs.startEditingMessage,
     onCancelEditAsk: runs.cancelEditingMessage,
     onSaveEditAsk(rowId, edit) {
-      runs.editAndResend(rowId, edit);
-      if (isCurrentRunning(app.get())) scrollToBottom();
+      if (runs.editAndResend(rowId, edit)) scrollToBottom();
     },
     onLeaveEditAsk: runs.keepEditDraft,
     onForkFromAsk: actions.forkFromMessage,

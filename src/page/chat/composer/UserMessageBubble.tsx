@@ -6,6 +6,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
+import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { AttachedImage } from '../editor/ImageRow.tsx';
 import { normalizeReferences } from '../editor/references.ts';
@@ -91,7 +92,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   };
   const tooltip = (name: string, disabled: string) => {
     if (!isDisabled) return name;
-    return sessionLoading ? 'Stop the current response first.' : disabled;
+    return sessionLoading ? STOP_RESPONSE_FIRST : disabled;
   };
 
   return (

@@ -172,6 +172,8 @@ test('an edit takes the place of its question; when it is refused, its text is n
     false,
     { index: 0, original: 'One' },
   ]);
+  expect(sideChat.saveEdit(rowId, edit)).toBe(false);
+  expect(sideChat.get().error).toBe('Stop the current response first.');
   main.refuse('This message has changed. Reopen the side chat to edit it.');
   await vi.waitFor(() => expect(sideChat.get().restoreRequest).toMatchObject({ text: 'New' }));
   expect(sideChat.get().committedRows).toMatchObject([{ text: 'One' }, { text: 'First' }]);

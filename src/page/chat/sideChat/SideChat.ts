@@ -12,6 +12,7 @@ import type {
 } from '../../../protocol/sideChats.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
+import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
@@ -257,8 +258,12 @@ export class SideChat extends Store<SideChatState> {
     return true;
   };
 
-  /** False when nothing can be sent now. */
+  /** False when nothing can be sent now; the editor stays open. */
   readonly saveEdit = (rowId: string, edit: EditDraft): boolean => {
+    if (this.get().view.running) {
+      this.set({ error: STOP_RESPONSE_FIRST });
+      return false;
+    }
     const row = this.get().committedRows.find(({ id }) => id === rowId);
     const index = row?.type === 'ask' ? row.sideIndex : undefined;
     const text = edit.text.trim();

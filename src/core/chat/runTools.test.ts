@@ -112,6 +112,7 @@ test('a tool that still works after its run was cancelled does not begin to wait
 });
 
 const server = ['notes', 'https://notes.example/mcp'] as const;
+const chatAuthTarget = () => server[1];
 const canceled = Object.assign(new Error('No'), { name: 'McpAuthCancelled' });
 
 test.each([
@@ -128,12 +129,23 @@ test.each([
       await onMcpAuthentication(...server),
       await onMcpAuthentication(...server),
     ],
-    { answer, mcpManager: { signInForSession } },
+    { answer, mcpManager: { chatAuthTarget, signInForSession } },
   );
   expect(signedIn.answer[0]).toMatch(sentence);
   expect(signedIn.answer[1]).toBe('No new authentication request. Do not retry this turn.');
   expect(signedIn.phases).toEqual(phases);
   expect(signedIn.state.chatAuthAttempts.size).toBe(0);
+});
+
+test('a sign-in that another chat has asked for as well, and got, opens no browser again', async () => {
+  const signInForSession = vi.fn();
+  const { answer, phases } = await runTool(({ onMcpAuthentication }) => onMcpAuthentication(...server), {
+    answer: 'authenticate',
+    mcpManager: { signInForSession },
+  });
+  expect(answer).toMatch(/^Authenticated\./);
+  expect(phases).toEqual(['opening', 'connected']);
+  expect(signInForSession).not.toHaveBeenCalled();
 });
 
 test('a browser that answers only after the sign-in leaves it shown as connected', async () => {
@@ -147,6 +159,7 @@ test('a browser that answers only after the sign-in leaves it shown as connected
       answer: 'authenticate',
       openExternal: () => new Promise(resolve => setTimeout(resolve, 5)),
       mcpManager: {
+        chatAuthTarget,
         signInForSession: async (_root, _name, _url, _signal, open) => {
           opening = open('https://notes.example/authorize');
         },

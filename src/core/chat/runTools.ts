@@ -261,11 +261,16 @@ export class RunTools {
     chatAuthAttempts.set(approvalId, attempt);
     try {
       report('opening');
-      await mcpManager.signInForSession(workspaceRoot, server, url, signal, async authorizationUrl => {
-        signal.throwIfAborted();
-        await this.#host.openExternal(authorizationUrl);
-        if (!signal.aborted) report('waiting');
-      });
+      if (mcpManager.chatAuthTarget(server)) {
+        await mcpManager.signInForSession(workspaceRoot, server, url, signal, async authorizationUrl => {
+          signal.throwIfAborted();
+          await this.#host.openExternal(authorizationUrl);
+          if (!signal.aborted) report('waiting');
+        });
+      } else {
+        // Another chat has asked the same, and the user has signed in there.
+        await mcpManager.prepareForChat(workspaceRoot);
+      }
       report('connected');
     } catch (error) {
       if (!signal.aborted && !isMcpAuthCancelled(error)) {

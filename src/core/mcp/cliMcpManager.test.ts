@@ -324,9 +324,81 @@ test('a server that wants a sign-in gets one for all managers, and loses it in a
   expect(shared.authChallenges.size).toBe(0);
 });
 
+test('whoever signs in anew has done so for every chat that still uses the expired sign-in', async () => {
+  const { project, configure, open } = await home();
+  const server = await httpServer('old');
+  const url = 'https://server.example/mcp';
+  await configure({ remote: { url } });
+  const shared = { sessionTokens: new Map<string, string>(), authChallenges: new Set<string>() };
+  const openChat = () => open(new LocalManager(server.address, shared));
+  const signIn = async (chat: LocalManager, token: string) => {
+    chat.credential = server.token = token;
+    await chat.signInForSession(project, 'remote', url, new AbortController().signal, async () => {});
+  };
+  const call = (chat: LocalManager) => chat.callTool(project, 'remote', 'echo', {});
+  const waits = async () => (await openChat().getStatus(project))[0]!.needsAuthentication;
+  const [one, other] = [openChat(), openChat()];
+  await signIn(one, 'old');
+  await call(other);
+
+  server.token = 'new';
+  await expect(call(one)).rejects.toThrow('Authentication required');
+  expect([one.chatAuthTarget('remote'), other.chatAuthTarget('remote')]).toEqual([url, url]);
+  await signIn(one, 'new');
+  expect(other.chatAuthTarget('remote')).toBeUndefined();
+  expect(await call(other)).toMatchObject({ content: [] });
+  expect(await waits()).toBe(false);
+
+  // The user comes back from the browser just as the other chat's call is being refused.
+  server.token = 'newer';
+  server.refusing = () => {
+    server.refusing = () => {};
+    return signIn(one, 'newer');
+  };
+  expect(await call(other)).toMatchObject({ content: [] });
+  expect(await waits()).toBe(false);
+
+  // Both begin when the sign-in has already expired.
+  server.token = 'newest';
+  const [third, fourth] = [openChat(), openChat()];
+  await Promise.all([third, fourth].map(chat => chat.prepareForChat(project, true)));
+  expect([third.chatAuthTarget('remote'), fourth.chatAuthTarget('remote')]).toEqual([url, url]);
+  await signIn(third, 'newest');
+  expect(fourth.chatAuthTarget('remote')).toBeUndefined();
+  expect(await call(fourth)).toMatchObject({ content: [] });
+});
+
+test('a server whose headers were refused waits until they are others, or work again', async () => {
+  const { project, configure, open } = await home();
+  const server = await httpServer('first');
+  const write = (token: string) =>
+    configure({ remote: { url: server.address, headers: { Authorization: `Bearer ${token}` } } });
+  const authChallenges = new Set<string>();
+  const chat = open(new CliMcpManager({ authChallenges }));
+  const call = () => chat.callTool(project, 'remote', 'echo', {});
+  const waits = async () =>
+    (await open(new CliMcpManager({ authChallenges })).getStatus(project))[0]!.needsAuthentication;
+  await write('first');
+  await call();
+
+  server.token = 'second';
+  await expect(call()).rejects.toThrow('Authentication required');
+  expect(await waits()).toBe(true);
+  await write('second');
+  expect(await waits()).toBe(false);
+
+  await call();
+  server.token = 'none for a moment';
+  await expect(call()).rejects.toThrow('Authentication required');
+  server.token = 'second';
+  await call();
+  expect(await waits()).toBe(false);
+});
+
 /** Finds its HTTPS servers on this computer, and signs in without a browser. */
 class LocalManager extends CliMcpManager {
   readonly #address: string;
+  credential = 'token';
   authorizing: () => unknown = () => {};
 
   constructor(address: string, options: McpManagerOptions) {
@@ -336,7 +408,7 @@ class LocalManager extends CliMcpManager {
 
   protected override async authorize() {
     await this.authorizing();
-    return 'token';
+    return this.credential;
   }
 
   protected override signedInTransport(_url: string, credential: string) {
@@ -348,6 +420,7 @@ class LocalManager extends CliMcpManager {
   }
 }
 
+/** Accepts one token at a time. */
 async function httpServer(token: string) {
   const sessions = new Map<string, StreamableHTTPServerTransport>();
   const find = async (request: IncomingMessage) => {
@@ -366,7 +439,10 @@ async function httpServer(token: string) {
     return transport;
   };
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
-    if (request.headers.authorization !== `Bearer ${token}`) return response.writeHead(401).end('401');
+    if (request.headers.authorization !== `Bearer ${running.token}`) {
+      await running.refusing();
+      return response.writeHead(401).end('401');
+    }
     const transport = await find(request);
     if (!transport) return response.writeHead(404).end('404');
     return transport.handleRequest(request, response);
@@ -377,7 +453,9 @@ async function httpServer(token: string) {
     http.closeAllConnections();
     http.close();
   });
-  return { address: `http://127.0.0.1:${(http.address() as AddressInfo).port}/`, sessions };
+  const address = `http://127.0.0.1:${(http.address() as AddressInfo).port}/`;
+  const running = { address, sessions, token, refusing: (): unknown => undefined };
+  return running;
 }
 
 async function home() {

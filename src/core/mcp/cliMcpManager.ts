@@ -7,6 +7,7 @@ import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
 import type { CredentialStore } from '../storage/credentials.ts';
+import { hashText } from '../storage/identity.ts';
 import type { McpRequest } from './connections.ts';
 import {
   getDescriptorRoot,
@@ -17,6 +18,8 @@ import {
 import { HiddenSecrets } from './hiddenSecrets.ts';
 import { readMcpServerConfigs } from './mcpConfigFile.ts';
 import type { ApprovalForm, McpManager } from './mcpManager.ts';
+import { RefreshRefused } from './signIn/grantRenewal.ts';
+import { isSameSignIn } from './signIn/grants.ts';
 import type { McpSignInInput } from './signIn/mcpSignIn.ts';
 import { askToApprove, withoutUnapproved } from './projectApprovals.ts';
 import { savedCredentialName, sessionKey } from './signIn/savedCredentialName.ts';
@@ -25,6 +28,7 @@ import {
   mergeSources,
   projectMcpFile,
   sanitizeFolderName,
+  sortedConfig,
   userMcpFile,
   type ConfiguredServer,
   type McpConfigSource,
@@ -56,6 +60,8 @@ export interface McpServerEntry extends ConfiguredServer {
   resources: ListedItem[];
   /** Held by the entry alone: during a sign-in, and where no tokens are shared. */
   sessionToken?: string;
+  /** What the last attempt to connect signed in with. The user may have signed in anew since, from another chat. */
+  usedCredential?: string;
   client?: Client;
   transport?: Transport;
   connecting?: Promise<void>;
@@ -175,14 +181,23 @@ export class CliMcpManager implements McpManager {
     args: Record<string, unknown>,
   ): Promise<unknown> {
     const entry = await this.#getEnabledConnectedEntry(workspaceRoot, serverName);
+    const { usedCredential } = entry;
     try {
-      return await this.#request(entry, {
+      const result = await this.#request(entry, {
         method: 'tools/call',
         params: { name: toolName, arguments: args },
       });
+      // No sign-in will ever say so.
+      if (isUrlServer(entry) && hasHeaders(entry)) this.#authChallenges.delete(challengeKey(entry));
+      return result;
     } catch (error) {
-      if (!isUrlServer(entry) || httpStatusOf(error) !== 401) throw error;
-      this.#authChallenges.add(sessionKey(entry));
+      const isRefused = httpStatusOf(error) === 401;
+      // What was refused is no longer the user's sign-in, and nothing was run.
+      if ((isRefused || error instanceof RefreshRefused) && this.#isSignedInAnew(entry, usedCredential)) {
+        return this.callTool(workspaceRoot, serverName, toolName, args);
+      }
+      if (!isUrlServer(entry) || !isRefused) throw error;
+      this.#authChallenges.add(challengeKey(entry));
       throw new Error(
         `Authentication required for MCP server "${serverName}". Check its credentials in MCP settings.`,
         { cause: error },
@@ -361,7 +376,12 @@ export class CliMcpManager implements McpManager {
 
   /** One attempt at a time, which all who need the server share. */
   #ensureConnected(workspaceRoot: string, entry: McpServerEntry): Promise<void> {
-    if (entry.status === 'connected') return Promise.resolve();
+    if (entry.status === 'connected') {
+      if (!this.#isSignedInAnew(entry)) return Promise.resolve();
+      const { client, transport } = entry;
+      loseConnection(entry, client!);
+      this.#closeInBackground(closeQuietly(client!, transport));
+    }
     entry.connecting ??= this.#connect(workspaceRoot, entry)
       .catch((error: unknown) => {
         entry.status = 'error';
@@ -375,7 +395,7 @@ export class CliMcpManager implements McpManager {
 
   /** The error of a failure holds nothing that must stay between the user and the server. */
   async #connect(workspaceRoot: string, entry: McpServerEntry) {
-    const credential = this.#credentialOf(entry);
+    const credential = (entry.usedCredential = this.#credentialOf(entry));
     const secrets = new HiddenSecrets(entry.config, credential);
     const errorOutput = secrets.collectOutput();
     try {
@@ -557,8 +577,13 @@ export class CliMcpManager implements McpManager {
   }
 
   #needsAuthentication(entry: McpServerEntry): boolean {
-    if (entry.status === 'error' && entry.needsAuthentication) return true;
-    return isUrlServer(entry) && this.#authChallenges.has(sessionKey(entry));
+    if (entry.status === 'error' && entry.needsAuthentication && !this.#isSignedInAnew(entry)) return true;
+    return isUrlServer(entry) && this.#authChallenges.has(challengeKey(entry));
+  }
+
+  #isSignedInAnew(entry: McpServerEntry, usedCredential = entry.usedCredential): boolean {
+    const credential = this.#credentialOf(entry);
+    return credential !== undefined && !isSameSignIn(credential, usedCredential);
   }
 
   async #restoreSignIn(entry: McpServerEntry): Promise<string | undefined> {
@@ -603,6 +628,13 @@ function mayHoldSignIn(entry: McpServerEntry): entry is UrlServerEntry {
 
 function hasHeaders({ config }: UrlServerEntry) {
   return Object.keys(config.headers ?? {}).length > 0;
+}
+
+/** With other headers of its own, a server is no longer refused. */
+function challengeKey(entry: UrlServerEntry): string {
+  const key = sessionKey(entry);
+  if (!hasHeaders(entry)) return key;
+  return JSON.stringify([...JSON.parse(key), hashText(JSON.stringify(sortedConfig(entry.config)))]);
 }
 
 /** These would lead out of the folder of descriptors. */

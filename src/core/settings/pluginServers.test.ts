@@ -114,6 +114,9 @@ test.each<[string, { token?: unknown; before: string; after?: string }]>([
     const context = await run.prepareForChat(home.workspace);
     expect(context?.servers).toMatchObject([{ name }]);
     expect(await run.callTool(home.workspace, name, 'any', {})).toMatchObject({ content: [] });
+    // Connected anew while the chat goes on, which ends the sign-in that it has used.
+    expect(await ask(token ? 'connect' : 'signIn', token)).toBe('signedIn');
+    expect(await run.callTool(home.workspace, name, 'any', {})).toMatchObject({ content: [] });
 
     await changePlugin('acme', 'disable');
     expect(await ask('check')).toBe('disabled');

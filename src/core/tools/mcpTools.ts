@@ -19,7 +19,10 @@ export async function callMcpTool({ args, toolId, workspaceRoot, options, confir
   const outcome = await signIn();
   const isSignIn = Boolean(onMcpAuthentication && mcpManager) && toolName === signInTool.name;
   if (isSignIn) {
-    return outcome ?? 'No authentication request is pending. Use the current server descriptors.';
+    if (outcome !== undefined) return outcome;
+    // The user has signed in from another chat, and this project's descriptors may not know the tools yet.
+    await mcpManager?.prepareForChat(workspaceRoot);
+    return 'No authentication request is pending. Use the current server descriptors.';
   }
   if (outcome !== undefined) throw new Error(`Requested tool was not run. ${outcome}`);
 

@@ -213,7 +213,8 @@ test('a server that wants a sign-in gets it before or after the call', async () 
     url = 'https://s.example';
     throw new Error('Authentication required');
   });
-  const mcpManager = { chatAuthTarget: () => url, callTool } as unknown as RunMcpManager;
+  const prepareForChat = vi.fn(async () => null);
+  const mcpManager = { chatAuthTarget: () => url, callTool, prepareForChat } as unknown as RunMcpManager;
   const onMcpAuthentication = vi.fn(async () => {
     url = undefined;
     return 'Authenticated.';
@@ -223,6 +224,7 @@ test('a server that wants a sign-in gets it before or after the call', async () 
   expect(await call('go')).toBe('Requested tool was not run. Authenticated.');
   expect(callTool).not.toHaveBeenCalled();
   expect(await call('orvanteel_authenticate')).toContain('No authentication request is pending.');
+  expect(prepareForChat).toHaveBeenCalledOnce();
   expect(await call('go')).toBe('Requested tool did not complete. Authenticated.');
   url = 'https://s.example';
   expect(await call('orvanteel_authenticate')).toBe('Authenticated.');

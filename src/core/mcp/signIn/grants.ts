@@ -37,6 +37,15 @@ export function publicGrantId(credential: string): string | undefined {
   return textId(parseGrant(credential, dcrGrantPrefix, publicGrantPrefix, legacyPublicGrantPrefix));
 }
 
+/** Also for a grant and what has become of it by renewals. */
+export function isSameSignIn(credential: string, other: string | undefined): boolean {
+  if (credential === other || other === undefined) return credential === other;
+  return [googleGrantId, byoGrantId, publicGrantId].some(idOf => {
+    const id = idOf(credential);
+    return id !== undefined && id === idOf(other);
+  });
+}
+
 export function isPublicCredential(credential: string): boolean {
   return credential.startsWith(publicGrantPrefix) || credential.startsWith(legacyPublicGrantPrefix);
 }

@@ -11,14 +11,15 @@ import { serviceForTest } from '../service/forTests.ts';
 import { startSite } from '../site.ts';
 
 /** A conversation with the panel beside it. */
-async function openPanel(files: Record<string, string> = {}) {
+async function openPanel(files: Record<string, string> = {}, home?: string) {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const start = () => appForTest({ backendUrl: service.url, home });
+  const app = await start();
   const folder = await openProject(app, 'harbour', files);
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
   await app.click('button', 'Show right panel');
-  return { app, folder, panel: app.within('complementary', 'Right panel') };
+  return { app, folder, panel: app.within('complementary', 'Right panel'), start };
 }
 
 async function openFromNewTab(app: RunningApp, kind: string) {
@@ -107,6 +108,25 @@ test('a terminal keeps its size while the panel is hidden, and its screen while 
 
   for (const { name } of await panel.findAll('tab')) await panel.click('tab', name, { button: 'middle' });
   await app.waitFor('button', 'Show right panel');
+});
+
+test('text that is not saved outlives a crash of the page, until its user gives it up', async () => {
+  const { app, panel, start } = await openPanel({ 'a.txt': 'one\n' }, await folderForTest());
+  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.type('textbox', /a\.txt/, 'typed ');
+  await app.waitUntil(() => localStorage.getItem('orvanteel.unsavedFiles')?.includes('typed'));
+  app.session.send('Page.crash').catch(() => {});
+  await expect.poll(() => app.logs()).toContain('process gone');
+
+  await panel.within('tab', 'a.txt').waitFor('image', 'Unsaved changes');
+  const editorIn = (app: RunningApp) =>
+    app.evaluate(() => document.querySelector<HTMLElement>('.cm-content')?.innerText.trim());
+  await expect.poll(() => editorIn(app)).toContain('typed');
+  await app.press('Control+w');
+  await app.within('alertdialog').click('button', 'Don’t Save');
+  await app.exited;
+  const again = await start();
+  await expect.poll(() => editorIn(again)).toBe('one');
 });
 
 test('all that was begun in writing is there again after a restart', async () => {

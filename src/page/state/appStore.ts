@@ -26,6 +26,7 @@ import { SettingsClient } from './SettingsClient.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import { Submissions } from './submissions.ts';
 import { UiStateSaver } from './uiStateSaver.ts';
+import { readUnsavedText, UnsavedText } from './unsavedText.ts';
 import { Workbench } from './workbench.ts';
 
 /**
@@ -48,6 +49,7 @@ export class AppStore extends PageState {
   readonly panels: Panels;
   readonly workbench: Workbench;
   readonly files: OpenFiles;
+  readonly unsavedText: UnsavedText;
   readonly browserTabs: BrowserTabs;
   readonly closing: ClosingWithCare;
   readonly account: Account;
@@ -60,7 +62,12 @@ export class AppStore extends PageState {
 
   constructor(desktop: OrvanteelDesktop, host: OrvanteelHost, window: PageWindow) {
     super(
-      { ...initialState, ...readStoredState(window.storage), systemPrefersDark: window.prefersDark() },
+      {
+        ...initialState,
+        ...readStoredState(window.storage),
+        conversations: readUnsavedText(window.storage),
+        systemPrefersDark: window.prefersDark(),
+      },
       desktop,
       window,
     );
@@ -79,6 +86,7 @@ export class AppStore extends PageState {
     this.panels = new Panels(this);
     this.workbench = new Workbench(this);
     this.files = new OpenFiles(this);
+    this.unsavedText = new UnsavedText(this);
     this.browserTabs = new BrowserTabs(this);
     this.closing = new ClosingWithCare(this);
     this.account = new Account(this);

@@ -3,11 +3,13 @@ import type { Closing, UnsavedFile } from './appState.ts';
 import type { OpenFiles } from './openFiles.ts';
 import type { PageState } from './pageState.ts';
 import { allUnsavedFiles, workbenchId } from './selectors.ts';
+import type { UnsavedText } from './unsavedText.ts';
 import type { Workbench } from './workbench.ts';
 import { closeTab } from './workbenchTabs.ts';
 
 interface Page extends PageState {
   readonly files: OpenFiles;
+  readonly unsavedText: UnsavedText;
   readonly workbench: Workbench;
 }
 
@@ -72,8 +74,9 @@ export class ClosingWithCare {
   }
 
   #close(tabs: Closing['tabs']) {
-    if (tabs) void this.#closeTabs(tabs);
-    else void this.#app.window.leave();
+    if (tabs) return void this.#closeTabs(tabs);
+    this.#app.unsavedText.giveUp();
+    void this.#app.window.leave();
   }
 
   async #closeTabs({ workbenchId: id, ids }: NonNullable<Closing['tabs']>) {

@@ -174,7 +174,8 @@ function textSizeOf(value: unknown): TextSize {
   return value === 'small' || value === 'large' ? value : 'medium';
 }
 
-function store(storage: PageWindow['storage'], key: string, value: string | null) {
+/** Null takes it away. */
+export function store(storage: PageWindow['storage'], key: string, value: string | null) {
   try {
     if (value === null) storage.removeItem(key);
     else storage.setItem(key, value);

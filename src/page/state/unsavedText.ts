@@ -1,0 +1,74 @@
+import { isObject } from '../../protocol/values.ts';
+import { storedJson } from '../kit/storedJson.ts';
+import { EMPTY_RECORD, type ConversationRecord } from './conversationRecord.ts';
+import type { PageState } from './pageState.ts';
+import type { PageWindow } from './pageWindow.ts';
+import { store } from './preferences.ts';
+import { derive } from './selectors.ts';
+import { unsavedFiles, type FileTab } from './workbenchTabs.ts';
+
+const KEY = 'orvanteel.unsavedFiles';
+/** Storing a long text takes a few milliseconds. */
+const STORE_EVERY_MS = 2000;
+
+/**
+ * What the user has typed into files without saving it is known to the page alone. So that it outlives a page that crashes
+ * and a computer that goes off, it is stored in the browser too, until it is saved or given up.
+ */
+export class UnsavedText {
+  readonly #app: PageState;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isGivenUp = false;
+
+  constructor(app: PageState) {
+    this.#app = app;
+    app.react(
+      state => [filesByWorkbench(state).length, ...filesByWorkbench(state).map(([, file]) => file)],
+      () => {
+        this.#isGivenUp = false;
+        if (filesByWorkbench(app.get()).length === 0) this.#storeNow();
+        else this.#timer ??= setTimeout(this.#storeNow, STORE_EVERY_MS);
+      },
+    );
+    app.window.onPageHide(this.#storeNow);
+  }
+
+  /** The window closes, and its user doesn't want it saved. */
+  giveUp() {
+    this.#isGivenUp = true;
+    this.#storeNow();
+  }
+
+  readonly #storeNow = () => {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const files = this.#isGivenUp ? [] : filesByWorkbench(this.#app.get());
+    // What stood on the disk is there twice, and the editor's key means nothing to another page.
+    const stored = files.map(([id, { editorKey, preview, ...file }]) => [
+      id,
+      { ...file, saving: false, preview: { ...preview, content: '' } },
+    ]);
+    store(this.#app.window.storage, KEY, stored.length > 0 ? JSON.stringify(stored) : null);
+  };
+}
+
+const filesByWorkbench = derive([state => state.conversations], conversations =>
+  [...conversations].flatMap(([id, { workbench }]) =>
+    unsavedFiles(workbench?.tabs).map(file => [id, file] as const),
+  ),
+);
+
+/** As if their panels had just been left: the files are there again as soon as these are shown. */
+export function readUnsavedText(storage: PageWindow['storage']): Map<string, ConversationRecord> {
+  const stored = storedJson(storage.getItem(KEY));
+  const records = new Map<string, ConversationRecord>();
+  for (const [id, file] of Array.isArray(stored) ? stored.filter(Array.isArray) : []) {
+    if (typeof id !== 'string' || !isObject(file) || !isObject(file.preview)) continue;
+    const preview = { ...file.preview, content: file.savedContent };
+    const tab = { ...file, preview, editorKey: {} } as FileTab;
+    const tabs = [...(records.get(id)?.workbench?.tabs ?? []), tab];
+    const workbench = { tabs, activeTabId: '', explorerVisible: true, isLeft: true };
+    records.set(id, { ...EMPTY_RECORD, workbench });
+  }
+  return records;
+}

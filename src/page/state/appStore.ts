@@ -139,7 +139,7 @@ export class AppStore extends PageState {
     if (!wished && (conversation || !loadingSessionId)) {
       this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
     }
-    if (conversation?.turnFailure) this.queue.pause(conversation.id);
+    if (conversation && wasRefused(conversation)) this.queue.pause(conversation.id);
     this.set({ composerImages: conversation?.images ?? [] });
     this.setConversation(conversation);
     if (conversation) this.composer.takeUnsent(conversation);
@@ -213,4 +213,9 @@ export class AppStore extends PageState {
     const settings = isMissing ? { ...data, authProfile: undefined } : data;
     this.set({ appState: applySettingsToAppState(state.appState, settings) });
   }
+}
+
+/** What waits in the queue would meet the same refusal. */
+function wasRefused({ turnFailure, chat }: Conversation): boolean {
+  return Boolean(turnFailure) || chat.at(-1)?.type === 'limit_card';
 }

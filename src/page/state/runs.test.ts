@@ -1017,3 +1017,17 @@ test('when nobody could be told of the end of a background task, the user can tr
   await settled();
   expect(desktop.sent('retryChat')).toMatchObject([{ sessionId: 'a' }]);
 });
+
+test('what waits behind a usage limit is not sent by a restart, but once the user has seen to it', async () => {
+  const chat = [
+    { type: 'ask', text: 'one', turnId: 't1' },
+    { type: 'limit_card', id: 'limit', text: 'Used up' },
+  ];
+  const messageQueue = [{ id: 'q', text: 'two', images: [], tabs: [], references: [], agent: 'agent' }];
+  const messages = [userMessage('one', 't1')];
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages, chat, messageQueue }]);
+  expect(desktop.sent('startChat')).toEqual([]);
+  app.runs.dismissLimitCard('limit');
+  await settled();
+  expect(desktop.sent('startChat')).toMatchObject([{ text: 'two' }]);
+});

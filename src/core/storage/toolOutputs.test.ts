@@ -44,6 +44,77 @@ test.each([
   expect(await readFile(answer.full_output_path, 'utf8')).toMatch(content);
 });
 
+const LINES = Array.from({ length: 1500 }, (_, index) => `line ${index} "of" C:\\new`).join('\n');
+
+test.each([
+  [
+    'JSON on one line',
+    { content: [{ text: `{"id":12345678901234567890,"none":[],"page":{"text":${JSON.stringify(LINES)}}}` }] },
+    'txt',
+    `{
+  "id": 12345678901234567890,
+  "none": [],
+  "page": {
+    "text": "(text 1 below)"
+  }
+}
+
+--- text 1 ---
+${LINES}`,
+  ],
+  [
+    'JSON beside a picture',
+    { content: [{ text: JSON.stringify({ text: LINES }) }, { type: 'image' }] },
+    'txt',
+    `{
+  "content": [
+    {
+      "text": "(text 1 below)"
+    },
+    {
+      "type": "image"
+    }
+  ]
+}
+
+--- text 1 ---
+{
+  "text": "(text 2 below)"
+}
+
+--- text 2 ---
+${LINES}`,
+  ],
+  [
+    'structured content with a summary',
+    { content: [{ text: '2000 rows' }], structuredContent: Array(2000).fill(12345) },
+    'json',
+    JSON.stringify({ content: [{ text: '2000 rows' }], structuredContent: Array(2000).fill(12345) }, null, 2),
+  ],
+])('what a server answers as %s is saved in lines', async (_, result, extension, content) => {
+  await scratchHome();
+  const { full_output_path, note } = (await buildMcpToolResult({ ...mcp, result })) as Record<string, string>;
+  expect(full_output_path).toMatch(new RegExp(`call-1\\.${extension}$`));
+  expect(await readFile(full_output_path!, 'utf8')).toBe(content);
+  expect(note).toMatch(/offset\/limit if you need to inspect more of the full output\.$/);
+});
+
+test('a line that read_file could not show is kept whole, and the note names another way', async () => {
+  const home = await scratchHome();
+  const text = `one\n${'x'.repeat(70_000)}`;
+  const stdout = join(home, 'stdout');
+  await writeFile(stdout, text);
+  const command = { ...owner, command: 'ls', stderr: '', exitCode: 0 };
+  const answers = [
+    await buildMcpToolResult({ ...mcp, result: text }),
+    await buildTerminalToolResult({ ...command, stdout: { path: stdout, start: 0, end: text.length } }),
+  ] as Record<string, string>[];
+  for (const { full_output_path, note } of answers) {
+    expect(await readFile(full_output_path!, 'utf8')).toBe(text);
+    expect(note).toContain('"cut -c 1-10000"');
+  }
+});
+
 test('a result that fits is passed on as it is', async () => {
   const result = { content: [{ type: 'text', text: 'x'.repeat(10_000) }] };
   expect(await buildMcpToolResult({ ...mcp, result })).toBe(result);

@@ -5,10 +5,17 @@ import { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { cutText } from '../../protocol/values.ts';
 import { getWorkspaceSessionRoot, resolveWorkspaceIdentity } from './identity.ts';
+import { longestLineOf, withReadableLines } from './readableLines.ts';
+
+/** What the tool "read_file" answers at most at once. */
+export const MAX_READ_FILE_CHARS = 60_000;
 
 const MAX_PREVIEW_CHARS = 2000;
 const MAX_INLINE_MCP_CHARS = 10_000;
 const MAX_INLINE_TERMINAL_CHARS = 15_000;
+const TEXT_SEPARATOR = '\n\n';
+/** With room for its number. */
+const LONGEST_READABLE_LINE = MAX_READ_FILE_CHARS - 20;
 const LINE_FEED = 10;
 const CARRIAGE_RETURN = 13;
 
@@ -44,6 +51,7 @@ export interface FilePart {
 interface MeasuredOutput {
   length: number;
   lines: number;
+  longestLine: number;
   /** More than a preview needs; the whole of a short output. */
   beginning: string;
 }
@@ -55,8 +63,9 @@ export async function buildMcpToolResult({
   toolName,
   ...owner
 }: McpToolOutput): Promise<unknown> {
-  const { text, extension } = serializeMcpResult(result);
-  if (!shouldPersistToolOutput(text, MAX_INLINE_MCP_CHARS)) return result;
+  const output = serializeMcpResult(result);
+  if (!shouldPersistToolOutput(output.texts.join(TEXT_SEPARATOR), MAX_INLINE_MCP_CHARS)) return result;
+  const { text, extension } = layOutMcpText(output);
   const success = inferSuccess(result);
   const savedFiles = (result as { savedFiles?: unknown } | null)?.savedFiles;
   const saved = await trySave(owner, measureText(text), text, extension, 'MCP');
@@ -127,26 +136,39 @@ export function countToolOutputLines(output: string): number {
 }
 
 function measureText(text: string): MeasuredOutput {
-  return { length: text.length, lines: countToolOutputLines(text), beginning: text };
+  return {
+    length: text.length,
+    lines: countToolOutputLines(text),
+    longestLine: longestLineOf(text),
+    beginning: text,
+  };
 }
 
 async function measureFile(part: FilePart): Promise<MeasuredOutput> {
   const decoder = new StringDecoder('utf8');
-  const measured = { length: 0, lines: 0, beginning: '' };
+  const measured = { length: 0, lines: 0, longestLine: 0, beginning: '' };
   const add = (text: string) => {
     measured.length += text.length;
     if (measured.beginning.length <= MAX_INLINE_TERMINAL_CHARS) measured.beginning += text;
   };
   let last = LINE_FEED;
+  let lineBytes = 0;
+  const endLine = () => {
+    measured.longestLine = Math.max(measured.longestLine, lineBytes);
+    lineBytes = 0;
+  };
   for await (const bytes of readPart(part)) {
     for (let index = 0; index < bytes.length; index++) {
       const byte = bytes[index];
       if (byte === CARRIAGE_RETURN || (byte === LINE_FEED && last !== CARRIAGE_RETURN)) measured.lines++;
+      if (byte === LINE_FEED) endLine();
+      else lineBytes++;
       last = byte;
     }
     add(decoder.write(bytes));
   }
   add(decoder.end());
+  endLine();
   if (last !== LINE_FEED && last !== CARRIAGE_RETURN) measured.lines++;
   return measured;
 }
@@ -159,7 +181,7 @@ function readPart({ path, start, end }: FilePart): AsyncIterable<Buffer> {
 /** The model must learn of the cut whatever happens, so a failed save only changes what the note says. */
 async function trySave(
   { workspaceRoot, sessionId, toolId }: OutputOwner,
-  { length, lines }: MeasuredOutput,
+  { length, lines, longestLine }: MeasuredOutput,
   output: string | AsyncIterable<Buffer>,
   extension: string,
   kind: 'MCP' | 'terminal',
@@ -171,7 +193,11 @@ async function trySave(
       throw new Error('Full output path is unavailable because the session or tool id is missing.');
     const { filePath } = await saveToolOutput(workspaceRoot, sessionId, toolId, output, extension);
     const note = `${tooLarge} and was saved to full_output_path. The preview is incomplete. Use read_file on full_output_path with offset/limit if you need to inspect more of the full output.`;
-    return { full_output_path: filePath, note };
+    const advice =
+      longestLine > LONGEST_READABLE_LINE
+        ? ' Some of its lines are too long for read_file. Read parts of those with run_terminal_cmd, such as "cut -c 1-10000".'
+        : '';
+    return { full_output_path: filePath, note: note + advice };
   } catch (error) {
     const reason = error instanceof Error ? error.message.trim() : '';
     const failure = reason && ` Full output could not be saved: ${reason}`;
@@ -179,22 +205,38 @@ async function trySave(
   }
 }
 
-function serializeMcpResult(result: unknown): { text: string; extension: 'txt' | 'json' } {
-  if (typeof result === 'string') return { text: result, extension: 'txt' };
-  const text = extractTextMcpPayload(result);
-  if (text !== undefined) return { text, extension: 'txt' };
+interface McpText {
+  texts: string[];
+  extension: 'txt' | 'json';
+}
+
+function serializeMcpResult(result: unknown): McpText {
+  if (typeof result === 'string') return { texts: [result], extension: 'txt' };
+  const texts = extractMcpTexts(result);
+  if (texts) return { texts, extension: 'txt' };
   try {
     const json = JSON.stringify(result, null, 2) as string | undefined;
-    if (json !== undefined) return { text: json, extension: 'json' };
+    if (json !== undefined) return { texts: [json], extension: 'json' };
   } catch {
     // Circular or otherwise not expressible as JSON.
   }
-  return { text: String(result ?? ''), extension: 'txt' };
+  return { texts: [String(result ?? '')], extension: 'txt' };
 }
 
-/** The joined texts of a result that holds nothing but texts. */
-function extractTextMcpPayload(result: unknown): string | undefined {
-  const { content, contents } = (result ?? {}) as { content?: unknown; contents?: unknown };
+/** As it is saved, to be read in parts. */
+function layOutMcpText({ texts, extension }: McpText): { text: string; extension: 'txt' | 'json' } {
+  const readable = texts.map(withReadableLines);
+  const isJson = extension === 'json' && !readable.some(({ hasTextsBelow }) => hasTextsBelow);
+  return { text: readable.map(({ text }) => text).join(TEXT_SEPARATOR), extension: isJson ? 'json' : 'txt' };
+}
+
+/** The texts of a result that holds nothing but texts. */
+function extractMcpTexts(result: unknown): string[] | undefined {
+  const { content, contents, structuredContent } = (result ?? {}) as {
+    content?: unknown;
+    contents?: unknown;
+    structuredContent?: unknown;
+  };
   const items: unknown = Array.isArray(content) ? content : contents;
   if (!Array.isArray(items)) return undefined;
   const texts: string[] = [];
@@ -203,7 +245,11 @@ function extractTextMcpPayload(result: unknown): string | undefined {
     if (!isText || typeof item?.text !== 'string') return undefined;
     texts.push(item.text);
   }
-  return texts.join('\n\n');
+  // Mostly the texts say the same once more. Where they only sum it up, they can't stand for the whole.
+  const isSummary =
+    structuredContent !== undefined &&
+    JSON.stringify(structuredContent).length > 2 * texts.join(TEXT_SEPARATOR).length;
+  return isSummary ? undefined : texts;
 }
 
 function inferSuccess(result: unknown): boolean | undefined {

@@ -3,10 +3,10 @@ import { open, stat } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
 import type { InlineImage } from '../../protocol/messages.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { MAX_READ_FILE_CHARS } from '../storage/toolOutputs.ts';
 import { readImageFile } from './readImageFile.ts';
 import { findToolPath } from './toolPaths.ts';
 
-const MAX_READ_FILE_CHARS = 60_000;
 const BLOCK_BYTES = 1024 * 1024;
 /** Some files that the system makes up, like /proc/kmsg, would wait for more to come, and quitting for them. */
 const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);

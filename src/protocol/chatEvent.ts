@@ -49,7 +49,7 @@ export type ChatEvent = { sessionId: string; toldAt?: number } & (
   | { type: 'retry_reset' }
   | { type: 'history_append'; message: CanonicalMessage }
   | { type: 'history_replace'; messages: CanonicalMessage[]; reason: 'backend' | 'summary' | 'reset' }
-  | { type: 'status'; message: string; id?: 'summary'; persist?: true; loading?: boolean }
+  | { type: 'status'; message: string; id?: 'summary' | 'mcp'; persist?: true; loading?: boolean }
   | {
       type: 'tool_request';
       toolId: string;

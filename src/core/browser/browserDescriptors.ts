@@ -10,6 +10,7 @@ import { browserTools } from './browserTools.ts';
 export const BROWSER_SERVER = 'orvanteel-browser';
 
 const owner = 'orvanteel-desktop-browser';
+const METADATA = 'SERVER_METADATA.json';
 
 /** Writes down for the agent what the built-in browser can do, once for each workspace of the process. */
 export class BrowserDescriptorCache {
@@ -44,10 +45,8 @@ async function publish(descriptorRoot: string): Promise<string> {
     );
   }
   // First of all: without it the folder would count as another's when it isn't finished.
-  await writeChanged(
-    join(folder, 'SERVER_METADATA.json'),
-    toJson({ owner, serverIdentifier: BROWSER_SERVER }),
-  );
+  const metadata = toJson({ owner, serverIdentifier: BROWSER_SERVER });
+  await writeChanged(join(folder, METADATA), metadata, { flush: true });
   await mkdir(toolFolder, { recursive: true });
   await writeChanged(join(folder, 'INSTRUCTIONS.md'), instructions);
   const current = new Set(browserTools.map(({ name }) => `${name}.json`));
@@ -59,14 +58,18 @@ async function publish(descriptorRoot: string): Promise<string> {
 }
 
 async function isOwnFolder(folder: string): Promise<boolean> {
-  const metadata = await readTextIfPresent(join(folder, 'SERVER_METADATA.json'));
-  if (metadata === null) return (await readdir(folder)).length === 0;
+  const metadata = await readTextIfPresent(join(folder, METADATA));
+  if (metadata === null) return (await readdir(folder)).every(isUnfinished);
   try {
     const parsed: unknown = JSON.parse(metadata);
     return isObject(parsed) && parsed.owner === owner;
   } catch {
-    return false;
+    // A power failure can empty it. Nobody else is named there, and files of others stay in any case.
+    return true;
   }
 }
+
+/** Left by a process that was killed while it wrote the metadata, which comes first. */
+const isUnfinished = (name: string) => name.startsWith(`${METADATA}.`) && name.endsWith('.tmp');
 
 const toJson = (value: object) => JSON.stringify(value, null, 2);

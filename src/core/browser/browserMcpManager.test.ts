@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { runMcpOptions } from '../../../testing/runMcpOptions.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import { getDescriptorRoot } from '../mcp/descriptorFiles.ts';
 import type { BrowserBackend, BrowserToolResult } from './browserBackend.ts';
 import { BrowserDescriptorCache } from './browserDescriptors.ts';
 import { DesktopBrowserMcpManager } from './browserMcpManager.ts';
@@ -59,6 +60,27 @@ test("a configured server can't take the browser's name, and a foreign folder is
 });
 
 test.each([
+  ['a power failure emptied its metadata', { 'SERVER_METADATA.json': '', 'INSTRUCTIONS.md': '' }],
+  ['a killed process left it unfinished', { 'SERVER_METADATA.json.1234.tmp': '{' }],
+])('the browser is described again after %s', async (_, files) => {
+  const { folder, manager, home } = await openRunWithFolder(files);
+  expect((await manager.prepareForChat(home)).servers.at(-1)!.folderPath).toBe(folder);
+  expect(await readFile(join(folder, 'SERVER_METADATA.json'), 'utf8')).toContain('orvanteel-desktop-browser');
+});
+
+test("a folder that belongs to another program costs the agent only the browser's tools, and it learns why", async () => {
+  const { folder, manager, home } = await openRunWithFolder({ 'SERVER_METADATA.json': '{"owner":"else"}' });
+  const mcpServers = { mine: { command: 'false' } };
+  await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
+  const { servers } = await manager.prepareForChat(home);
+  expect(servers.map(({ name }) => name)).toEqual(['mine', 'orvanteel-browser']);
+  const { description } = JSON.parse(
+    await readFile(join(servers[1]!.folderPath, 'tools/not_available.json'), 'utf8'),
+  );
+  expect(description).toContain(`owned by another server: ${folder}. Move`);
+});
+
+test.each([
   [
     'browser_tabs',
     { action: 'close', isolatedSession: false },
@@ -103,6 +125,14 @@ test.each([
   if (problem) expect(validate).toThrow(problem);
   else validate();
 });
+
+async function openRunWithFolder(files: Record<string, string>) {
+  const run = await openRun();
+  const folder = join(await getDescriptorRoot(run.home), 'orvanteel-browser');
+  await mkdir(folder, { recursive: true });
+  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
+  return { ...run, folder };
+}
 
 async function openRun() {
   const home = await scratchHome();

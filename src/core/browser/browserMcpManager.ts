@@ -1,4 +1,4 @@
-import { dirname } from 'node:path';
+import { getDescriptorRoot, publishUnavailable } from '../mcp/descriptorFiles.ts';
 import type { RunMcpManagerOptions } from '../mcp/mcpManager.ts';
 import { ChatMcpManager } from '../plugins/servers/runMcpManager.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
@@ -27,10 +27,18 @@ export class DesktopBrowserMcpManager extends ChatMcpManager {
     this.#checkWorkspace(workspaceRoot);
     const [context, folderPath] = await Promise.all([
       super.prepareForChat(workspaceRoot),
-      browserDescriptors.ensure(workspaceRoot),
+      browserDescriptors
+        .ensure(workspaceRoot)
+        .catch(async ({ message }: Error) =>
+          publishUnavailable(
+            await getDescriptorRoot(workspaceRoot),
+            BROWSER_SERVER,
+            `The built-in browser can't be used, since its tools could not be described. Tell the user why: ${message}`,
+          ),
+        ),
     ]);
     return {
-      descriptorRoot: context?.descriptorRoot ?? dirname(folderPath),
+      descriptorRoot: context?.descriptorRoot ?? (await getDescriptorRoot(workspaceRoot)),
       servers: [...(context?.servers ?? []), { name: BROWSER_SERVER, folderPath }],
     };
   }

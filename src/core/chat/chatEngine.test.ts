@@ -970,6 +970,20 @@ test('a turn that has used up its steps says so until it is continued', async ()
   expect(textsOf((await chat.stored()).messages)).toEqual(['Look', '', '{}', 'Done']);
 });
 
+test('whoever talks to an agent without its servers is told', async () => {
+  const chat = await engineForTest({
+    createMcpManager: () => ({
+      ...createEmptyMcpManager(),
+      prepareForChat: async () => {
+        throw new Error('ENOSPC');
+      },
+    }),
+  });
+  chat.service.turn(turn => turn.reply('Hi'));
+  const [told] = ofType(await chat.send('Hello'), 'status');
+  expect(told).toMatchObject({ message: expect.stringContaining('without MCP servers'), persist: true });
+});
+
 test("a form that is withdrawn during a side chat's reply leaves the window", async () => {
   const approvals = new ApprovalBroker({ send() {} });
   const call = new AbortController();

@@ -326,7 +326,7 @@ export class ChatRun {
     const { workspaceRoot, projectRoot } = this.#history.session;
     const [{ userInfo, library }, mcp] = await Promise.all([
       surroundings,
-      mcpManager.prepareForChat(workspaceRoot).catch(logged('[Desktop] MCP preparation failed:', null)),
+      mcpManager.prepareForChat(workspaceRoot).catch(error => this.#tellMissingServers(error)),
     ]);
     const serverNames = (mcp?.servers ?? []).map(({ name }) => name);
     const usableServers = new Set(serverNames.filter(name => !mcpManager.googleRefusal(name)));
@@ -347,6 +347,15 @@ export class ChatRun {
       ...(skills.length > 0 && { skills }),
       promptCacheKey: this.#options.side?.promptCacheKey,
     });
+  }
+
+  #tellMissingServers(error: unknown): null {
+    if (this.#mustStop) return null;
+    console.warn('[Desktop] MCP preparation failed:', error);
+    const message = `The agent works without MCP servers and browser: ${(error as Error).message}`;
+    const sessionId = this.#runId;
+    this.#publish({ type: 'status', sessionId, id: 'mcp', message, persist: true, loading: false });
+    return null;
   }
 
   // ------------------------------------------------------------ the stream

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isFilledText } from '../../protocol/values.ts';
 import { readTextIfPresent, renameOver } from '../storage/atomicWrites.ts';
 import { hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
@@ -44,6 +44,32 @@ export async function writeSignInTool(folder: string): Promise<void> {
   await writeChanged(join(folder, 'tools', `${signInTool.name}.json`), JSON.stringify(signInTool));
 }
 
+/** For a server that can't be described: the agent finds the reason where it looks for the tools. Answers that folder. */
+export async function publishUnavailable(
+  descriptorRoot: string,
+  serverName: string,
+  reason: string,
+): Promise<string> {
+  const folderPath = join(
+    dirname(descriptorRoot),
+    'mcp-not-available',
+    serverName.replace(/[^A-Za-z0-9_.-]/g, '_'),
+  );
+  const tool = {
+    name: 'not_available',
+    description: reason,
+    inputSchema: { type: 'object', properties: {}, additionalProperties: false },
+  };
+  try {
+    await mkdir(join(folderPath, 'tools'), { recursive: true });
+    await writeChanged(join(folderPath, 'tools', `${tool.name}.json`), JSON.stringify(tool, null, 2));
+  } catch (error) {
+    // The other servers work all the same.
+    console.warn(`[MCP] Could not write down why ${serverName} is not available:`, error);
+  }
+  return folderPath;
+}
+
 /** A running chat reads these files, so those that stay are never missing, and only changed ones are written. */
 async function writeDescriptorFiles(
   folder: string,
@@ -77,12 +103,13 @@ async function pruneJsonFiles(folder: string, isStale: (fileName: string) => boo
   }
 }
 
-/** Replaces the file in one step, and only when its content is another. */
-export async function writeChanged(path: string, content: string): Promise<void> {
+/** Replaces the file in one step, and only when its content is another. Without `flush` a power failure may cost the
+ *  content; the next run then writes it again. */
+export async function writeChanged(path: string, content: string, { flush = false } = {}): Promise<void> {
   if ((await readTextIfPresent(path)) === content) return;
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, content, { flag: 'wx' });
+    await writeFile(temporary, content, { flag: 'wx', flush });
     await renameOver(temporary, path);
   } finally {
     await rm(temporary, { force: true });

@@ -1,7 +1,6 @@
-import { mkdir } from 'node:fs/promises';
-import { dirname, join, normalize, sep } from 'node:path';
+import { join, normalize, sep } from 'node:path';
 import type { ToolRequest } from '../../../protocol/toolCalls.ts';
-import { writeChanged } from '../../mcp/descriptorFiles.ts';
+import { publishUnavailable } from '../../mcp/descriptorFiles.ts';
 import {
   googleOwnClientOf,
   googleProductLabel,
@@ -45,21 +44,10 @@ export class LeftOutGoogleServers {
   /** Writes the reasons down, and answers them in the place of the servers. */
   async describe(descriptorRoot: string): Promise<McpChatContext['servers']> {
     const servers = await Promise.all(
-      [...this.products].map(async ([name, product]) => {
-        const folderPath = join(
-          dirname(descriptorRoot),
-          'mcp-not-available',
-          name.replace(/[^A-Za-z0-9_.-]/g, '_'),
-        );
-        const tool = {
-          name: 'not_available',
-          description: orvanteelGoogleRefusal(product),
-          inputSchema: { type: 'object', properties: {}, additionalProperties: false },
-        };
-        await mkdir(join(folderPath, 'tools'), { recursive: true });
-        await writeChanged(join(folderPath, 'tools', `${tool.name}.json`), JSON.stringify(tool, null, 2));
-        return { name, folderPath };
-      }),
+      [...this.products].map(async ([name, product]) => ({
+        name,
+        folderPath: await publishUnavailable(descriptorRoot, name, orvanteelGoogleRefusal(product)),
+      })),
     );
     this.#placeholders = new Map(
       servers.map(({ name, folderPath }) => [join(descriptorRoot, sanitizeFolderName(name)), folderPath]),

@@ -84,6 +84,24 @@ test('a web page beside the chat: its elements and its picture go into the messa
   await app.waitFor('button', 'Preview a-selection.png');
   await surface.click('button', 'Add screenshot to chat');
   await app.waitFor('button', 'Preview 127.0.0.1-screenshot.png');
+
+  // The composer is away meanwhile.
+  await app.within('navigation').click('button', 'Plugins');
+  await app.waitForGone('textbox', /^Message/);
+  for (const [name, comment] of [
+    ['next', 'larger'],
+    ['elsewhere', 'away'],
+  ] as const) {
+    await surface.click('button', 'Inspect element');
+    await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+    await page.click('link', name);
+    await surface.type('textbox', 'Describe the change', comment);
+    await app.press('Enter');
+    await app.waitForGone('form', /^Add /);
+  }
+  await app.click('button', 'Close plugins');
+  await expect.poll(() => app.text('textbox', /^Message/)).toMatch(/red[^]*larger[^]*away/);
+  expect(await app.findAll('group', /^Element a/)).toHaveLength(3);
 });
 
 test('every element can be picked, and the page hears nothing of it', async () => {

@@ -90,7 +90,8 @@ export interface AppShellState {
   // ------------------------------------------------------------ composer
   composerImages: InlineImage[];
   composerRestoreRequest: ComposerRestoreRequest | null;
-  composerInsertRequest: ComposerInsertRequest | null;
+  /** What the draft has got from elsewhere, until the composer has it too. */
+  composerInsertRequests: ComposerInsertRequest[];
   /** The queued message that goes next, whatever its place. */
   queueSendNowPendingId: string;
 
@@ -151,7 +152,7 @@ export const initialState: AppShellState = {
   editingMessage: null,
   composerImages: [],
   composerRestoreRequest: null,
-  composerInsertRequest: null,
+  composerInsertRequests: [],
   queueSendNowPendingId: '',
   rightPaneShown: false,
   panelAskedAt: -Infinity,

@@ -109,10 +109,8 @@ export class ComposerDraft {
   };
 
   readonly onComposerInsertHandled = (requestId: string) => {
-    const { composerInsertRequest: request, currentConversation } = this.#app.get();
-    if (request?.id === requestId && request.sessionId === currentConversation?.id) {
-      this.#app.set({ composerInsertRequest: null });
-    }
+    const { composerInsertRequests } = this.#app.get();
+    this.#app.set({ composerInsertRequests: composerInsertRequests.filter(({ id }) => id !== requestId) });
   };
 
   // ------------------------------------------------------------ while the next conversation is on its way
@@ -151,8 +149,18 @@ export class ComposerDraft {
     });
   }
 
+  /** Adds it to the draft of the shown conversation, with what was written about it. Another page may have the
+   *  composer's place; whatever comes next, the draft has it. */
   insertReference(sessionId: string, reference: MessageReference, text = '') {
-    this.#app.set({ composerInsertRequest: { id: crypto.randomUUID(), sessionId, reference, text } });
+    const { currentConversation, composerInsertRequests } = this.#app.get();
+    if (currentConversation?.id !== sessionId) return;
+    const { composerDraftText: draft, composerDraftReferences: references } = currentConversation;
+    const marker = `/${reference.slug}`;
+    const before = /\S$/.test(draft) ? `${draft} ` : draft;
+    const placed = { ...reference, occurrence: before.split(marker).length - 1 };
+    this.onDraftChange(`${before}${marker} ${text.trim()}`, [...references, placed], sessionId);
+    const request = { id: crypto.randomUUID(), sessionId, reference, text };
+    this.#app.set({ composerInsertRequests: [...composerInsertRequests, request] });
   }
 
   clear(sessionId: string) {

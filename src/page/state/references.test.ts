@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { openPage } from '../../../testing/pageStore.ts';
-import type { MessageReference } from '../../protocol/messages.ts';
 
 const selection = (text: string) => ({
   text,
@@ -10,23 +9,16 @@ const selection = (text: string) => ({
 
 test('a passage joins the message once, and four at most', async () => {
   const { app } = await openPage([{ id: 'a' }]);
-  const references: MessageReference[] = [];
-  const quote = (text: string, id = 'a') => {
-    app.references.addQuoteToComposer(selection(text), id);
-    const request = app.get().composerInsertRequest;
-    if (!request) return;
-    references.push(request.reference!);
-    app.composer.onDraftChange('', [...references], 'a');
-    app.composer.onComposerInsertHandled(request.id);
-  };
-  for (const text of ['one', 'one', 'two', 'three', 'four', 'five']) quote(text);
-  quote('elsewhere', 'b');
-  expect(references.map(({ label }) => label)).toEqual(['one', 'two', 'three', 'four']);
+  for (const text of ['one', 'one', 'two', 'three', 'four', 'five'])
+    app.references.addQuoteToComposer(selection(text), 'a');
+  app.references.addQuoteToComposer(selection('elsewhere'), 'b');
+  const { composerDraftReferences } = app.get().currentConversation!;
+  expect(composerDraftReferences.map(({ label }) => label)).toEqual(['one', 'two', 'three', 'four']);
   expect(app.recordOf('a').error?.message).toBe('Add up to 4 quotes to one message.');
 });
 
 test('a picked element comes with its comment and, where the model takes pictures, its picture', async () => {
-  const { app } = await openPage([{ id: 'a' }]);
+  const { app, desktop, window } = await openPage([{ id: 'a' }]);
   const screenshot = (data: string) => ({ data, mimeType: 'image/png' });
   const pick = {
     sessionId: 'a',
@@ -34,8 +26,10 @@ test('a picked element comes with its comment and, where the model takes picture
     pageUrl: 'https://a.test/',
     comment: 'Bigger',
   };
+  app.references.attachBrowserElement(pick);
   app.references.attachBrowserElement({ ...pick, screenshot: screenshot('1') });
-  expect(app.get().composerInsertRequest).toMatchObject({
+  const [request] = app.get().composerInsertRequests;
+  expect(request).toMatchObject({
     text: 'Bigger',
     reference: { kind: 'element', slug: 'my-button', element: { pageUrl: 'https://a.test/' } },
   });
@@ -43,4 +37,11 @@ test('a picked element comes with its comment and, where the model takes picture
     app.references.attachScreenshotIfCurrent(screenshot(data), 'a'),
   );
   expect([attached, app.get().composerImages.length]).toEqual([[true, true, false], 2]);
+
+  // The composer has seen none of it yet.
+  window.tell.pageHide!();
+  expect(desktop.sessions.get('a')).toMatchObject({
+    composerDraftText: '/my-button Bigger /my-button Bigger',
+    composerDraftReferences: [{ occurrence: 0 }, { occurrence: 1 }],
+  });
 });

@@ -62,7 +62,9 @@ export function useComposerProps(): ChatComposerProps {
     imageSupport: useApp(takesImages),
     maxImages: useApp(maxImages),
     composerRestoreRequest: useApp(state => state.composerRestoreRequest),
-    composerInsertRequest: useApp(state => state.composerInsertRequest),
+    composerInsertRequest: useApp(({ composerInsertRequests }) =>
+      composerInsertRequests.find(({ sessionId }) => sessionId === id),
+    ),
     fileList: useApp(fileList),
     agent: useApp(activeMode),
     model: useApp(activeModel),

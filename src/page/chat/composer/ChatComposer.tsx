@@ -197,7 +197,10 @@ export function ChatComposer(props: ChatComposerProps) {
   useEffect(() => {
     if (!insertRequest?.id || insertRequest.id === lastInsertId.current || !isForThis(insertRequest)) return;
     lastInsertId.current = insertRequest.id;
-    editor.append(insertRequest.reference, insertRequest.text);
+    const { reference, text } = insertRequest;
+    // The draft that the composer began with may have it already.
+    const isThere = reference?.id !== undefined && editor.references.some(({ id }) => id === reference.id);
+    if (!isThere) editor.append(reference, text);
     message.closeMenus();
     props.onComposerInsertHandled?.(insertRequest.id);
     // eslint-disable-next-line react-hooks/exhaustive-deps

@@ -1008,3 +1008,12 @@ test("a form that is withdrawn during a side chat's reply leaves the window", as
   expect(isAnswered).toBe(true);
   expect(chat.events).toMatchObject([{ type: 'question_closed', sessionId: session.id }]);
 });
+
+test('the window knows of a run that the dashboard has begun before it could refuse another', async () => {
+  const chat = await engineForTest();
+  const { sessionId, engine } = chat;
+  engine.startDetachedChatRun({ sessionId, requestId: 'theirs', text: 'Hi' }, false, { isRemote: true });
+  expect(chat.events).toMatchObject([{ type: 'run_started', requestId: 'theirs' }]);
+  expect(() => chat.start({ text: 'Mine' })).toThrow('This thread already has an active run.');
+  await chat.host.state.activeRunTasks.get(sessionId);
+});

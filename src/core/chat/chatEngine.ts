@@ -42,13 +42,16 @@ export class ChatEngine {
     if (state.isBusy(sessionId)) throw new Error('This thread already has an active run.');
     const startInput: StartChatInput = { ...input, text: input.text ?? '' };
     const edit: EditedTurnState = { removedTasks: new Set(), rolledBack: false };
-    state.runEvents.begin({
+    const started: Parameters<typeof state.runEvents.begin>[0] = {
       type: 'run_started',
       sessionId,
       requestId,
       ...(notification && { continuation: true }),
       ...(submission && { submission }),
-    });
+    };
+    state.runEvents.begin(started);
+    // The window hasn't begun it, and a message that is sent there from now on has to wait.
+    if (isRemote) this.#host.push('desktop:chat-event', started);
     const task = this.#keep(sessionId, submission)
       .then(() => this.runChat(startInput, { retry, notification, edit, remote: isRemote }))
       .catch(error => this.#reportFailure(sessionId, error, !retry))

@@ -96,7 +96,7 @@ export class ChatEvents {
         }));
         break;
       case 'context_usage':
-        if (event.requestId === this.#app.runOf(id)?.requestId) {
+        if (this.#readsMeter(id, event.requestId)) {
           this.#app.changeRecord(id, { contextUsage: event.usage });
         }
         break;
@@ -345,13 +345,12 @@ export class ChatEvents {
     const current = state.currentConversation;
     const modelMode = this.#app.recordOf(id).modelMode ?? (current?.id === id ? current : undefined);
 
-    const isOwn = !requestId || requestId === this.#app.runOf(id)?.requestId;
-    if (isOwn) {
-      this.#app.changeRun(id, { requestId: undefined });
-      this.#forgetLiveUsage(id);
-    }
+    const isOwn = !requestId || this.#readsMeter(id, requestId);
+    const isNextOwn = !isOwn && this.#readsMeter(id, this.#app.runOf(id)?.requestId);
+    if (requestId === this.#app.runOf(id)?.requestId) this.#app.changeRun(id, { requestId: undefined });
+    if (isOwn) this.#forgetLiveUsage(id);
     // The reading of another's run doesn't count; one of our own that still goes on will bring a new one.
-    const contextUsage = isOwn ? session.contextUsage : this.#app.runOf(id)?.requestId ? undefined : null;
+    const contextUsage = isOwn ? session.contextUsage : isNextOwn ? undefined : null;
     const usage = contextUsage === undefined ? {} : { contextUsage };
     const patch = {
       chat: rows,
@@ -629,6 +628,12 @@ export class ChatEvents {
     }
   }
 
+  /** Whether this page has started the run, with the model that is chosen now. */
+  #readsMeter(id: string, requestId: string | undefined): boolean {
+    const run = this.#app.runOf(id);
+    return Boolean(requestId) && requestId === run?.requestId && !run?.isOfEarlierModel;
+  }
+
   #forgetLiveUsage(id: string) {
     this.#app.changeRecord(id, { contextUsage: undefined });
   }
@@ -645,12 +650,12 @@ export class ChatEvents {
 
 /** What is left once a run has stopped: a message of the user's may be on its way already. */
 function nextRun(
-  { start, payload, rowsBeforeEdit, requestId }: ActiveRun,
+  { start, payload, rowsBeforeEdit, requestId, isOfEarlierModel }: ActiveRun,
   stoppedId: string | undefined,
 ): Run {
   if (!start) return IDLE;
   const isNext = requestId !== stoppedId;
-  return { kind: 'starting', start, payload, rowsBeforeEdit, ...(isNext && { requestId }) };
+  return { kind: 'starting', start, payload, rowsBeforeEdit, ...(isNext && { requestId, isOfEarlierModel }) };
 }
 
 /** Commands that went on in the background show what has become of them. */

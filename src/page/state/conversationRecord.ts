@@ -47,6 +47,8 @@ export interface RunFacts {
   start?: PendingStart;
   /** Of a run that this page has started. */
   requestId?: string;
+  /** The user has chosen another model since; the context meter isn't about this run's. */
+  isOfEarlierModel?: boolean;
   /** The message that comes back to the user if nothing comes of the run. */
   payload?: RestorablePayload;
   /** That message in the transcript, until the main process has taken it. */

@@ -139,7 +139,7 @@ export class Preferences {
 
   /** The reading of the context meter was another model's, and so is all that the present run still tells of it. */
   forgetContextUsage(id: string) {
-    this.#app.changeRun(id, { requestId: undefined });
+    this.#app.changeRun(id, { isOfEarlierModel: true });
     this.#app.changeRecord(id, { contextUsage: undefined });
   }
 

@@ -1031,3 +1031,44 @@ test('what waits behind a usage limit is not sent by a restart, but once the use
   await settled();
   expect(desktop.sent('startChat')).toMatchObject([{ text: 'two' }]);
 });
+
+test.each([
+  [
+    'another model is chosen',
+    (app: AppStore) => {
+      app.runs.sendFromComposer('mine');
+      void app.preferences.onModelChange('big');
+    },
+  ],
+  [
+    'a limit made its user switch to Auto',
+    (app: AppStore) => {
+      const waiting = { id: 'q', ...edited('mine'), model: 'small', mode: 'agent' as const };
+      app.queue.pause('a');
+      app.queue.putFirst(app.get().currentConversation!, waiting);
+      app.runs.switchToAuto();
+    },
+  ],
+])('a message on its way is not in the composer too when %s', async (_, send) => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, model: 'small' }, { id: 'b' }]);
+  // The main process keeps it until its turn has begun.
+  desktop.requests.startChat = message => void (desktop.sessions.get('a')!.unsentMessages = [message]);
+  const open = (id: string) => {
+    app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
+    return settled();
+  };
+  send(app);
+  await settled();
+  await open('b');
+  await open('a');
+  expect([app.get().currentConversation?.composerDraftText, queued(app)]).toEqual(['', []]);
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.complete('Done.');
+  await settled();
+  expect(shown(app)).toEqual([
+    ['ask', 'mine'],
+    ['llm_message', 'Done.'],
+  ]);
+  expect(desktop.sent('startChat')).toHaveLength(1);
+});

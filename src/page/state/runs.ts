@@ -473,8 +473,9 @@ export class Runs {
     this.#app.changeConversation(this.#app.get().currentConversation?.id ?? '', ({ messageQueue }) => ({
       messageQueue: messageQueue.map(message => ({ ...message, model: 'auto' })),
     }));
-    this.dismissLimitCard(rowId);
+    // Before the next of them begins: the change of the model is none for its run.
     void this.#app.preferences.switchToAuto();
+    this.dismissLimitCard(rowId);
   };
 
   /** Once the user has signed in, here or in the settings, no conversation asks for it any longer. */
@@ -554,7 +555,7 @@ export class Runs {
     const requestId = crypto.randomUUID();
     const start: PendingStart = { turn, payload: this.#app.runOf(id)?.payload };
     const isPending = () => this.#app.runOf(id)?.start === start;
-    this.#app.changeRun(id, { requestId, start });
+    this.#app.changeRun(id, { requestId, isOfEarlierModel: false, start });
     try {
       const answer = send(requestId);
       // Behind it, but at once: the main process keeps the message from now on, and stores with it that the composer is

@@ -23,6 +23,7 @@ import { Runs } from './runs.ts';
 import { Selection } from './selection.ts';
 import { allUnsavedFiles, findRepositoryOfSession, workspaceRoot } from './selectors.ts';
 import { SettingsClient } from './SettingsClient.ts';
+import { endsInterrupted } from './shownRows.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import { Submissions } from './submissions.ts';
 import { UiStateSaver } from './uiStateSaver.ts';
@@ -139,10 +140,17 @@ export class AppStore extends PageState {
     if (!wished && (conversation || !loadingSessionId)) {
       this.view.setRightPaneWanted(conversation?.workbench?.visible === true);
     }
-    if (conversation && wasRefused(conversation)) this.queue.pause(conversation.id);
+    if (conversation && (wasRefused(conversation) || this.#isCutOff(conversation))) {
+      this.queue.pause(conversation.id);
+    }
     this.set({ composerImages: conversation?.images ?? [] });
     this.setConversation(conversation);
     if (conversation) this.composer.takeUnsent(conversation);
+  }
+
+  /** Its last turn ended with the application. What waits behind it may build on what that turn was to do. */
+  #isCutOff({ id, interrupted, chat }: Conversation): boolean {
+    return !this.runOf(id) && (interrupted || endsInterrupted(chat, id) !== undefined);
   }
 
   // ------------------------------------------------------------ what the main process knows

@@ -967,6 +967,15 @@ test('how far a turn had come is stored when the page ends, and shown unless the
     ['llm_message', 'Once upon a time.'],
   ]);
 
+  // Nobody has asked for what waits behind it to be sent now. The history tells of a kill, the rows of any other end.
+  for (const ending of [{}, { interrupted: true, chat: [] }]) {
+    const reopened = await openPage([{ ...stored, ...ending }]);
+    expect([queued(reopened.app), reopened.desktop.sent('startChat')]).toEqual([['two'], []]);
+    reopened.app.queue.sendQueuedMessageNow(stored.messageQueue[0]!.id as string);
+    await settled();
+    expect(reopened.desktop.sent('startChat')).toMatchObject([{ text: 'two' }]);
+  }
+
   // The application ends, and with it the run. Nothing new is begun.
   const { requestId } = desktop.sent('startChat').at(-1);
   run.push({ type: 'run_stopped', requestId, interrupted: true });

@@ -8,8 +8,9 @@ import { derive } from './selectors.ts';
 import { unsavedFiles, type FileTab } from './workbenchTabs.ts';
 
 const KEY = 'orvanteel.unsavedFiles';
-/** Storing a long text takes a few milliseconds. */
 const STORE_EVERY_MS = 2000;
+/** Storing more takes so long that whoever types would notice. */
+const MOST_WHILE_WRITING = 50_000;
 
 /**
  * What the user has typed into files without saving it is known to the page alone. So that it outlives a page that crashes
@@ -27,7 +28,7 @@ export class UnsavedText {
       () => {
         this.#isGivenUp = false;
         if (filesByWorkbench(app.get()).length === 0) this.#storeNow();
-        else this.#timer ??= setTimeout(this.#storeNow, STORE_EVERY_MS);
+        else this.#timer ??= setTimeout(() => void this.#storeWhenItFits(), STORE_EVERY_MS);
       },
     );
     app.window.onPageHide(this.#storeNow);
@@ -36,6 +37,13 @@ export class UnsavedText {
   /** The window closes, and its user doesn't want it saved. */
   giveUp() {
     this.#isGivenUp = true;
+    this.#storeNow();
+  }
+
+  async #storeWhenItFits() {
+    const { window } = this.#app;
+    const length = filesByWorkbench(this.#app.get()).reduce((sum, [, file]) => sum + file.content.length, 0);
+    if (length > MOST_WHILE_WRITING) await window.untilWritingPauses();
     this.#storeNow();
   }
 

@@ -160,8 +160,12 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   /** The rules, skills and commands of the shown project. What is typed there outlives its tab until it is saved. */
   libraryItems(): LibraryItems {
     const root = this.get().loadedWorkspaceRoot;
-    const items = this.#libraryByRoot.get(root) ?? new LibraryItems(this.request, root ? 'all' : 'user');
-    this.#libraryByRoot.set(root, items);
+    let items = this.#libraryByRoot.get(root);
+    if (!items) {
+      const typed = { key: `orvanteel.libraryText:${root}`, storage: this.#page.window.storage };
+      items = new LibraryItems(this.request, root ? 'all' : 'user', typed);
+      this.#libraryByRoot.set(root, items);
+    }
     return items;
   }
 

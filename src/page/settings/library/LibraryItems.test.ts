@@ -16,11 +16,18 @@ let files: ScopedItem[];
 /** Runs before a request is answered. */
 let beforeAnswer: (type: string, payload: any) => Promise<void> | void;
 let items: LibraryItems;
+let stored: Map<string, string>;
 
 beforeEach(async () => {
   files = [rule];
   beforeAnswer = () => {};
-  items = new LibraryItems(async (type: string, payload: any): Promise<any> => {
+  stored = new Map();
+  items = openItems();
+  await items.load();
+});
+
+function openItems() {
+  const request = async (type: string, payload: any): Promise<any> => {
     await beforeAnswer(type, payload);
     if (type === 'settings:listScopedItems')
       return { items: files.filter(({ kind }) => kind === payload.kind) };
@@ -28,9 +35,14 @@ beforeEach(async () => {
     if (type === 'settings:updateScopedItem')
       files = files.map(file => (file.path === payload.path ? { ...file, ...payload } : file));
     return {};
-  }, 'all');
-  await items.load();
-});
+  };
+  const storage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
+  };
+  return new LibraryItems(request, 'all', { key: 'typed', storage });
+}
 const listed = () => items.get().itemsByKind.rules;
 
 test('only the latest of several loads is shown', async () => {
@@ -111,7 +123,17 @@ test('what was typed waits when another item is opened or the tab is left, and g
   expect(items.get().edited?.content).toBe('Typed');
   expect(items.get().newItemByKind).toMatchObject({ skills: null, commands: { name: 'ship' } });
 
+  // The window closes and opens again.
+  await Promise.resolve();
+  items = openItems();
+  await items.load();
+  expect(items.get().edited?.content).toBe('Typed');
+  expect(items.get().newItemByKind.commands).toMatchObject({ name: 'ship' });
+
   items.cancelEdit();
+  items.setNew('commands', null);
+  await Promise.resolve();
+  expect(stored.size).toBe(0);
   await items.edit(rule);
   expect(items.get().edited?.content).toBe('Be brief.');
   items.leave();

@@ -1,5 +1,7 @@
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { storedJson } from '../../kit/storedJson.ts';
+import { store } from '../../state/preferences.ts';
 import { Store } from '../../state/store.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 import { applyCommandName, commandSlugFromPath, kindTexts, scopedItemKinds } from './itemKinds.ts';
@@ -40,6 +42,18 @@ interface ItemsError {
   isListFailure?: boolean;
 }
 
+/** Where text that isn't saved outlives the window. */
+interface TextStorage {
+  key: string;
+  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+}
+
+interface TypedText {
+  edited: EditedItem | null;
+  newItemByKind: LibraryItemsState['newItemByKind'];
+  unsavedById: [string, EditedItem][];
+}
+
 const ofEachKind = <Value>(value: Value) => ({ rules: value, skills: value, commands: value });
 
 /** The rules, skills and commands as files hold them, and what the user is changing about them. */
@@ -50,38 +64,53 @@ export class LibraryItems extends Store<LibraryItemsState> {
   readonly #opening = new LatestRequest();
   readonly #firstScope: ScopeFilter;
   /** What was typed and not saved before another item was opened, by item id. */
-  readonly #unsavedById = new Map<string, EditedItem>();
+  readonly #unsavedById: Map<string, EditedItem>;
 
-  constructor(request: SettingsScreen['request'], scope: ScopeFilter) {
+  constructor(request: SettingsScreen['request'], scope: ScopeFilter, { key, storage }: TextStorage) {
+    const typed = storedJson(storage.getItem(key)) as TypedText | null;
     super({
       scope,
       isLoading: true,
       itemsByKind: ofEachKind([]),
       errorByKind: ofEachKind(null),
-      newItemByKind: ofEachKind(null),
+      newItemByKind: typed?.newItemByKind ?? ofEachKind(null),
       savingByKind: ofEachKind(false),
-      edited: null,
+      edited: typed?.edited ?? null,
       switchedById: {},
     });
     this.#request = request;
     this.#firstScope = scope;
+    this.#unsavedById = new Map(typed?.unsavedById);
+    this.react(
+      state => [state.edited, state.newItemByKind, state.itemsByKind],
+      () => {
+        const typed = this.#typedText();
+        const hasAny =
+          typed.edited || typed.unsavedById.length > 0 || Object.values(typed.newItemByKind).some(Boolean);
+        store(storage, key, hasAny ? JSON.stringify(typed) : null);
+      },
+    );
   }
 
   /** The next visit begins anew, except for what was typed and not saved. */
   leave() {
+    const { edited, newItemByKind } = this.#typedText();
+    this.#opening.cancel();
+    this.set({ scope: this.#firstScope, errorByKind: ofEachKind(null), newItemByKind, edited });
+  }
+
+  #typedText(): TypedText {
     const { edited, newItemByKind } = this.get();
     const typedNewItems = { ...newItemByKind };
     for (const kind of scopedItemKinds) {
       const newItem = newItemByKind[kind];
       if (newItem?.name === '' && newItem.content === kindTexts[kind].template) typedNewItems[kind] = null;
     }
-    this.#opening.cancel();
-    this.set({
-      scope: this.#firstScope,
-      errorByKind: ofEachKind(null),
-      newItemByKind: typedNewItems,
+    return {
       edited: edited && isTyped(edited) ? edited : null,
-    });
+      newItemByKind: typedNewItems,
+      unsavedById: [...this.#unsavedById],
+    };
   }
 
   /** With `resetsEditor`, an open editor shows what the file holds now, or closes when it is gone. */

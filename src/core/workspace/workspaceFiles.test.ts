@@ -1,4 +1,4 @@
-import { chmod, link, readFile, symlink } from 'node:fs/promises';
+import { chmod, link, readFile, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -100,6 +100,12 @@ test('a save that is to replace a certain text leaves any other', async () => {
   await expect(save('begun')).rejects.toThrow('changed on disk meanwhile');
   expect(await readFile(join(root, 'a.txt'), 'utf8')).toBe('by the agent');
   expect(await save('by the agent')).toMatchObject({ content: 'mine' });
+
+  // Longer than what is shown of a file, with a character at the cut.
+  await writeFile(join(root, 'a.txt'), `x${'é'.repeat(400_000)}`);
+  await expect(save('')).rejects.toThrow('changed on disk meanwhile');
+  const { content: shown } = await readWorkspaceFile(root, 'a.txt');
+  expect(await save(shown)).toMatchObject({ content: 'mine' });
 });
 
 test('saving reaches only existing files inside the workspace', async () => {

@@ -144,9 +144,10 @@ export function overwriteTextFile(path: string, content: string, replaces?: stri
 
 async function overwriteText(path: string, content: string, replaces: string | undefined) {
   const size = await sizeOfFile(path);
-  const present = size <= MAX_PREVIEW_BYTES ? await readStart(path, size) : undefined;
-  if (present && !present.includes(0)) refuseUnlessUtf8(present);
-  if (replaces !== undefined && ![replaces, content].includes(present?.toString() ?? '')) {
+  const present = await readStart(path, Math.min(size, MAX_PREVIEW_BYTES));
+  if (size <= MAX_PREVIEW_BYTES && !present.includes(0)) refuseUnlessUtf8(present);
+  // Of a file that has become longer, the user knows the same part.
+  if (replaces !== undefined && ![replaces, content].includes(present.toString())) {
     throw new Error('This file was changed on disk meanwhile. Save again to write your text over it.');
   }
   await overwriteFile(path, content);

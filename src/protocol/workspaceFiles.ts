@@ -57,6 +57,8 @@ export interface WorkspaceChangeEvent {
   workspaceRoot: string;
   /** Absolute. Those in the workspace lie below its real path, whatever links led there. */
   changedPaths: string[];
+  /** The folder was deleted, moved or replaced, or can't be watched any more. This watch tells nothing from now on. */
+  isOver?: true;
 }
 
 /** A file found by its name. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
@@ -69,6 +69,26 @@ test('text that is not saved survives other conversations, and is asked about be
   await app.within('alertdialog').click('button', 'Save');
   expect(await ended).toMatchObject({ code: 0 });
   expect(await onDisk()).toContain('typed');
+});
+
+test('the panel follows a folder that is replaced, and saves over a file that has grown long', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
+  const files = panel.within('region', 'Files');
+  await files.click('button', 'a.txt');
+  await panel.type('textbox', /a\.txt/, 'typed ');
+  await writeFile(join(folder, 'a.txt'), 'long\n'.repeat(200_000));
+  await app.press('Control+s');
+  await expect.poll(() => panel.text('alert')).toMatch(/Save again|while you were editing/);
+  await app.press('Control+s');
+  await expect.poll(() => readFile(join(folder, 'a.txt'), 'utf8')).toBe('one\ntyped ');
+
+  await rm(folder, { recursive: true });
+  await mkdir(folder);
+  for (const name of ['a.txt', 'first', 'second']) {
+    await writeFile(join(folder, name), 'new');
+    await files.waitFor('button', name);
+  }
+  await expect.poll(() => panel.text('textbox', /a\.txt/)).toBe('new');
 });
 
 test('whoever has made a file writes in it, as does who opens one by key', async () => {

@@ -51,7 +51,11 @@ export class DirtyPaths {
 
   remember(changedPath: string): void {
     const path = isAbsolute(changedPath) ? relative(this.#root, changedPath) : changedPath;
-    if (path === '' || path === '.') return this.#refreshSoon();
+    if (path === '' || path === '.') {
+      // The first search looks at everything anyway.
+      if (this.#baseline) this.#refreshSoon();
+      return;
+    }
     const normalized = normalizeRelativePath(path);
     if (normalized === null) return;
     const names = normalized.split('/');

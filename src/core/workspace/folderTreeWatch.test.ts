@@ -12,6 +12,7 @@ test.runIf(process.platform !== 'win32')('follows folders that are made, moved a
   const changed = new Set<string>();
   const stop = await watchFolderTree(root, {
     ignored: ['ignored'],
+    since: Infinity,
     onChanged: paths => paths.forEach(path => changed.add(path.slice(root.length + 1))),
     onError: error => expect.unreachable(error.message),
   });

@@ -11,6 +11,8 @@ const readFolder = promisify(readdir);
 interface FolderTreeOptions {
   /** Names in the top folder whose content isn't watched. */
   ignored: readonly string[];
+  /** In milliseconds since 1970. What has come or gone since then is told as well, though nobody was watching yet. */
+  since: number;
   /** Gets absolute paths, each once. */
   onChanged(paths: string[]): void;
   onError(error: Error): void;
@@ -26,7 +28,8 @@ export async function watchFolderTree(root: string, options: FolderTreeOptions):
     watcher.on('error', options.onError);
     return () => watcher.close();
   }
-  const tree = { changes, ignored: new Set(options.ignored), onError: options.onError };
+  const { ignored, since, onError } = options;
+  const tree = { changes, ignored: new Set(ignored), since, onError };
   const folder = new WatchedFolder(root, tree);
   try {
     await lookBelow(folder);
@@ -61,6 +64,7 @@ class Changes {
 interface Tree {
   changes: Changes;
   ignored: Set<string>;
+  since: number;
   onError(error: Error): void;
 }
 
@@ -93,7 +97,8 @@ class WatchedFolder {
   /** Begins to watch it. Answers the folders in it that nobody has looked into yet. */
   async look(): Promise<WatchedFolder[]> {
     if (this.#isClosed) return [];
-    const areNew = this.#isNew || this.#watcher !== undefined;
+    const isFirstLook = this.#watcher === undefined;
+    const areNew = this.#isNew || !isFirstLook;
     let entries: Dirent[];
     try {
       // First, so that nothing comes in between unseen.
@@ -106,7 +111,7 @@ class WatchedFolder {
       throw error;
     }
     if (this.#isClosed) return [];
-    if (this.#isNew) for (const { name } of entries) this.#tree.changes.add(join(this.#path, name));
+    if (this.#isNew || (isFirstLook && this.#hasChangedBefore())) this.#tellOfAll(entries);
     this.#isNew = false;
     const found: WatchedFolder[] = [];
     for (const entry of entries) {
@@ -117,6 +122,20 @@ class WatchedFolder {
       found.push(folder);
     }
     return found;
+  }
+
+  /** Whether something in it has come or gone while the watch was being set up. */
+  #hasChangedBefore(): boolean {
+    const status = lstatSync(this.#path, { throwIfNoEntry: false });
+    return status !== undefined && status.mtimeMs >= this.#tree.since;
+  }
+
+  #tellOfAll(entries: Dirent[]) {
+    // Of what has gone, only the folder can tell.
+    this.#tree.changes.add(this.#path);
+    for (const { name } of entries) {
+      if (!this.#isIgnored(name)) this.#tree.changes.add(join(this.#path, name));
+    }
   }
 
   #watch(): FSWatcher {

@@ -66,6 +66,23 @@ test('lists again only after an invalidation, also one that came during the list
   expect(await search.listPaths(root)).toContain('c.txt');
 });
 
+test('lists a folder that nobody watches again when that was a while ago', async () => {
+  const root = await workspaceWith(['a.txt']);
+  const search = startSearch();
+  const find = async () => {
+    search.invalidateOld(root);
+    return (await search.search({ workspaceRoot: root })).length;
+  };
+  expect(await find()).toBe(1);
+  await writeFile(join(root, 'b.txt'), '');
+  const now = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(now);
+  onTestFinished(() => clock.mockRestore());
+  expect(await find()).toBe(1);
+  clock.mockReturnValue(now + 5000);
+  expect(await find()).toBe(2);
+});
+
 test('answers what waits when it is disposed of, and works again afterwards', async () => {
   const root = await workspaceWith(['a.txt']);
   const search = startSearch('silent.mjs');

@@ -8,6 +8,7 @@ import type { WorkerAnswer, WorkerMessage } from './fileSearchWorker.ts';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
 
 const MAX_CATALOG_BYTES = 64 * 1024 * 1024;
+const UNWATCHED_LISTING_MS = 2000;
 const MAX_CACHED_WORKSPACES = 4;
 const MAX_ERROR_CHARS = 2000;
 const MAX_QUERY_CHARS = 512;
@@ -28,6 +29,8 @@ interface FileSearchInput {
 interface PathCatalog {
   /** As ripgrep printed it. The thread shares this memory, so nothing is copied. */
   listing: Uint8Array;
+  /** By `performance.now()`. */
+  listedAt: number;
   /** Has to be listed again before its next use. */
   dirty: boolean;
   /** Counts the invalidations. */
@@ -80,11 +83,23 @@ export class WorkspaceFileSearch {
 
   /** To be told when files of a workspace may have come or gone. */
   invalidate(workspaceRoot: string): void {
-    const root = resolve(workspaceRoot);
-    const catalog = this.#catalogs.get(this.#rootAliases.get(root) ?? root);
+    const catalog = this.#knownCatalog(workspaceRoot);
     if (!catalog) return;
     catalog.dirty = true;
     catalog.revision++;
+  }
+
+  /** To be called before a search where nobody tells of new files. Doesn't list them for every letter that is typed. */
+  invalidateOld(workspaceRoot: string): void {
+    const catalog = this.#knownCatalog(workspaceRoot);
+    if (catalog && !catalog.loading && performance.now() - catalog.listedAt > UNWATCHED_LISTING_MS) {
+      catalog.dirty = true;
+    }
+  }
+
+  #knownCatalog(workspaceRoot: string): PathCatalog | undefined {
+    const root = resolve(workspaceRoot);
+    return this.#catalogs.get(this.#rootAliases.get(root) ?? root);
   }
 
   /** Searches that still wait are answered by this thread. */
@@ -119,7 +134,7 @@ export class WorkspaceFileSearch {
   async #loadCatalog(root: string): Promise<PathCatalog> {
     let catalog = this.#catalogs.get(root);
     if (!catalog) {
-      catalog = { listing: new Uint8Array(), dirty: true, revision: 0 };
+      catalog = { listing: new Uint8Array(), listedAt: 0, dirty: true, revision: 0 };
       this.#catalogs.set(root, catalog);
     }
     if (catalog.dirty || catalog.loading) await (catalog.loading ??= this.#list(root, catalog));
@@ -131,6 +146,7 @@ export class WorkspaceFileSearch {
     const { revision } = catalog;
     try {
       catalog.listing = await discoverFiles(root);
+      catalog.listedAt = performance.now();
       // A change during the listing may have come too late for it.
       catalog.dirty = catalog.revision !== revision;
       catalog.local = undefined;

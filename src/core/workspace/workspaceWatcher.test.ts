@@ -1,8 +1,9 @@
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 import { WorkspaceWatcher } from './workspaceWatcher.ts';
@@ -12,6 +13,8 @@ test('reports each change once to every subscriber, by the root that it gave', a
   const link = join(folder, 'link');
   await symlink(root, link);
   const [first, second] = await Promise.all([watcher.watch(root), watcher.watch(link)]);
+  // Nobody has seen what changed while the folder wasn't watched.
+  expect(new Set(observed.splice(0))).toEqual(new Set([`${root} ${root}`, `${link} ${link}`]));
   await writeFile(join(root, 'b.txt'), '1');
   await delay(200);
   await writeFile(join(root, 'b.txt'), '2');
@@ -37,18 +40,59 @@ test('reports each change once to every subscriber, by the root that it gave', a
   watcher.unwatch(first.watchId);
   await delay(1500);
   expect(events).toHaveLength(3);
+});
 
-  // Nobody has seen what changed while the folder wasn't watched.
-  observed.length = 0;
-  await watcher.watch(root);
-  expect(observed).toEqual([`${root} ${root}`]);
+test.runIf(process.platform === 'linux')(
+  'tells of what came just before everything was watched',
+  async () => {
+    const { root, watcher, events } = await startedWatcher();
+    for (const folder of ['old', 'changed']) {
+      await mkdir(join(root, folder));
+      await writeFile(join(root, folder, 'file'), '');
+    }
+    await age(root);
+    await writeFile(join(root, 'changed/new'), '');
+    await watcher.watch(root);
+    await vi.waitFor(() => expect(events).toHaveLength(1));
+    expect(events[0]!.changedPaths).toEqual(
+      ['changed', 'changed/file', 'changed/new'].map(name => join(root, name)),
+    );
+  },
+);
+
+test('a watch of a folder that is replaced ends, and the next one watches the new folder', async () => {
+  const { root, watcher, events } = await startedWatcher();
+  const replace = async () => {
+    await rm(root, { recursive: true });
+    await mkdir(root);
+  };
+  const first = await watcher.watch(root);
+  await replace();
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ watchId: first.watchId, isOver: true }));
+  expect(watcher.isWatched(root)).toBe(false);
+
+  const second = await watcher.watch(root);
+  await replace();
+  // Also before anybody has been told.
+  const third = await watcher.watch(root);
+  expect(events.at(-1)).toMatchObject({ watchId: second.watchId, isOver: true });
+  await writeFile(join(root, 'file'), '');
+  await vi.waitFor(() =>
+    expect(events.at(-1)).toEqual({
+      watchId: third.watchId,
+      workspaceRoot: root,
+      changedPaths: expect.arrayContaining([join(root, 'file')]),
+    }),
+  );
 });
 
 test('tells searches and the page only what concerns them', async () => {
   const { root, watcher, events, observed } = await startedWatcher();
   const folders = ['node_modules/x', '.git', '.orvanteel/plans', 'src/node_modules', 'src/dist', 'dist'];
   for (const folder of folders) await mkdir(join(root, folder), { recursive: true });
+  await age(root);
   await watcher.watch(root);
+  observed.length = 0;
   for (const folder of [...folders, 'src']) await writeFile(join(root, folder, 'file'), '');
   await vi.waitFor(() => expect(events).toHaveLength(1));
   expect(events[0]!.changedPaths).toEqual(
@@ -68,6 +112,7 @@ test('notices commits made in a worktree, whose git folder lies elsewhere', asyn
   const worktree = join(folder, 'worktree');
   git(root, 'worktree', 'add', worktree);
   await watcher.watch(worktree);
+  observed.length = 0;
   git(worktree, 'commit', '--allow-empty', '-m', 'second');
   await vi.waitFor(() => expect(events).toHaveLength(1));
   expect(events[0]!.changedPaths).toContain(join(root, '.git/worktrees/worktree/logs/HEAD'));
@@ -89,6 +134,7 @@ async function startedWatcher() {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'watcher-')));
   const root = join(folder, 'project');
   await mkdir(root);
+  await age(root);
   const events: WorkspaceChangeEvent[] = [];
   const observed: string[] = [];
   const watcher = new WorkspaceWatcher(
@@ -100,4 +146,9 @@ async function startedWatcher() {
     await rm(folder, { recursive: true });
   });
   return { root, folder, watcher, events, observed };
+}
+
+/** As if nothing in it had changed for years. */
+async function age(folder: string) {
+  await promisify(execFile)('find', [folder, '-exec', 'touch', '-d', '2020-01-01', '{}', '+']);
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { realpath } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
@@ -9,6 +9,8 @@ import { runGit } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 const WATCH_DEBOUNCE_MS = 1000;
+/** Whoever asks for a watch has read the folder a moment before, and the times of files can be a little behind. */
+const READ_BEFORE_MS = 500;
 /** Changes below folders of these names, at any depth, never concern a search for files. */
 const NEVER_SEARCHED = new Set([...GENERATED_FOLDERS, '.git', '.orvanteel']);
 
@@ -16,6 +18,8 @@ const NEVER_SEARCHED = new Set([...GENERATED_FOLDERS, '.git', '.orvanteel']);
 interface WatchRecord {
   /** Real path. */
   rootPath: string;
+  /** The identity of each folder that is watched, by its path. A watch goes with the folder and not with its place. */
+  folders: Map<string, string>;
   stops: (() => void)[];
   /** Watch ids. */
   subscribers: Set<string>;
@@ -32,8 +36,6 @@ export class WorkspaceWatcher {
   readonly #recordsByRoot = new Map<string, WatchRecord>();
   readonly #pendingRecords = new Map<string, Promise<WatchRecord>>();
   readonly #subscriptions = new Map<string, { workspaceRoot: string; record: WatchRecord }>();
-  /** Real paths that were watched before and aren't now. */
-  readonly #leftRoots = new Set<string>();
   /** Ends what is being opened when everything is closed. */
   #opening = new AbortController();
 
@@ -49,13 +51,16 @@ export class WorkspaceWatcher {
   async watch(workspaceRoot: string): Promise<{ watchId: string }> {
     const { signal } = this.#opening;
     const rootPath = await realpath(resolveWorkspacePath(workspaceRoot, '.'));
+    const known = this.#recordsByRoot.get(rootPath);
+    if (known && !(await areInPlace(known.folders))) this.#end(known);
     signal.throwIfAborted();
-    const record = this.#recordsByRoot.get(rootPath) ?? (await this.#createRecord(rootPath));
+    const present = this.#recordsByRoot.get(rootPath);
+    const record = present ?? (await this.#createRecord(rootPath));
     const watchId = randomUUID();
     record.subscribers.add(watchId);
     this.#subscriptions.set(watchId, { workspaceRoot, record });
-    // Nobody has seen what changed in the meantime, so a search has to look at everything again.
-    if (this.#leftRoots.delete(rootPath)) this.#observeChange(workspaceRoot, resolve(workspaceRoot));
+    // Nobody has seen what changed until now, so a search has to look at everything again.
+    if (!present) this.#observeChange(workspaceRoot, resolve(workspaceRoot));
     return { watchId };
   }
 
@@ -94,12 +99,21 @@ export class WorkspaceWatcher {
   }
 
   async #openRecord(rootPath: string, signal: AbortSignal): Promise<WatchRecord> {
-    const record: WatchRecord = { rootPath, stops: [], subscribers: new Set(), changedPaths: new Set() };
+    const since = Date.now() - READ_BEFORE_MS;
+    const record: WatchRecord = {
+      rootPath,
+      folders: new Map(),
+      stops: [],
+      subscribers: new Set(),
+      changedPaths: new Set(),
+    };
     try {
       for (const target of await collectWatchTargets(rootPath)) {
+        record.folders.set(target, await identityOf(target));
         const stop = await watchFolderTree(target, {
           // They can hold more files than all the rest.
           ignored: target === rootPath ? GENERATED_FOLDERS : [],
+          since,
           onChanged: paths => paths.forEach(path => this.#onChanged(record, path)),
           onError: error => this.#fail(record, error),
         });
@@ -112,6 +126,7 @@ export class WorkspaceWatcher {
       throw error;
     }
     this.#recordsByRoot.set(rootPath, record);
+    if (record.changedPaths.size > 0) this.#reportSoon(record);
     return record;
   }
 
@@ -120,7 +135,6 @@ export class WorkspaceWatcher {
   }
 
   #onChanged(record: WatchRecord, path: string) {
-    if (!this.#isOpen(record)) return;
     // The rest lies in a git folder elsewhere, whose changes matter to the review of changes only.
     if (!isOutsideWorkspace(record.rootPath, path)) {
       const relativePath = relative(record.rootPath, path);
@@ -135,27 +149,46 @@ export class WorkspaceWatcher {
       if (GENERATED_FOLDERS.includes(names[0]!)) return;
     }
     record.changedPaths.add(path);
-    clearTimeout(record.timer);
-    record.timer = setTimeout(() => this.#report(record), WATCH_DEBOUNCE_MS).unref();
+    // Until everything is watched, nobody has subscribed.
+    if (this.#isOpen(record)) this.#reportSoon(record);
   }
 
-  #report(record: WatchRecord) {
+  #reportSoon(record: WatchRecord) {
+    clearTimeout(record.timer);
+    record.timer = setTimeout(() => void this.#report(record), WATCH_DEBOUNCE_MS).unref();
+  }
+
+  async #report(record: WatchRecord) {
+    const isInPlace = await areInPlace(record.folders);
+    if (!this.#isOpen(record)) return;
+    if (!isInPlace) this.#end(record);
+    // What came during that look may have been told already.
+    else if (record.changedPaths.size > 0) this.#tell(record);
+  }
+
+  #tell(record: WatchRecord, end?: { isOver: true }) {
     const changedPaths = [...record.changedPaths].sort();
     record.changedPaths.clear();
     for (const watchId of record.subscribers) {
       const { workspaceRoot } = this.#subscriptions.get(watchId)!;
-      this.#emit({ watchId, workspaceRoot, changedPaths });
+      this.#emit({ watchId, workspaceRoot, changedPaths, ...end });
     }
   }
 
   #fail(record: WatchRecord, error: Error) {
     record.error ??= error;
-    if (this.#isOpen(record)) this.#close(record);
+    this.#end(record);
+  }
+
+  /** Its subscribers can begin a new one. */
+  #end(record: WatchRecord) {
+    if (!this.#isOpen(record)) return;
+    this.#tell(record, { isOver: true });
+    this.#close(record);
   }
 
   #close(record: WatchRecord) {
     this.#recordsByRoot.delete(record.rootPath);
-    this.#leftRoots.add(record.rootPath);
     clearTimeout(record.timer);
     for (const watchId of record.subscribers) this.#subscriptions.delete(watchId);
     record.subscribers.clear();
@@ -179,6 +212,17 @@ async function collectWatchTargets(rootPath: string): Promise<string[]> {
     targets = [...targets.filter(target => isOutsideWorkspace(folder, target)), folder];
   }
   return targets;
+}
+
+async function areInPlace(folders: Map<string, string>): Promise<boolean> {
+  const present = await Promise.all([...folders.keys()].map(path => identityOf(path).catch(() => '')));
+  return [...folders.values()].every((identity, index) => identity === present[index]);
+}
+
+/** Tells a folder from a later one of the same path, which often gets the number that has just become free. */
+async function identityOf(folder: string): Promise<string> {
+  const { dev, ino, birthtimeNs } = await stat(folder, { bigint: true });
+  return [dev, ino, birthtimeNs].join(' ');
 }
 
 function stopWatching(record: WatchRecord) {

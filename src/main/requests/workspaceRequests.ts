@@ -72,7 +72,9 @@ export function answerWorkspaceRequests(
     },
     'desktop:search-workspace-files': input => {
       const workspaceRoot = trimmedText(input.workspaceRoot);
-      return workspaceRoot ? fileSearch.search({ ...input, workspaceRoot }) : [];
+      if (!workspaceRoot) return [];
+      if (!workspaceWatcher.isWatched(workspaceRoot)) fileSearch.invalidateOld(workspaceRoot);
+      return fileSearch.search({ ...input, workspaceRoot });
     },
   });
   requests.answer({

@@ -4,9 +4,12 @@ import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 
 type Watching = Pick<OrvanteelDesktop, 'watchWorkspace' | 'unwatchWorkspace' | 'onWorkspaceChanged'>;
 
-const MISSING_RETRY_MS = 2000;
+const RETRY_MS = 2000;
 
-/** Tells of changed files in the folder until the returned function is called. */
+/**
+ * Tells of changed files in the folder until the returned function is called. Without any paths, everything may have
+ * changed.
+ */
 export function watchWorkspace(
   desktop: Watching,
   workspaceRoot: string,
@@ -15,7 +18,12 @@ export function watchWorkspace(
   let watchId: string | undefined;
   let isOver = false;
   const stop = desktop.onWorkspaceChanged(event => {
-    if (event.watchId === watchId) onChange(event);
+    if (event.watchId !== watchId) return;
+    onChange(event);
+    if (!event.isOver) return;
+    watchId = undefined;
+    // Another folder may stand there by now, or soon.
+    beginLater();
   });
   const unwatch = (id: string) => {
     desktop.unwatchWorkspace({ watchId: id }).catch(error => {
@@ -23,21 +31,22 @@ export function watchWorkspace(
     });
   };
   let retry: ReturnType<typeof setTimeout> | undefined;
-  const begin = (wasMissing: boolean) =>
+  const begin = (isAgain: boolean) =>
     desktop.watchWorkspace({ workspaceRoot }).then(
       answer => {
         if (isOver) return unwatch(answer.watchId);
         watchId = answer.watchId;
-        if (wasMissing) onChange({ watchId, workspaceRoot, changedPaths: [] });
+        if (isAgain) onChange({ watchId, workspaceRoot, changedPaths: [] });
       },
       error => {
         // It may come back, with a disk or from the archive. After any other failure, what is shown of the workspace is
         // as fresh as when it was last read.
-        if (!isOver && String(error).includes('ENOENT')) {
-          retry = setTimeout(() => void begin(true), MISSING_RETRY_MS);
-        }
+        if (!isOver && String(error).includes('ENOENT')) beginLater();
       },
     );
+  const beginLater = () => {
+    retry = setTimeout(() => void begin(true), RETRY_MS);
+  };
   void begin(false);
   return () => {
     isOver = true;

@@ -147,9 +147,8 @@ export class OpenFiles {
     this.noteChanges();
     const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
     const root = workspaceRoot(this.#app.get());
-    void this.#readAgain(root, ({ preview }) =>
-      paths.some(path => path.endsWith(`/${preview.relativePath}`)),
-    );
+    const isChanged = (file: string) => paths.length === 0 || paths.some(path => path.endsWith(`/${file}`));
+    void this.#readAgain(root, ({ preview }) => isChanged(preview.relativePath));
   };
 
   /** Undefined when it has gone, or isn't to be read any more. */

@@ -158,6 +158,30 @@ test('chips are copied as their text, and pasted text stays text without formatt
   await expect.poll(() => app.evaluate(() => seen.editor.references)).toEqual([{ ...fix, occurrence: 0 }]);
 });
 
+test('a quote or a picked element can be moved with its text, and undone', async () => {
+  const quote = { kind: 'quote', id: 'q', slug: 'quote', label: 'Words', quote: { text: 'Words' } } as const;
+  const element = { kind: 'element', id: 'e', slug: 'a', label: 'a', element: { tag: 'a' } } as const;
+  const references = () => app.evaluate(() => seen.editor.references);
+  await fill({
+    text: 'typed /quote, see /quote and /a\nend',
+    references: [
+      { ...quote, occurrence: 1 },
+      { ...element, occurrence: 0 },
+    ],
+  });
+  await press('Control+Home', 'End', 'Shift+Home', 'Control+X', 'Control+End', 'Control+V');
+  await expect.poll(text).toBe('\nendtyped /quote, see /quote and /a ');
+  await type('!');
+  await expect.poll(references).toEqual([
+    { ...quote, occurrence: 1 },
+    { ...element, occurrence: 0 },
+  ]);
+  await expect.poll(text).toBe('\nendtyped /quote, see /quote and /a !');
+  await press('Control+A', 'Control+X', 'Control+Z', 'Control+Z', 'Control+Z', 'Control+Z', 'Control+Z');
+  await expect.poll(text).toBe('typed /quote, see /quote and /a\nend');
+  expect(await references()).toHaveLength(2);
+});
+
 test('pasted and dropped pictures go to the message, in their order', async () => {
   await type('see ');
   await app.evaluate(async () => {
@@ -188,6 +212,23 @@ test('pasted and dropped pictures go to the message, in their order', async () =
   await app.waitFor('button', 'Preview git.svg');
   await expect.poll(() => app.findAll('button', /^Preview /)).toHaveLength(2);
   await expect.poll(text).toBe('see ');
+});
+
+test('cells of a spreadsheet are pasted as text, though their picture comes along', async () => {
+  await type('');
+  await app.evaluate(async () => {
+    const canvas = new OffscreenCanvas(30, 20);
+    canvas.getContext('2d')!.fillRect(0, 0, 30, 20);
+    const blobs = {
+      'text/plain': new Blob(['a\t1\r\nb\t2\r\n'], { type: 'text/plain' }),
+      'text/html': new Blob(['<table><tr><td>a<td>1<tr><td>b<td>2</table>'], { type: 'text/html' }),
+      'image/png': await canvas.convertToBlob(),
+    };
+    await navigator.clipboard.write([new ClipboardItem(blobs)]);
+  });
+  await press('Control+V');
+  await expect.poll(text).toBe('a\t1\nb\t2');
+  expect(await app.findAll('button', /^Preview /)).toEqual([]);
 });
 
 test("while an input method composes, the editor's keys belong to it", async () => {

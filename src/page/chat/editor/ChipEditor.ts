@@ -1,4 +1,5 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
+import { parseJsonObject } from '../../../protocol/values.ts';
 import { isWritingOutside } from '../../kit/lastInput.ts';
 import {
   chipText,
@@ -32,6 +33,9 @@ export interface EditorContent {
   mentions?: TabMention[];
   references?: MessageReference[];
 }
+
+/** What the clipboard holds beside the text. Only this editor reads it. */
+const REFERENCES_TYPE = 'application/x-message-references';
 
 type Position = [node: Node, offset: number];
 
@@ -71,19 +75,7 @@ export class ChipEditor {
 
   /** The commands, skills, quotes and picked elements, each with its place in `text`. */
   get references(): MessageReference[] {
-    const { text } = this;
-    const references = this.#chips()
-      .filter(isReferenceChip)
-      .map(chip => {
-        const reference = readReferenceChip(chip);
-        const start = this.#offsetOf(chip);
-        const occurrence = findSlugPositions(text, reference.slug).filter(
-          position => position < start,
-        ).length;
-        return { ...reference, occurrence };
-      });
-    // Actions are none.
-    return normalizeReferences(references);
+    return this.#referencesIn(0, this.text.length);
   }
 
   get hasReferenceChip(): boolean {
@@ -337,26 +329,36 @@ export class ChipEditor {
     if (action === 'open') openReference(readReferenceChip(chip));
   }
 
-  /** Chips are copied as their text. */
+  /** Chips are copied as their text. Quotes and picked elements can't be typed again, so they come along. */
   #copy(event: ClipboardEvent): boolean {
+    const selection = this.#selection();
     const text = this.selectedText;
-    if (!text || !event.clipboardData) return false;
+    if (!selection || !text || !event.clipboardData) return false;
+    const references = this.#referencesIn(selection.start, selection.end).filter(({ kind }) =>
+      ['quote', 'element'].includes(kind),
+    );
     event.clipboardData.setData('text/plain', text);
+    if (references.length > 0) event.clipboardData.setData(REFERENCES_TYPE, JSON.stringify({ references }));
     event.preventDefault();
     return true;
   }
 
   #onPaste(event: ClipboardEvent) {
     event.preventDefault();
-    const items = [...(event.clipboardData?.items ?? [])];
-    const images = items.filter(item => item.kind === 'file' && item.type.startsWith('image/'));
-    if (images.length > 0) {
+    const data = event.clipboardData;
+    if (!data) return;
+    const isTable = holdsCells(data);
+    const images = [...data.items].filter(item => item.kind === 'file' && item.type.startsWith('image/'));
+    if (images.length > 0 && !isTable) {
       this.events.onImages?.(images.map(item => item.getAsFile()).filter(file => file !== null));
       return;
     }
-    const text = withLineFeeds(event.clipboardData?.getData('text/plain') ?? '');
+    const lines = withLineFeeds(data.getData('text/plain'));
+    // Even a single cell ends its row.
+    const text = isTable ? lines.replace(/\n$/, '') : lines;
+    const references = parseJsonObject(data.getData(REFERENCES_TYPE))?.references;
     this.#leaveChips();
-    if (text) this.#change(() => this.#insertLines(text));
+    if (text) this.#change(() => this.#insertLines(text, references));
   }
 
   #onDragOver(event: DragEvent) {
@@ -385,9 +387,18 @@ export class ChipEditor {
   #insertChip(start: number, end: number, chip: HTMLElement) {
     this.element.focus();
     this.#select(start, end);
-    chip.dataset.chipInserting = '';
-    document.execCommand('insertHTML', false, trustHtml(createChipEdge().outerHTML + chip.outerHTML));
-    const inserted = this.element.querySelector<HTMLElement>('[data-chip-inserting]')!;
+    this.#insertNodes([chip]);
+  }
+
+  /** In place of the selection. Behind a chip at the end comes a blank. */
+  #insertNodes(nodes: (HTMLElement | string)[]) {
+    const holder = document.createElement('div');
+    for (const node of nodes) holder.append(...(isChip(node) ? [createChipEdge(), node] : [node]));
+    const last = nodes.at(-1);
+    if (isChip(last)) last.dataset.chipInserting = '';
+    document.execCommand('insertHTML', false, trustHtml(holder.innerHTML));
+    const inserted = this.element.querySelector<HTMLElement>('[data-chip-inserting]');
+    if (!inserted) return;
     delete inserted.dataset.chipInserting;
     getSelection()!.collapse(inserted.parentNode, indexOf(inserted) + 1);
     this.#type(' ');
@@ -444,13 +455,17 @@ export class ChipEditor {
   }
 
   /** Typing several lines at once would wrap each in an element. */
-  #insertLines(text: string) {
+  #insertLines(text: string, references?: unknown) {
     let end = text.length;
     while (text[end - 1] === '\n') end--;
     if (end > 0) {
-      const holder = document.createElement('div');
-      holder.textContent = text.slice(0, end);
-      document.execCommand('insertHTML', false, trustHtml(holder.innerHTML));
+      const segments = splitMessageText(text.slice(0, end), references, []);
+      this.#insertNodes(
+        segments.map(segment => {
+          if (segment.type === 'reference') return createReferenceChip(segment.reference);
+          return segment.type === 'text' ? segment.value : segment.token;
+        }),
+      );
     }
     // The browser would drop those at the end.
     for (; end < text.length; end++) document.execCommand('insertLineBreak');
@@ -472,6 +487,22 @@ export class ChipEditor {
       last.bottom + (this.text[caret - 1] === '\n' ? 2 * last.height : last.height / 2) - box.bottom;
     if (below > 0) element.scrollTop += below;
     else if (last.top < box.top) element.scrollTop -= box.top - last.top;
+  }
+
+  /** Those in this part of the text, with their places in it. */
+  #referencesIn(start: number, end: number): MessageReference[] {
+    const text = this.text.slice(start, end);
+    const references = this.#chips()
+      .filter(isReferenceChip)
+      .map(chip => ({ chip, position: this.#offsetOf(chip) - start }))
+      .filter(({ position }) => position >= 0 && position < text.length)
+      .map(({ chip, position }) => {
+        const reference = readReferenceChip(chip);
+        const earlier = findSlugPositions(text, reference.slug).filter(other => other < position);
+        return { ...reference, occurrence: earlier.length };
+      });
+    // Actions are none.
+    return normalizeReferences(references);
   }
 
   #chips() {
@@ -614,6 +645,11 @@ function actionAt(target: EventTarget | null) {
 
 function elementAt(target: EventTarget | null) {
   return target instanceof Element ? target : target instanceof Node ? target.parentElement : null;
+}
+
+/** Spreadsheets add a picture of the cells to their text. */
+function holdsCells(data: DataTransfer) {
+  return /<table\b/i.test(data.getData('text/html')) && data.getData('text/plain').trim() !== '';
 }
 
 function carriesFiles({ dataTransfer }: DragEvent) {

@@ -90,7 +90,7 @@ export function openReference({ kind, slug, id }: { kind: string; slug: string; 
   if (kind === 'skill') orvanteelHost.postMessage({ type: 'openSkill', id });
 }
 
-export function isChip(node: Node | null | undefined): node is HTMLElement {
+export function isChip(node: unknown): node is HTMLElement {
   return node instanceof HTMLElement && node.classList.contains('mention-chip');
 }
 

@@ -1,3 +1,5 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import type {
   GitActionResult,
   GitChangesSnapshot,
@@ -52,8 +54,7 @@ export async function updateGitIndex(
     .map(path => joinGitPath(prefix, normalizeRelativePath(workspaceRoot, path)));
   if (paths.length > 0) {
     if (action === 'stage') {
-      const result = await runGitOnManyPaths(root, ['add'], paths, 'change');
-      throwIfFailed(result, 'Failed to stage the selected files.');
+      throwIfFailed(await stage(root, paths), 'Failed to stage the selected files.');
     } else {
       const unstage = (await hasCommit(root)) ? ['reset', '--quiet', 'HEAD'] : REMOVE_FROM_INDEX;
       const result = await runGitOnManyPaths(root, unstage, paths, 'change');
@@ -61,6 +62,26 @@ export async function updateGitIndex(
     }
   }
   return getGitChanges(workspaceRoot);
+}
+
+async function stage(root: string, paths: string[]): Promise<GitRunResult> {
+  // With the option, one file that can't be read keeps none of the others back.
+  const add = (some: string[]) => runGitOnManyPaths(root, ['add', '--ignore-errors'], some, 'change');
+  const result = await add(paths);
+  if (result.code === 0) return result;
+  // Git stages nothing at all when it doesn't know a path: a new file that has just gone, or a deletion that is staged.
+  const listing = await runGitOnManyPaths(root, ['ls-files', '-z'], paths);
+  const tracked = new Set(listing.stdout.split('\0'));
+  const isThere = await Promise.all(paths.map(path => tracked.has(path) || exists(join(root, path))));
+  const known = paths.filter((_, index) => isThere[index]);
+  return known.length === paths.length ? result : add(known);
+}
+
+function exists(path: string): Promise<boolean> {
+  return lstat(path).then(
+    () => true,
+    () => false,
+  );
 }
 
 /** Commits the whole index; `stageAll` first adds every change of the workspace to it. */

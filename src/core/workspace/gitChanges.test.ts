@@ -125,6 +125,20 @@ test('stages and unstages the selected files only, however many', async () => {
   ]);
 });
 
+test('stages the others when some have gone, are staged already or cannot be read', async () => {
+  const { root, sh } = await repositoryWith({ 'deleted.txt': '1\n', 'removed.txt': '1\n' });
+  sh('git rm -q removed.txt; rm deleted.txt; echo other > new.txt');
+  const stage = async (...paths: string[]) =>
+    (await updateGitIndex(root, 'stage', paths)).entries.map(entry => entry.indexStatus);
+  expect(await stage('gone.txt')).toEqual([' ', '?', 'D']);
+  expect(await stage('gone.txt', 'removed.txt', 'deleted.txt', 'new.txt')).toEqual(['D', 'A', 'D']);
+
+  // Git can't take up a repository without any commit.
+  sh('git init -q empty; touch empty/x last.txt');
+  await expect(stage('empty/', 'last.txt')).rejects.toThrow('empty');
+  expect(sh('git diff --cached --name-only')).toContain('last.txt');
+});
+
 test('switches branches only where no file would be lost', async () => {
   const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
   sh(`

@@ -69,11 +69,11 @@ test('a conversation that comes back from the archive has its worktree again, on
   expect(await isThere()).toBe(true);
 
   await archive(true);
-  sh('git branch -qD main-2');
+  sh('git branch -qD main-2; git reflog expire --expire=now --all; git gc -q --prune=now');
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await archive(false);
   await expect(requireWorkspaceFolder(host, session)).rejects.toThrow(
-    `The folder ${session.workspaceRoot} is missing. It could not be checked out again: fatal: invalid reference: main-2`,
+    `The folder ${session.workspaceRoot} is missing. It could not be checked out again: Its branch main-2 was deleted.`,
   );
 });
 

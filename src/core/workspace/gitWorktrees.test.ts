@@ -1,5 +1,5 @@
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
 import {
@@ -7,6 +7,7 @@ import {
   createGitWorktreeAt,
   listGitWorktrees,
   removeUnusedManagedGitWorktree,
+  restoreManagedGitWorktree,
 } from './gitWorktrees.ts';
 
 test('makes a worktree on a new branch, and removes it only when nothing is lost', async () => {
@@ -41,6 +42,34 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
   expect((await listGitWorktrees(root)).map(worktree => worktree.path)).toEqual([root, own]);
   expect(sh('git branch --list "orvanteel/*"')).toContain(branch);
   expect(await listGitWorktrees(home)).toEqual([]);
+});
+
+test.each([
+  ['with its branch', '', 'work'],
+  ['when its branch was deleted after merging', 'git merge -q work; git branch -d work', 'work'],
+  ['when its branch is checked out elsewhere', 'git switch -q work', ''],
+])('makes a removed worktree anew %s', async (_, meanwhile, branch) => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  const { workspaceRoot } = await createGeneratedGitWorktree(root, 'main');
+  const head = sh(
+    `cd ${workspaceRoot}; git switch -qc work; git commit -q --allow-empty -m x; git rev-parse HEAD`,
+  );
+  expect(await removeUnusedManagedGitWorktree(root, workspaceRoot)).toBe(true);
+  sh(meanwhile);
+  await restoreManagedGitWorktree(root, workspaceRoot);
+  expect((await listGitWorktrees(root))[1]).toMatchObject({ path: workspaceRoot, branch, head: head.trim() });
+});
+
+test('makes a worktree anew whose folder was deleted by hand, and says when its branch is gone', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  const { workspaceRoot, branch } = await createGeneratedGitWorktree(root, 'main');
+  sh(`git -C ${workspaceRoot} switch -qc work; rm -r ${dirname(workspaceRoot)}`);
+  await restoreManagedGitWorktree(root, workspaceRoot);
+  expect((await listGitWorktrees(root))[1]).toMatchObject({ path: workspaceRoot, branch: 'work' });
+
+  sh(`rm -r ${workspaceRoot}; git worktree prune; git branch -D work ${branch}`);
+  const restored = restoreManagedGitWorktree(root, workspaceRoot);
+  await expect(restored).rejects.toThrow(`Its branch ${branch} was deleted.`);
 });
 
 test('refuses a branch that cannot be made or started from', async () => {

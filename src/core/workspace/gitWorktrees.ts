@@ -9,7 +9,8 @@ import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
 import { listLocalBranches, throwIfFailed } from './gitActions.ts';
-import { runGit } from './runGit.ts';
+import { findRepositoryRoot } from './gitRepository.ts';
+import { runGit, type GitRunResult } from './runGit.ts';
 
 const CANNOT_LIST = 'Could not list worktrees. Check that Git is installed and up to date.';
 const MAX_BRANCH_CHARS = 255;
@@ -22,6 +23,11 @@ const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11,
 
 /** The main one comes first; none outside of a repository. */
 export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
+  return (await readWorktrees(folder)).filter(({ isGone }) => !isGone).map(({ isGone: _, ...each }) => each);
+}
+
+/** Also those whose folder is gone, though git still counts with them. */
+async function readWorktrees(folder: string): Promise<(GitWorktree & { isGone: boolean })[]> {
   const top = await runGit(folder, ['rev-parse', '--show-toplevel']);
   if (top.code !== 0) return [];
   let listing = await runGit(folder, ['worktree', 'list', '--porcelain', '-z']);
@@ -41,7 +47,7 @@ export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
       fields.find(field => field.startsWith(`${name} `))?.slice(name.length + 1) ?? '';
     const listed = valueOf('worktree');
     const path = isQuoted && listed.startsWith('"') ? decodeGitQuotedPath(listed) : listed;
-    if (!path || fields.includes('bare') || fields.some(field => field.startsWith('prunable'))) return [];
+    if (!path || fields.includes('bare')) return [];
     const branch = valueOf('branch').replace(/^refs\/heads\//, '');
     return {
       path,
@@ -50,6 +56,7 @@ export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
       detached: !branch || fields.includes('detached'),
       current: sameWorkspacePath(path, withoutLineEnd(top.stdout)),
       locked: fields.some(field => field.startsWith('locked')),
+      isGone: fields.some(field => field.startsWith('prunable')),
     };
   });
 }
@@ -96,19 +103,65 @@ export async function removeUnusedManagedGitWorktree(
   const [, ...added] = await listGitWorktrees(projectRoot).catch(() => []);
   const worktree = added.find(({ path }) => sameWorkspacePath(path, folder));
   if (!worktree || worktree.detached || worktree.locked || !(await holdsNoWork(folder))) return false;
-  // Git forgets what was checked out there.
-  await writeFile(branchFileOf(folder), worktree.branch);
+  await keepState(folder, worktree);
   return (await runGit(projectRoot, ['worktree', 'remove', folder], 'change')).code === 0;
 }
 
-/** Makes a worktree anew that was removed here, with the branch that it had. Leaves everything else as it is. */
+/**
+ * Makes a worktree anew that was removed here or by hand, with the branch that it had. Where that branch is checked out
+ * elsewhere, the folder gets its last commit only. Leaves everything else as it is.
+ */
 export async function restoreManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<void> {
   const folder = await findManagedWorktree(workspaceRoot);
   if (!folder || (await exists(folder))) return;
-  const branch = (await readTextIfPresent(branchFileOf(folder))) ?? generatedBranchOf(basename(folder));
-  const added = await runGit(projectRoot, ['worktree', 'add', '--quiet', folder, branch], 'change');
-  throwIfFailed(added, `Could not check out ${branch} again.`);
+  await findRepositoryRoot(projectRoot);
+  const { branch, head, isRegistered } = await findLastState(projectRoot, folder);
+  if (isRegistered) {
+    await keepState(folder, { branch, head });
+    // Only this one: others may lie on a disk that will be back.
+    const removed = await runGit(projectRoot, ['worktree', 'remove', folder], 'change');
+    throwIfFailed(removed, `Git still counts with ${folder}.`);
+  }
+  const added = await checkOutAgain(projectRoot, folder, branch, head);
+  throwIfFailed(added, `Could not check out ${branch || head} again.`);
   await rm(branchFileOf(folder), { force: true });
+}
+
+async function checkOutAgain(
+  projectRoot: string,
+  folder: string,
+  branch: string,
+  head: string,
+): Promise<GitRunResult> {
+  const add = (...args: string[]) => runGit(projectRoot, ['worktree', 'add', '--quiet', ...args], 'change');
+  if (!branch) return add('--detach', folder, head);
+  if ((await listLocalBranches(projectRoot)).includes(branch)) {
+    const added = await add(folder, branch);
+    if (added.code === 0) return added;
+    const detached = await add('--detach', folder, branch);
+    return detached.code === 0 ? detached : added;
+  }
+  const commit = await runGit(projectRoot, ['rev-parse', '--verify', '--quiet', `${head}^{commit}`]);
+  if (head && commit.code === 0) return add('-b', branch, folder, head);
+  // Git also looks for a branch of that name in the remote repository.
+  const added = await add(folder, branch);
+  if (added.code !== 0) throw new Error(`Its branch ${branch} was deleted.`);
+  return added;
+}
+
+/** Git forgets what was checked out in a worktree that is removed. */
+async function keepState(folder: string, { branch, head }: Pick<GitWorktree, 'branch' | 'head'>) {
+  await mkdir(getManagedWorktreesDirectory(), { recursive: true });
+  await writeFile(branchFileOf(folder), `${branch}\n${head}`);
+}
+
+/** What was checked out in a worktree that is gone. The branch is empty when there was none, the commit when it isn't known. */
+async function findLastState(projectRoot: string, folder: string) {
+  const registered = (await readWorktrees(projectRoot)).find(({ path }) => sameWorkspacePath(path, folder));
+  if (registered) return { branch: registered.branch, head: registered.head, isRegistered: true };
+  const kept = (await readTextIfPresent(branchFileOf(folder))) ?? generatedBranchOf(basename(folder));
+  const [branch = '', head = ''] = kept.split('\n');
+  return { branch, head, isRegistered: false };
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */

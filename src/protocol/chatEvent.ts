@@ -52,6 +52,8 @@ export type ChatEvent = { sessionId: string; toldAt?: number } & (
   | { type: 'status'; message: string; id?: 'summary' | 'mcp'; persist?: true; loading?: boolean }
   | {
       type: 'tool_request';
+      /** Names the call for good: some models use the ids of their calls again. */
+      callKey: string;
       toolId: string;
       toolCallId: string;
       tool: string;
@@ -61,6 +63,7 @@ export type ChatEvent = { sessionId: string; toldAt?: number } & (
     }
   | {
       type: 'tool_result';
+      callKey: string;
       toolId: string;
       toolCallId: string;
       tool: string;
@@ -72,6 +75,7 @@ export type ChatEvent = { sessionId: string; toldAt?: number } & (
   | { type: 'file_edit_progress'; progress: FileEditProgress }
   | {
       type: 'file_edit';
+      callKey: string;
       toolId: string;
       tool: string;
       preview: FileEditPreview;

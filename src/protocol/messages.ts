@@ -35,6 +35,8 @@ export interface MessageLocalMeta {
   attempt?: string;
   references?: MessageReference[];
   fileEdit?: unknown;
+  /** On the result of a tool call: names the call for good. Some models use the ids of their calls again. */
+  callKey?: string;
   /** The message's tool calls that wait for the user's consent. */
   undecidedCallIds?: string[];
   sideChatInstructions?: unknown;

@@ -10,6 +10,7 @@ export interface ApprovalPrompt {
   approvalId: string;
   /** The conversation's id; for a side chat that of its run. */
   sessionId: string;
+  /** The `callKey` of the tool call that waits for the answer. */
   toolId: string;
   request: ApprovalRequest;
 }
@@ -24,7 +25,10 @@ export interface Question {
 export interface QuestionPrompt {
   approvalId: string;
   sessionId: string;
+  /** The `callKey` of the tool call that waits for the answer; that of a form is its own. */
   toolId: string;
+  /** The id that the model gave to that call. */
+  toolCallId?: string;
   /** A form that only the window can answer. */
   fixedChoices?: true;
   /** Offers a sign-in that only the window can carry out. */

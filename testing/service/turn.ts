@@ -23,6 +23,8 @@ export class Turn {
   readonly sessionId = randomUUID();
   readonly request: ChatRequest;
   readonly #left = new AbortController();
+  /** The ids of the calls that the model makes. */
+  nextCallId = () => `call_${randomUUID()}`;
   /** Fires when the client has left. */
   readonly signal = this.#left.signal;
   readonly #response: ServerResponse;
@@ -91,7 +93,7 @@ export class Turn {
     this.#openSession();
     const assistantText = this.#text;
     const toolCalls = calls.map(([name, args]) => ({
-      id: `call_${randomUUID()}`,
+      id: this.nextCallId(),
       type: 'function' as const,
       function: { name, arguments: JSON.stringify(args) },
     }));

@@ -51,6 +51,7 @@ export class ApprovalBroker implements PromptBroker {
   requestQuestion({
     sessionId,
     toolId,
+    toolCallId,
     approvalId = randomUUID(),
     fixedChoices,
     mcpAuthentication,
@@ -61,6 +62,7 @@ export class ApprovalBroker implements PromptBroker {
       approvalId,
       sessionId,
       toolId,
+      ...(toolCallId && { toolCallId }),
       ...(fixedChoices && { fixedChoices }),
       ...(mcpAuthentication && { mcpAuthentication }),
       ...(plugin && { plugin }),

@@ -322,6 +322,11 @@ test('a model may number its tool calls anew when a failed turn is tried again, 
     findCanonicalHistoryMessageIndex(told.slice(0, index), message),
   );
   expect(new Set(places)).toEqual(new Set([-1]));
+  // By these it finds the call of each result.
+  const keys = ofType(chat.events, 'tool_request').map(({ callKey }) => callKey);
+  expect(new Set(keys).size).toBe(3);
+  const results = (await chat.stored()).messages.filter(({ role }) => role === 'tool');
+  expect(results.map(({ localMeta }) => localMeta?.callKey)).toEqual(keys);
 });
 
 test('a cancel before the first stream ends the turn without one', async () => {
@@ -712,7 +717,7 @@ test('a command in whose middle the application ends says whether it had been al
   const chat = await engineForTest({
     approvals,
     ...runningTools(async ({ toolId }, { onConfirm }) => {
-      await onConfirm({ kind: 'run_terminal_cmd', title: '', body: 'make' }, toolId);
+      await onConfirm({ kind: 'run_terminal_cmd', title: '', body: 'make' });
       await isFinished;
       return { toolId, result: { exitCode: 0 } };
     }),

@@ -168,6 +168,7 @@ export interface SideRunHooks {
 export interface QuestionInput {
   sessionId: string;
   toolId: string;
+  toolCallId?: string;
   approvalId?: string;
   fixedChoices?: boolean;
   mcpAuthentication?: boolean;

@@ -48,7 +48,7 @@ async function remoteForTest() {
         { onConfirm }: ToolExecutionOptions,
       ) {
         const request = { kind: 'delete_file' as const, title: 'Delete file a.ts', body: '' };
-        return { toolId, result: { deleted: await onConfirm(request, toolId) } };
+        return { toolId, result: { deleted: await onConfirm(request) } };
       },
     },
     push: (channel, event) => void (channel === 'desktop:chat-event' && pushed.push(event as ChatEvent)),

@@ -28,6 +28,9 @@ interface TurnStart {
   displayText: string;
 }
 
+/** Goes with the result of a tool call. */
+type CallNote = { callKey: string; fileEdit?: FileEditPreview };
+
 /**
  * The conversation of one run, kept on disk in step with what the service tells of it. Each write begins
  * with what the one before has left, and takes its place among the conversation's other writes.
@@ -37,8 +40,8 @@ export class RunHistory {
   session: DesktopSession;
   /** The first write that failed. What came after it was built on the last good state. */
   writeFailure: unknown;
-  /** Edits whose tool message has not been written yet, by tool call id. */
-  readonly fileEditRecords = new Map<string, FileEditPreview>();
+  /** What is known here of tool calls whose result has not been written yet, by the id that the model gave to the call. */
+  readonly callNotes = new Map<string, CallNote>();
   readonly #host: Pick<ChatHost, 'state' | 'sessions'>;
   readonly #side: SideRunHooks | undefined;
   readonly #publish: (event: ChatEvent) => void;
@@ -116,7 +119,7 @@ export class RunHistory {
 
   /** Adds a message, or puts it in the place of the one that it repeats. */
   async appendCanonicalMessage(incoming: CanonicalMessage): Promise<DesktopSession> {
-    const appended = attachFileEditRecord(normalizeCanonicalHistoryMessage(incoming), this.fileEditRecords);
+    const appended = attachCallNote(normalizeCanonicalHistoryMessage(incoming), this.callNotes);
     let event: ChatEvent | undefined;
     const saved = await this.#enqueue(async session => {
       const message = this.#beginsAttempt(appended, session.messages)
@@ -181,9 +184,12 @@ export class RunHistory {
     incoming: CanonicalMessage[],
     reason: 'backend' | 'summary',
   ): Promise<DesktopSession> {
+    // What waits belongs to the latest call with its id.
     const normalized = incoming
       .filter(isStoredHistoryMessage)
-      .map(message => attachFileEditRecord(normalizeCanonicalHistoryMessage(message), this.fileEditRecords));
+      .toReversed()
+      .map(message => attachCallNote(normalizeCanonicalHistoryMessage(message), this.callNotes))
+      .reverse();
     const saved = await this.#enqueue(session => {
       this.#isReplyNew = false;
       // Loading would leave out the rest, and positions would no longer mean the same to all.
@@ -285,16 +291,13 @@ function normalizeCanonicalHistoryMessage(message: CanonicalMessage): CanonicalM
   return copy.role === 'user' ? { ...copy, input: true } : copy;
 }
 
-/** Moves the waiting edit of this tool call into the message. */
-function attachFileEditRecord(
-  message: CanonicalMessage,
-  records: Map<string, FileEditPreview>,
-): CanonicalMessage {
+/** Moves what is known of this tool call into the message. */
+function attachCallNote(message: CanonicalMessage, notes: Map<string, CallNote>): CanonicalMessage {
   const { role, toolCallId } = message;
-  const fileEdit = role === 'tool' && typeof toolCallId === 'string' ? records.get(toolCallId) : undefined;
-  if (!fileEdit) return message;
-  records.delete(toolCallId!);
-  return { ...message, localMeta: { ...message.localMeta, fileEdit } };
+  const note = role === 'tool' && typeof toolCallId === 'string' ? notes.get(toolCallId) : undefined;
+  if (!note) return message;
+  notes.delete(toolCallId!);
+  return { ...message, localMeta: { ...message.localMeta, ...note } };
 }
 
 function stampAssistantMessageTime(message: CanonicalMessage): CanonicalMessage {

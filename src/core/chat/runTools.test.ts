@@ -75,7 +75,7 @@ async function runTool<Answer>(
     runId: 'run',
     workspaceRoot: '/project',
     config: { approvalPolicy: { confirmMcp: true, ...changes.policy } } as never,
-    history: { session: {}, fileEditRecords: new Map() } as unknown as RunHistory,
+    history: { session: {}, callNotes: new Map() } as unknown as RunHistory,
     mcpManager: { ...createEmptyMcpManager(), ...changes.mcpManager },
     publish: event => void events.push(event),
     stopSignal: new AbortController().signal,
@@ -93,7 +93,7 @@ test.each([
   ['mcp_resource', { confirmMcp: false }, 0],
 ] as const)('%s with %o asks %i times', async (kind, policy, times) => {
   const approval: ApprovalRequest = { kind, title: '', body: '' };
-  const { answer, asked } = await runTool(options => options.onConfirm(approval, 'tool'), { policy });
+  const { answer, asked } = await runTool(options => options.onConfirm(approval), { policy });
   expect(answer).toBe(true);
   expect(asked).toHaveLength(times);
 });
@@ -102,8 +102,8 @@ test('a tool that still works after its run was cancelled does not begin to wait
   const approval: ApprovalRequest = { kind: 'delete_file', title: '', body: '' };
   const { answer, asked } = await runTool(
     async ({ onConfirm, onAskQuestion }) => [
-      await onConfirm(approval, 'tool'),
-      await onAskQuestion({ title: '', questions: [] }, 'tool'),
+      await onConfirm(approval),
+      await onAskQuestion({ title: '', questions: [] }),
     ],
     { isStopped: true },
   );

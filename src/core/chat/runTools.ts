@@ -53,6 +53,9 @@ interface RunToolsOptions {
   mustStop: () => boolean;
 }
 
+/** `callKey` names the call for good: some models use the ids of their calls again. */
+type KnownRequest = ToolRequest & { callKey: string };
+
 /** Answers the service's tool requests of one run, one after another. */
 export class RunTools {
   /** A tool of this run has edited a file. */
@@ -71,9 +74,11 @@ export class RunTools {
 
   async onToolRequest(received: ToolRequest): Promise<ToolResultEnvelope> {
     const { runId: sessionId, history, mcpManager, publish } = this.#options;
-    const request: ToolRequest = { ...received, tool: normalizeToolName(received.tool) };
+    const callKey = randomUUID();
+    const request = { ...received, tool: normalizeToolName(received.tool), callKey };
     const { toolId, toolCallId, tool, args, assistantText, assistantTextStreamed } = request;
-    const described = { sessionId, toolId, toolCallId, tool, args };
+    const described = { sessionId, callKey, toolId, toolCallId, tool, args };
+    history.callNotes.set(toolCallId || toolId, { callKey });
     publish({ type: 'reasoning', sessionId, delta: '', done: true });
     publish({ type: 'tool_request', ...described, assistantText, assistantTextStreamed });
 
@@ -87,7 +92,7 @@ export class RunTools {
     if (mcpManager.orvanteelGoogleRead && !history.session.orvanteelGoogle) {
       await history.saveFields({ orvanteelGoogle: true });
     }
-    if (fileEdit) history.fileEditRecords.set(toolCallId || toolId, fileEdit);
+    if (fileEdit) history.callNotes.set(toolCallId || toolId, { callKey, fileEdit });
     const error = 'error' in envelope ? envelope.error : undefined;
     publish({ type: 'tool_result', ...described, result: envelope, error });
     return envelope;
@@ -97,19 +102,18 @@ export class RunTools {
   async appendRecoveredToolHistory(request: ToolRequest, envelope: ToolResultEnvelope): Promise<void> {
     const { history } = this.#options;
     const messages = await history.messagesOfReply();
-    const fileEdit =
-      history.fileEditRecords.get(request.toolCallId) ?? history.fileEditRecords.get(request.toolId);
+    const note = history.callNotes.get(request.toolCallId || request.toolId);
     const result = buildRecoveredToolResultMessage(request, envelope);
     const completed = appendToolHistoryMessage(
       messages,
       request,
-      fileEdit ? { ...result, localMeta: { fileEdit } } : result,
+      note ? { ...result, localMeta: note } : result,
     );
     for (const message of completed.slice(messages.length)) await history.appendCanonicalMessage(message);
   }
 
   async #execute(
-    request: ToolRequest,
+    request: KnownRequest,
     onPreview: (preview: FileEditPreview) => void,
   ): Promise<ToolResultEnvelope> {
     const { mcpManager, workspaceRoot, notifications } = this.#options;
@@ -123,7 +127,7 @@ export class RunTools {
       const result = await tools.tryDesktopOvsearchGrep(redirected.args, workspaceRoot);
       if (result) return { toolId, result };
     }
-    const options = this.#toolOptions(redirected, onPreview);
+    const options = this.#toolOptions({ ...redirected, callKey: request.callKey }, onPreview);
     if (notifications || Object(redirected.args).notify === undefined) {
       return tools.executeToolRequest(redirected, workspaceRoot, options);
     }
@@ -132,7 +136,7 @@ export class RunTools {
     return withSideChatNote(envelope);
   }
 
-  #toolOptions(request: ToolRequest, onPreview: (preview: FileEditPreview) => void): ToolExecutionOptions {
+  #toolOptions(request: KnownRequest, onPreview: (preview: FileEditPreview) => void): ToolExecutionOptions {
     const {
       runId: sessionId,
       config,
@@ -151,21 +155,17 @@ export class RunTools {
       todoList: this.#todoList,
       mcpManager,
       stopSignal,
-      onConfirm: async (approval, toolId) => {
-        const isApproved = await this.#askForConsent(approval, request.toolCallId || toolId);
+      onConfirm: async approval => {
+        const isApproved = await this.#askForConsent(approval, request);
         // Nobody has refused it, and the model shouldn't believe so when the conversation goes on.
         if (!isApproved && endsWithApplication()) throw new Error(UNDECIDED_CALL_ERROR);
         return isApproved;
       },
-      onAskQuestion: async (args, toolId) => {
+      onAskQuestion: async args => {
         const { approvals } = this.#host;
         if (mustStop()) return { answers: {} };
-        // Under this id the page finds the question's card again in the history.
-        const answers = await approvals.requestQuestion({
-          sessionId,
-          toolId: request.toolCallId || toolId,
-          args,
-        });
+        const { callKey: toolId, toolCallId } = request;
+        const answers = await approvals.requestQuestion({ sessionId, toolId, toolCallId, args });
         // Nobody has left it unanswered on purpose.
         if (endsWithApplication()) throw new Error(INTERRUPTED_CALL_ERROR);
         return answers;
@@ -175,14 +175,18 @@ export class RunTools {
     };
   }
 
-  async #askForConsent(approval: ApprovalRequest, callId: string): Promise<boolean> {
+  async #askForConsent(
+    approval: ApprovalRequest,
+    { callKey, toolCallId, toolId }: KnownRequest,
+  ): Promise<boolean> {
     const { runId: sessionId, config, history, mustStop } = this.#options;
     if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
     const { approvals } = this.#host;
     if (mustStop()) return false;
-    const decision = approvals.requestApproval({ sessionId, toolId: callId, request: approval });
+    const decision = approvals.requestApproval({ sessionId, toolId: callKey, request: approval });
     // The user may have allowed it earlier.
-    if (!approvals.open(sessionId).some(prompt => prompt.toolId === callId)) return decision;
+    if (!approvals.open(sessionId).some(prompt => prompt.toolId === callKey)) return decision;
+    const callId = toolCallId || toolId;
     // A failed write is reported when the turn ends, and must not leave the question without anybody to hear the answer.
     await history.noteUndecidedCall(callId, true).catch(() => {});
     const isApproved = await decision;
@@ -190,7 +194,7 @@ export class RunTools {
     return isApproved;
   }
 
-  #onFileEdit({ tool, toolCallId, toolId }: ToolRequest, record: FileEditRecord): FileEditPreview {
+  #onFileEdit({ tool, callKey, toolCallId, toolId }: KnownRequest, record: FileEditRecord): FileEditPreview {
     const { runId: sessionId, workspaceRoot, publish } = this.#options;
     this.hasEditedFile = true;
     this.#host.tools.rememberDesktopDirty(workspaceRoot, record.filePath);
@@ -199,12 +203,12 @@ export class RunTools {
         ? emptyPreview(record)
         : withoutFileHeaders(this.#host.tools.buildFileEditPreview(record));
     const lines = fileEditPreviewLines(preview);
-    publish({ type: 'file_edit', sessionId, toolId: toolCallId || toolId, tool, preview, lines });
+    publish({ type: 'file_edit', sessionId, callKey, toolId: toolCallId || toolId, tool, preview, lines });
     return preview;
   }
 
   /** Offers to sign in to a server in the user's browser; answers what the model is told of it. */
-  async #offerMcpSignIn(request: ToolRequest, server: string, url: string): Promise<string> {
+  async #offerMcpSignIn(request: KnownRequest, server: string, url: string): Promise<string> {
     const { runId: sessionId, mcpManager } = this.#options;
     const { approvals, plugins } = this.#host;
     const needsItsPage = await plugins.pluginNeedsItsPage(server, url);
@@ -225,7 +229,8 @@ export class RunTools {
       approvalId,
       mcpAuthentication: true,
       plugin: card ?? { name: server, host },
-      toolId: request.toolCallId || request.toolId,
+      toolId: request.callKey,
+      toolCallId: request.toolCallId,
       args: {
         title: `Authenticate ${server}`,
         questions: [

@@ -15,8 +15,8 @@ export interface ToolExecutionOptions {
   mcpManager?: RunMcpManager;
   /** Fires when the run is stopped, and nobody waits for the tool any more. */
   stopSignal?: AbortSignal;
-  onConfirm(request: ApprovalRequest, toolId: string): Promise<boolean>;
-  onAskQuestion(args: { title: string; questions: Question[] }, toolId: string): Promise<QuestionAnswers>;
+  onConfirm(request: ApprovalRequest): Promise<boolean>;
+  onAskQuestion(args: { title: string; questions: Question[] }): Promise<QuestionAnswers>;
   /** Answers a sentence for the model. */
   onMcpAuthentication(serverName: string, signInUrl: string): Promise<string>;
   onFileEdit(record: FileEditRecord): void;

@@ -39,10 +39,10 @@ test('what changes something waits for consent; a refusal leaves everything as i
   );
   expect(await run('FetchMcpResource', { uri: 'a:b ' })).toBe('User rejected MCP resource fetch');
   expect(onConfirm.mock.calls).toEqual([
-    [{ kind: 'run_terminal_cmd', title: 'Run terminal command', body: command, details: 'Tidy up' }, 't1'],
-    [{ kind: 'delete_file', title: 'Delete file keep.txt', body: 'The model wants to delete a file.' }, 't1'],
-    [{ kind: 'mcp_tool', title: 'Call MCP tool go', body: 'Server s', details: '{\n  "a": 1\n}' }, 't1'],
-    [{ kind: 'mcp_resource', title: 'Fetch MCP resource', body: 'a:b' }, 't1'],
+    [{ kind: 'run_terminal_cmd', title: 'Run terminal command', body: command, details: 'Tidy up' }],
+    [{ kind: 'delete_file', title: 'Delete file keep.txt', body: 'The model wants to delete a file.' }],
+    [{ kind: 'mcp_tool', title: 'Call MCP tool go', body: 'Server s', details: '{\n  "a": 1\n}' }],
+    [{ kind: 'mcp_resource', title: 'Fetch MCP resource', body: 'a:b' }],
   ]);
   expect(await readFile(join(root, 'keep.txt'), 'utf8')).toBe('mine');
 

@@ -43,13 +43,13 @@ const toolByName: Record<string, (call: ToolCall) => unknown> = {
   },
   await_shell_task: ({ args, options }) => awaitShellTask(args, options.notifications),
   todo_write: ({ args, options }) => options.todoList!.write(args),
-  AskQuestions: ({ args, toolId, options }) => {
+  AskQuestions: ({ args, options }) => {
     if (!options.onAskQuestion) {
       throw new Error('AskQuestions is not available in this execution context');
     }
     const mistake = validateAskQuestionsArgs(args);
     if (mistake) throw new Error(mistake);
-    return options.onAskQuestion(args, toolId);
+    return options.onAskQuestion(args);
   },
   CreatePlan: ({ args, workspaceRoot }) => createPlanFile(workspaceRoot, args),
   CallMcpTool: callMcpTool,
@@ -69,7 +69,7 @@ export async function executeToolRequest(
   const name = normalizeToolName(tool);
   if (!Object.hasOwn(toolByName, name)) return { toolId, error: `Unknown or unsupported tool: ${name}` };
   const confirm = async (request: ApprovalRequest, refusal: string) => {
-    if (!(await confirmIfNeeded(options, toolId, request, workspaceRoot))) throw new Error(refusal);
+    if (!(await confirmIfNeeded(options, request, workspaceRoot))) throw new Error(refusal);
   };
   try {
     return { toolId, result: await toolByName[name]!({ args, toolId, workspaceRoot, options, confirm }) };
@@ -81,7 +81,6 @@ export async function executeToolRequest(
 /** True when the request may run. */
 async function confirmIfNeeded(
   { autoApprove, confirmMcp, onConfirm }: Partial<ToolExecutionOptions>,
-  toolId: string,
   request: ApprovalRequest,
   workspaceRoot: string,
 ): Promise<boolean> {
@@ -92,5 +91,5 @@ async function confirmIfNeeded(
     if (!isGit || !(await repositoryNamesPrograms(workspaceRoot))) return true;
   }
   if ((kind === 'mcp_tool' || kind === 'mcp_resource') && confirmMcp === false) return true;
-  return (await onConfirm?.(request, toolId)) ?? false;
+  return (await onConfirm?.(request)) ?? false;
 }

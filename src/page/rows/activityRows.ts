@@ -18,6 +18,7 @@ import {
   failedActivityRow,
   toolActivityItem,
   toolItemKey,
+  type RowMarks,
   type ToolArguments,
 } from './toolLabels.ts';
 
@@ -124,24 +125,24 @@ function findActivityRow(rows: TranscriptRow[], item: ActivityItem): number {
   return joins ? index : -1;
 }
 
-/** Shows the result of a tool at its item. Without an item, only an error is worth a row. */
+/** Shows the result of a tool at its item. Without an item, only an error is worth a row: `failureRow`. */
 export function finishActivityItem(
   rows: TranscriptRow[],
   tool: string,
   args: ToolArguments,
   error: string | undefined,
   workspaceName: string,
-  callId: string | undefined,
-  failureRowId?: string,
+  callKey: string | undefined,
+  failureRow: RowMarks = {},
 ): TranscriptRow[] {
-  const key = toolItemKey(callId);
+  const key = toolItemKey(callKey);
   let isKnown = false;
   const finishItem = (item: ActivityItem) => {
     if (item.key !== key || item.kind !== tool) return item;
     isKnown = true;
     if (!error) return withFields(item, { streaming: false, error: undefined, status: undefined });
     if (item.error === error) return item;
-    return failedActivityItem(tool, args, error, workspaceName, callId, item.label);
+    return failedActivityItem(tool, args, error, workspaceName, callKey, item.label);
   };
   const finished = !key
     ? rows
@@ -155,13 +156,13 @@ export function finishActivityItem(
   if (isKnown || !error) return finished;
 
   if (isExploreTool(tool) && key) {
-    const added = addExploreItem(rows, toolActivityItem(tool, args, workspaceName, callId));
-    return finishActivityItem(added, tool, args, error, workspaceName, callId);
+    const added = addExploreItem(rows, toolActivityItem(tool, args, workspaceName, callKey));
+    return finishActivityItem(added, tool, args, error, workspaceName, callKey);
   }
-  const id = failureRowId ?? `${key ?? `tool:${Date.now()}`}:failure`;
+  const id = failureRow.id ?? `${key ?? `tool:${Date.now()}`}:failure`;
   return [
     ...completeActivityRows(rows),
-    failedActivityRow(id, tool, args, error, workspaceName, callId || undefined),
+    failedActivityRow({ ...failureRow, id }, tool, args, error, workspaceName),
   ];
 }
 

@@ -1,5 +1,6 @@
 import type { QuestionRow, TranscriptRow } from './types.ts';
 import { changeRows, withFields } from './rowList.ts';
+import { isSameCall } from './toolCalls.ts';
 import { MCP_SIGN_IN_TOOL } from './toolLabels.ts';
 
 /**
@@ -7,18 +8,26 @@ import { MCP_SIGN_IN_TOOL } from './toolLabels.ts';
  * the card says how it ended.
  */
 export function settleConnectCards(rows: TranscriptRow[], liveRows: TranscriptRow[]): TranscriptRow[] {
-  const toolIds = new Set<string | undefined>();
-  for (const row of rows) if (isConnectCard(row)) toolIds.add(toolIdOf(row));
-  if (toolIds.size === 0) return rows;
-  toolIds.delete(undefined);
-
-  const isReplaced = (row: TranscriptRow) =>
-    row.type === 'tool_card' && row.tool === 'mcp_tool' && toolIds.has(toolIdOf(row));
-  const failedIds = new Set(rows.filter(row => isReplaced(row) && isFailedSignIn(row)).map(toolIdOf));
+  if (!rows.some(isConnectCard)) return rows;
+  const replaced = new Set<TranscriptRow>();
+  const failedCards = new Set<TranscriptRow>();
+  let turnStart = 0;
+  while (turnStart < rows.length) {
+    const next = rows.findIndex(({ type }, index) => index > turnStart && type === 'ask');
+    const turn = rows.slice(turnStart, next === -1 ? rows.length : next);
+    turnStart += turn.length;
+    for (const card of turn.filter(isConnectCard)) {
+      for (const row of turn) {
+        if (row.type !== 'tool_card' || row.tool !== 'mcp_tool' || !isSameCall(card, row)) continue;
+        replaced.add(row);
+        if (isFailedSignIn(row)) failedCards.add(card);
+      }
+    }
+  }
   return changeRows(rows, row => {
-    if (isReplaced(row)) return null;
+    if (replaced.has(row)) return null;
     if (!isConnectCard(row) || liveRows.includes(row)) return row;
-    return withFields(row, { authPhase: finalPhase(row, failedIds.has(toolIdOf(row))) });
+    return withFields(row, { authPhase: finalPhase(row, failedCards.has(row)) });
   });
 }
 
@@ -36,5 +45,3 @@ const isFailedSignIn = (row: TranscriptRow) =>
   row.tool === 'mcp_tool' &&
   row.toolName === MCP_SIGN_IN_TOOL &&
   (Boolean(row.error) || row.status === 'rejected');
-
-const toolIdOf = ({ toolCallId, toolId }: TranscriptRow) => toolCallId || toolId;

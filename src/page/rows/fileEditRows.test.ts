@@ -19,7 +19,8 @@ const previewOf = (filePath: string, more: Partial<FileEditPreview> = {}): FileE
 });
 const edited = ({ id, tool, args }: Step) => {
   const preview = previewOf(args.file_path as string);
-  return event({ type: 'file_edit', toolId: id, tool, preview, lines: [{ sign: '+', text: 'new' }] });
+  const lines = [{ sign: '+', text: 'new' }] as const;
+  return event({ type: 'file_edit', callKey: id, toolId: id, tool, preview, lines: [...lines] });
 };
 const received = (filePath: string, text: string) =>
   event({
@@ -70,7 +71,7 @@ test('an edit whose result never came says so, or keeps what was received', () =
 });
 
 test('a diff shows the lines, or that there are none to show', () => {
-  const diff = (preview?: FileEditPreview) => fileEditDiffRow('id', 'search_replace', preview).diffContent;
+  const diff = (preview?: FileEditPreview) => fileEditDiffRow({}, 'search_replace', preview).diffContent;
   const rows = [
     { kind: 'context', text: ' same', line: 1 },
     { kind: 'hunk', text: '@@ -9,1 +9,1 @@' },

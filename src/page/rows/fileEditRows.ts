@@ -1,16 +1,22 @@
 import type { FileEditLine, FileEditPreview } from '../../protocol/toolCalls.ts';
-import type { DiffLine, DiffRow, FileEditKind, FileEditProgressRow, TranscriptRow } from './types.ts';
+import type {
+  CallMarks,
+  DiffLine,
+  DiffRow,
+  FileEditKind,
+  FileEditProgressRow,
+  TranscriptRow,
+} from './types.ts';
 import { nextFileEditRowId } from './rowIds.ts';
 import { changeRows, withFields } from './rowList.ts';
-import { failedActivityRow } from './toolLabels.ts';
+import { failedActivityRow, type RowMarks } from './toolLabels.ts';
 
 // The service announces an edit, and often sends much of it, before it says which tool call it belongs to. Until
 // then its row is provisional.
 
-export interface FileEditProgressUpdate {
+export interface FileEditProgressUpdate extends CallMarks {
   tool?: string;
   kind?: FileEditKind;
-  toolId?: string;
   /** The provisional row that the tool call belongs to. */
   provisionalId?: string;
   filePath?: string;
@@ -30,31 +36,31 @@ export function upsertFileEditProgress(
   update: FileEditProgressUpdate,
 ): TranscriptRow[] {
   const kind = fileEditKind(update.tool || update.kind);
-  const toolId = update.toolId?.trim() || undefined;
+  const { callKey } = update;
   // The edit is over, and this comes late.
-  if (toolId && rows.some(row => row.type !== 'file_edit_progress' && row.toolId === toolId)) return rows;
+  if (callKey && rows.some(row => row.type !== 'file_edit_progress' && row.callKey === callKey)) return rows;
 
   const filePath = normalizeEditPath(update.filePath || update.fileName);
-  const target = findProgressRow(rows, { kind, toolId, filePath, provisionalId: update.provisionalId });
+  const target = findProgressRow(rows, { kind, callKey, filePath, provisionalId: update.provisionalId });
   if (target) {
-    const merged = mergeFileEditProgress(target, update, toolId, filePath);
+    const merged = mergeFileEditProgress(target, update, filePath);
     return changeRows(rows, row => (row === target ? merged : row));
   }
   // Without a call id it can only be news of an edit that is already shown under its own.
   const isNewsOfKnownEdit =
-    !toolId &&
+    !callKey &&
     rows.some(
       row =>
-        (row.type === 'file_edit_progress' && row.kind === kind && row.toolId) ||
+        (row.type === 'file_edit_progress' && row.kind === kind && row.callKey) ||
         (row.type === 'diff' && row.kind === kind && !update.beginsReception),
     );
   if (isNewsOfKnownEdit) return rows;
-  return [...rows, newFileEditProgressRow(update, kind, toolId, filePath)];
+  return [...rows, newFileEditProgressRow(update, kind, filePath)];
 }
 
 interface EditIdentity {
   kind: FileEditKind;
-  toolId?: string;
+  callKey?: string;
   /** May be empty. */
   filePath: string;
   provisionalId?: string;
@@ -62,15 +68,15 @@ interface EditIdentity {
 
 function findProgressRow(
   rows: TranscriptRow[],
-  { kind, toolId, filePath, provisionalId }: EditIdentity,
+  { kind, callKey, filePath, provisionalId }: EditIdentity,
 ): FileEditProgressRow | undefined {
   const candidates = rows.filter(
     row => row.type === 'file_edit_progress' && row.kind === kind,
   ) as FileEditProgressRow[];
-  if (toolId) {
+  if (callKey) {
     const own =
-      candidates.find(row => row.toolId === toolId) ??
-      (provisionalId && candidates.find(row => row.id === provisionalId && row.provisional && !row.toolId));
+      candidates.find(row => row.callKey === callKey) ??
+      (provisionalId && candidates.find(row => row.id === provisionalId && row.provisional && !row.callKey));
     if (own) return own;
   }
   const isUnfinished = (row: FileEditProgressRow) => row.status !== 'completed';
@@ -78,15 +84,15 @@ function findProgressRow(
     filePath &&
     candidates.findLast(
       row =>
-        (isUnfinished(row) || (toolId && row.provisional)) &&
-        (!toolId || row.provisional || !row.toolId) &&
+        (isUnfinished(row) || (callKey && row.provisional)) &&
+        (!callKey || row.provisional || !row.callKey) &&
         normalizeEditPath(row.filePath) === filePath,
     );
   if (samePath) return samePath;
   const withoutOtherPath = candidates.findLast(
-    row => (toolId || isUnfinished(row)) && row.provisional && (!filePath || !row.filePath),
+    row => (callKey || isUnfinished(row)) && row.provisional && (!filePath || !row.filePath),
   );
-  if (withoutOtherPath || toolId) return withoutOtherPath;
+  if (withoutOtherPath || callKey) return withoutOtherPath;
   const announced = candidates.filter(row => row.provisional && row.receptionStarted && isUnfinished(row));
   return announced.length === 1 ? announced[0] : undefined;
 }
@@ -94,7 +100,6 @@ function findProgressRow(
 function newFileEditProgressRow(
   update: FileEditProgressUpdate,
   kind: FileEditKind,
-  toolId: string | undefined,
   filePath: string,
 ): FileEditProgressRow {
   const id = nextFileEditRowId();
@@ -104,8 +109,8 @@ function newFileEditProgressRow(
     type: 'file_edit_progress',
     status: update.status === 'completed' ? 'completed' : 'in_progress',
     kind,
-    ...(toolId && { toolId }),
-    provisional: !toolId,
+    ...marksOf(update),
+    provisional: !update.callKey,
     receptionStarted: update.beginsReception === true,
     filePath,
     label: update.label?.trim() ?? '',
@@ -118,15 +123,14 @@ function newFileEditProgressRow(
 function mergeFileEditProgress(
   row: FileEditProgressRow,
   update: FileEditProgressUpdate,
-  toolId: string | undefined,
   filePath: string,
 ): FileEditProgressRow {
   const isCompleted = (row.status === 'completed' && !row.provisional) || update.status === 'completed';
   const { receivedChars, lines, preview } = update;
   return withFields(row, {
     status: isCompleted ? 'completed' : 'in_progress',
-    toolId: toolId ?? row.toolId,
-    provisional: !toolId && row.provisional,
+    ...marksOf(update),
+    provisional: !update.callKey && row.provisional,
     receptionStarted: row.receptionStarted || update.beginsReception === true,
     filePath:
       update.preferFilePath && filePath
@@ -139,10 +143,13 @@ function mergeFileEditProgress(
   });
 }
 
+const marksOf = ({ callKey, toolId, toolCallId }: CallMarks): CallMarks =>
+  callKey ? { callKey, toolId, toolCallId } : {};
+
 interface FileEditResult {
   tool?: string;
   kind?: FileEditKind;
-  toolId?: string;
+  callKey?: string;
   filePath?: string;
   error?: string;
 }
@@ -150,12 +157,12 @@ interface FileEditResult {
 /** Turns the progress of an edit into its diff, or into its failure. */
 export function finishFileEdit(rows: TranscriptRow[], result: FileEditResult): TranscriptRow[] {
   const kind = fileEditKind(result.tool || result.kind);
-  const toolId = result.toolId?.trim();
+  const { callKey } = result;
   const filePath = normalizeEditPath(result.filePath);
   const isOfKind = (row: TranscriptRow): row is FileEditProgressRow =>
     row.type === 'file_edit_progress' && row.kind === kind;
-  const index = toolId
-    ? rows.findIndex(row => isOfKind(row) && row.toolId === toolId)
+  const index = callKey
+    ? rows.findIndex(row => isOfKind(row) && row.callKey === callKey)
     : rows.findLastIndex(
         row =>
           isOfKind(row) &&
@@ -168,17 +175,10 @@ export function finishFileEdit(rows: TranscriptRow[], result: FileEditResult): T
   const tool = result.tool || kind;
   const finished: TranscriptRow = result.error
     ? {
-        ...failedActivityRow(
-          target.id,
-          tool,
-          { file_path: target.filePath },
-          result.error,
-          'workspace',
-          target.toolId,
-        ),
+        ...failedActivityRow(target, tool, { file_path: target.filePath }, result.error, 'workspace'),
         fileEditFailure: true,
       }
-    : fileEditDiffRow(target.id, tool, target.preview, target.toolId, target.filePath);
+    : fileEditDiffRow(target, tool, target.preview, target.filePath);
 
   // Announcements that never became an edit of their own belonged to this one.
   const previous = rows.findLastIndex((row, at) => at < index && isBoundFileEditRow(row));
@@ -200,10 +200,10 @@ export function markFileEditRowsCompleted(rows: TranscriptRow[]): TranscriptRow[
 export function settleFileEditRows(rows: TranscriptRow[]): TranscriptRow[] {
   return changeRows(markFileEditRowsCompleted(rows), row => {
     if (row.type !== 'file_edit_progress' || hasText(row)) return row;
-    const { id, toolId, filePath } = row;
-    if (!toolId && !row.preview) return row.provisional ? null : row;
+    const { id, callKey, toolId, toolCallId, filePath } = row;
+    if (!callKey && !row.preview) return row.provisional ? null : row;
     const text = `Edit result unavailable${filePath && `: ${filePath}`}`;
-    return { id, toolId, toolCallId: toolId, type: 'notice', text };
+    return { id, callKey, toolId, toolCallId, type: 'notice', text };
   });
 }
 
@@ -218,10 +218,10 @@ export function dropOrphanProvisionalEdits(rows: TranscriptRow[]): TranscriptRow
 const hasText = (row: FileEditProgressRow) => row.lines.some(({ text }) => text?.trim());
 
 const isEmptyProvisionalEditRow = (row: FileEditProgressRow) =>
-  row.provisional && !row.toolId && !row.preview && !hasText(row);
+  row.provisional && !row.callKey && !row.preview && !hasText(row);
 
 const isBoundFileEditRow = (row: TranscriptRow) =>
-  Boolean(row.toolId) &&
+  Boolean(row.callKey) &&
   (row.type === 'file_edit_progress' ||
     row.type === 'diff' ||
     (row.type === 'tool_activity' && row.fileEditFailure === true));
@@ -229,10 +229,9 @@ const isBoundFileEditRow = (row: TranscriptRow) =>
 const diffTypeByKind: Record<string, DiffLine['type']> = { add: 'add', remove: 'del', context: 'context' };
 
 export function fileEditDiffRow(
-  id: string | undefined,
+  { id, callKey, toolId, toolCallId }: RowMarks,
   tool: string,
   preview?: FileEditPreview,
-  toolId?: string,
   filePath?: string,
 ): DiffRow {
   const path = normalizeEditPath(preview?.filePath || filePath);
@@ -249,8 +248,9 @@ export function fileEditDiffRow(
   const truncated = diffUnavailable || preview.truncated === true;
   return {
     id,
+    callKey,
     toolId,
-    toolCallId: toolId,
+    toolCallId,
     type: 'diff',
     status: 'completed',
     kind: fileEditKind(tool),

@@ -20,6 +20,7 @@ import {
   mcpCallArguments,
   mcpToolDisplayName,
   toolActivityItem,
+  type RowMarks,
   type ToolArguments,
 } from './toolLabels.ts';
 import {
@@ -32,18 +33,18 @@ import {
 } from './toolResults.ts';
 
 /** A failed call that has no row of its own; it becomes an activity item. */
-interface ToolFailureRow {
-  id: string;
+interface ToolFailureRow extends RowMarks {
   type: 'tool_failure';
-  toolCallId?: string;
+  /** By which the call's own item is found. */
+  itemId?: string;
   tool: string;
   args: ToolArguments;
   error: string;
 }
 
-type BuiltRow = TranscriptRow | ToolFailureRow;
+export type BuiltRow = TranscriptRow | ToolFailureRow;
 
-type ToolCallIndex = Map<string, { tool: string; args: ToolArguments; assistantText?: string }>;
+type ToolCallIndex = Map<string, { args: ToolArguments; itemId: string }>;
 
 /** The transcript of a history, grouped as it was while it happened. */
 export function historyToRows(
@@ -56,7 +57,7 @@ export function historyToRows(
   const rows = foldShellNotifications(messages).flatMap((message, index, folded) => {
     if (isHiddenAssistantMessage(message, folded[index - 1])) return [];
     // Some models count their calls anew in every turn: a result belongs to the latest call before it.
-    if (message.toolCalls) addToolCalls(calls, message);
+    if (message.toolCalls) addToolCalls(calls, message, index);
     return historyMessageToRows(message, index + indexOffset, conversationId, calls, workspaceName);
   });
   return regroupActivityRows(rows, workspaceName);
@@ -64,17 +65,17 @@ export function historyToRows(
 
 export function toolCallIndex(messages: CanonicalMessage[]): ToolCallIndex {
   const calls: ToolCallIndex = new Map();
-  for (const message of messages) addToolCalls(calls, message);
+  for (const [index, message] of messages.entries()) addToolCalls(calls, message, index);
   return calls;
 }
 
-function addToolCalls(calls: ToolCallIndex, { role, toolCalls, text }: CanonicalMessage) {
+function addToolCalls(calls: ToolCallIndex, { role, toolCalls }: CanonicalMessage, index: number) {
   if (role !== 'assistant' || !Array.isArray(toolCalls)) return;
   for (const call of toolCalls) {
     const id = trimmedText(call?.id);
     if (!id) continue;
     const args = parseToolArguments(call.function?.arguments);
-    calls.set(id, { tool: normalizeToolName(call.function?.name ?? ''), args, assistantText: text });
+    calls.set(id, { args, itemId: calls.has(id) ? `${id} ${index}` : id });
   }
 }
 
@@ -88,7 +89,7 @@ export function historyMessageToRows(
   if (isBackendErrorBoundary(message) || message.role === 'system') return [];
   const id = historyRowId(conversationId, index, message.role);
   if (message.role === 'user') return [askRow(message, id)];
-  if (message.role === 'assistant') return assistantRows(message, id, workspaceName);
+  if (message.role === 'assistant') return assistantRows(message, id, workspaceName, calls);
   const row = toolResultRow(message, id, conversationId, calls);
   return row ? [row] : [];
 }
@@ -136,7 +137,12 @@ export function mentionsFromText({ text }: CanonicalMessage): TabMention[] {
   return [...mentionByPath.values()];
 }
 
-function assistantRows(message: CanonicalMessage, id: string, workspaceName: string): TranscriptRow[] {
+function assistantRows(
+  message: CanonicalMessage,
+  id: string,
+  workspaceName: string,
+  calls: ToolCallIndex,
+): TranscriptRow[] {
   const { text = '', toolCalls, meta } = message;
   const rows: TranscriptRow[] = [];
   if (text.trim()) {
@@ -144,7 +150,7 @@ function assistantRows(message: CanonicalMessage, id: string, workspaceName: str
     const messageAt = getMessageTime(message);
     rows.push({ id, type, text, streaming: false, ...(messageAt && { messageAt }) });
   }
-  const activity = Array.isArray(toolCalls) && toolCallActivityRow(id, toolCalls, workspaceName);
+  const activity = Array.isArray(toolCalls) && toolCallActivityRow(id, toolCalls, workspaceName, calls);
   if (activity) rows.push(activity);
   return rows;
 }
@@ -154,12 +160,14 @@ function toolCallActivityRow(
   rowId: string,
   toolCalls: ToolCall[],
   workspaceName: string,
+  calls: ToolCallIndex,
 ): ToolActivityRow | undefined {
   const items = toolCalls
     .map(call => {
       const tool = normalizeToolName(call?.function?.name ?? '');
       const args = parseToolArguments(call?.function?.arguments);
-      return { ...toolActivityItem(tool, args, workspaceName, call?.id), streaming: false };
+      const itemId = calls.get(trimmedText(call?.id))?.itemId ?? call?.id;
+      return { ...toolActivityItem(tool, args, workspaceName, itemId), streaming: false };
     })
     .filter(({ kind }) => kind && kind !== 'await_shell_task' && !isCardTool(kind));
   if (items.length === 0) return undefined;
@@ -180,37 +188,38 @@ function toolResultRow(
   calls: ToolCallIndex,
 ): BuiltRow | undefined {
   const { text, toolCallId, toolName, localMeta } = message;
+  const callKey = localMeta?.callKey;
+  const marks = { id, ...(callKey && { callKey }), toolCallId };
   const tool = normalizeToolName(toolName || 'tool');
   const result = parseToolResultText(text);
-  const args = calls.get(trimmedText(toolCallId))?.args ?? {};
+  const { args = {}, itemId } = calls.get(trimmedText(toolCallId)) ?? {};
   const error = toolErrorText(result);
   const failure = (message: string): ToolFailureRow | undefined =>
-    message ? { id, type: 'tool_failure', toolCallId, tool, args, error: message } : undefined;
+    message ? { ...marks, type: 'tool_failure', itemId, tool, args, error: message } : undefined;
 
   if (isFileEditTool(tool) && isFileEditPreview(localMeta?.fileEdit)) {
-    return failure(fileEditError(result)) ?? fileEditDiffRow(id, tool, localMeta.fileEdit, toolCallId);
+    return failure(fileEditError(result)) ?? fileEditDiffRow(marks, tool, localMeta.fileEdit);
   }
   if (tool === 'run_terminal_cmd' || tool === 'delete_file') {
-    return terminalCommandRow(id, sessionId, result, args, tool, toolCallId);
+    return terminalCommandRow(marks, sessionId, result, args, tool);
   }
   if (tool === 'todo_write') {
     const todos = objectsIn(result.todos);
     const status = error ? 'rejected' : 'completed';
-    return { id, type: 'tool_card', toolCallId, tool, status, error, todos };
+    return { ...marks, type: 'tool_card', tool, status, error, todos };
   }
   if (tool === 'CreatePlan' && !error) {
     const artifact = result as PlanArtifact;
-    return { id, type: 'plan_created', toolCallId, artifact, approvalStatus: 'pending' };
+    return { ...marks, type: 'plan_created', artifact, approvalStatus: 'pending' };
   }
   if ((tool === 'AskQuestions' || tool === 'AskQuestion') && hasQuestions(args)) {
     const submittedAnswers = isObject(result.answers) ? result.answers : {};
-    return { id, type: 'plan_question', toolCallId, questions: args.questions, submittedAnswers };
+    return { ...marks, type: 'plan_question', questions: args.questions, submittedAnswers };
   }
   if (isMcpTool(tool)) {
     return {
-      id,
+      ...marks,
       type: 'tool_card',
-      toolCallId,
       tool: 'mcp_tool',
       toolName: mcpToolDisplayName(tool, args),
       server: trimmedText(args.server),
@@ -271,9 +280,9 @@ function regroupActivityRows(rows: BuiltRow[], workspaceName: string): Transcrip
     if (row.type === 'tool_activity') {
       for (const item of row.items) open = addActivity(open, { ...item, streaming: false });
     } else if (row.type === 'tool_failure') {
-      const { tool, args, error, toolCallId, id } = row;
+      const { tool, args, error, itemId } = row;
       const turn = [...regrouped.splice(turnStart), ...open];
-      open = finishActivityItem(turn, tool, args, error, workspaceName, toolCallId, id);
+      open = finishActivityItem(turn, tool, args, error, workspaceName, itemId, row);
     } else {
       closeActivity();
       if (row.type === 'ask') turnStart = regrouped.length;

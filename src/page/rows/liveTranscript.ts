@@ -6,6 +6,7 @@ import type {
   FileEditProgressRow,
   LiveTranscript,
   PlanDecision,
+  PlanRow,
   ReasoningRow,
   TodoItem,
   TranscriptRow,
@@ -47,6 +48,7 @@ import {
   mcpToolDisplayName,
   toolActivityItem,
   toolErrorDisplayText,
+  type RowMarks,
   type ToolArguments,
 } from './toolLabels.ts';
 import {
@@ -106,14 +108,18 @@ function rowsAfter(
     case 'tool_activity': {
       const { tool, args, toolCallId } = event.activity;
       if (ignoresActivityEvent(tool)) return rows;
-      const item = toolActivityItem(tool, argumentsIn(args), workspaceName, toolCallId);
+      const { target, pattern } = toolActivityItem(tool, argumentsIn(args), workspaceName);
+      // A step that the service runs itself has no key. Told again it does the same; another one may have its id.
+      const step = toolCallId && [toolCallId, target, pattern].filter(Boolean).join(' ');
+      const item = toolActivityItem(tool, argumentsIn(args), workspaceName, step);
       return addActivity(rows, { ...item, streaming: false });
     }
     case 'file_edit': {
-      const { tool, toolId, preview, lines } = event;
+      const { tool, callKey, toolId, preview, lines } = event;
       if (!isFileEditTool(tool)) return rows;
+      const call = { callKey, toolId, toolCallId: toolId };
       const { filePath } = preview;
-      return upsertFileEditProgress(rows, { tool, toolId, filePath, lines, preview, preferFilePath: true });
+      return upsertFileEditProgress(rows, { ...call, tool, filePath, lines, preview, preferFilePath: true });
     }
     case 'file_edit_progress':
       return upsertFileEditProgress(dropLoadingStatusRows(rows), event.progress);
@@ -140,16 +146,24 @@ function isLiveRow(row: TranscriptRow) {
   return row.type === 'file_edit_progress' || row.type === 'reasoning' || row.type === 'llm_message';
 }
 
-/** Marks what the user has decided about a plan, by any of its ids. */
+/** The plan that has this as the id of its row, or as the key of its call. Old plans can share an id: the latest counts. */
+export const findPlan = (rows: readonly TranscriptRow[], planId: string): PlanRow | undefined =>
+  rows.findLast(
+    (row): row is PlanRow => row.type === 'plan_created' && (row.id === planId || row.callKey === planId),
+  );
+
+/** Marks what the user has decided about a plan. */
 export function applyPlanDecision(
   rows: TranscriptRow[],
   planId: string,
   decision: PlanDecision,
 ): TranscriptRow[] {
+  const plan = findPlan(rows, planId);
+  if (!plan) return rows;
   return changeRows(rows, row => {
-    if (row.type !== 'plan_created' || ![row.id, row.toolId, row.toolCallId].includes(planId)) return row;
+    if (row !== plan) return row;
     return withFields(
-      row,
+      plan,
       decision === 'implement'
         ? { approvalStatus: 'approved', approvalError: '' }
         : { approvalStatus: 'rejected', approvalError: 'Plan kept in planning mode.' },
@@ -194,20 +208,20 @@ function appendReasoning(rows: TranscriptRow[], delta: string, done: boolean): T
 }
 
 function applyToolRequest(rows: TranscriptRow[], event: ToolRequestEvent, workspaceName: string) {
-  const { tool, sessionId, assistantText } = event;
-  const id = toolIdOf(event);
+  const { tool, sessionId, assistantText, callKey } = event;
+  const call = marksOf(event);
   const args = argumentsIn(event.args);
   const replied = event.assistantTextStreamed ? rows : appendAssistantText(rows, trimmedText(assistantText));
 
   if (isExploreTool(tool)) {
     const cleaned = dropOrphanProvisionalEdits(replied);
-    const item = toolActivityItem(tool, args, workspaceName, id);
+    const item = toolActivityItem(tool, args, workspaceName, callKey);
     return fillPendingExploreItem(cleaned, item) ?? addActivity(cleaned, item);
   }
   if (isFileEditTool(tool)) {
     return upsertFileEditProgress(settleBeforeTool(replied), {
+      ...call,
       tool,
-      toolId: id,
       provisionalId: provisionalEditId(replied, tool),
       filePath: editedPath(args),
       label: tool === 'write_file' ? 'Writing file' : 'Editing file',
@@ -216,20 +230,18 @@ function applyToolRequest(rows: TranscriptRow[], event: ToolRequestEvent, worksp
   }
 
   const settled = dropOrphanProvisionalEdits(settleBeforeTool(replied));
-  const rowId = `tool:${id}`;
   if (isMcpTool(tool)) {
-    const call = mcpCallFields(tool, args, sessionId);
-    if (call.toolName === MCP_SIGN_IN_TOOL) return settled;
-    return upsertToolRow(settled, id, { id: rowId, ...call, status: 'running' });
+    const fields = mcpCallFields(tool, args, sessionId);
+    if (fields.toolName === MCP_SIGN_IN_TOOL) return settled;
+    return upsertToolRow(settled, call, { ...fields, status: 'running' });
   }
   switch (tool) {
     case 'await_shell_task': {
       const text = 'Checking background task…';
-      return upsertToolRow(settled, id, { id: rowId, type: 'status', text, loading: true });
+      return upsertToolRow(settled, call, { type: 'status', text, loading: true });
     }
     case 'run_terminal_cmd':
-      return upsertToolRow(settled, id, {
-        id: rowId,
+      return upsertToolRow(settled, call, {
         type: 'terminal_command',
         sessionId,
         command: trimmedText(args.command),
@@ -237,8 +249,7 @@ function applyToolRequest(rows: TranscriptRow[], event: ToolRequestEvent, worksp
         status: 'running',
       });
     case 'delete_file':
-      return upsertToolRow(settled, id, {
-        id: rowId,
+      return upsertToolRow(settled, call, {
         type: 'terminal_command',
         sessionId,
         command: `Delete: ${deletionTarget(args)}`,
@@ -246,64 +257,62 @@ function applyToolRequest(rows: TranscriptRow[], event: ToolRequestEvent, worksp
         status: 'running',
       });
     case 'todo_write':
-      return upsertToolRow(settled, id, {
-        id: rowId,
+      return upsertToolRow(settled, call, {
         type: 'tool_card',
         tool,
         status: 'pending',
         todos: todosIn(args),
       });
     case 'CreatePlan':
-      return upsertToolRow(settled, id, { id: rowId, type: 'plan_stream', text: '', streaming: true });
+      return upsertToolRow(settled, call, { type: 'plan_stream', text: '', streaming: true });
     case 'AskQuestions':
     case 'AskQuestion':
       // The card arrives with the question itself.
       return settled;
     default:
-      return addActivity(settled, toolActivityItem(tool, args, workspaceName, id));
+      return addActivity(settled, toolActivityItem(tool, args, workspaceName, callKey));
   }
 }
 
 function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspaceName: string) {
-  const { tool, sessionId } = event;
-  const id = toolIdOf(event);
+  const { tool, sessionId, callKey } = event;
+  const call = marksOf(event);
+  const isOfCall = (row: TranscriptRow) => row.callKey === callKey;
   const args = argumentsIn(event.args);
   const envelope: Record<string, unknown> = isObject(event.result) ? event.result : {};
   const result: ToolResult = isObject(envelope.result) ? envelope.result : {};
   const toldError = firstNonBlank(envelope.error, event.error, result.error);
   const error = toolErrorDisplayText(toldError);
   const failure = error || (result.success === false ? `${tool} failed` : '');
-  const rowId = `tool:${id}`;
 
   if (isFileEditTool(tool)) {
     const editError = error || fileEditError(result);
-    return finishFileEdit(rows, { tool, toolId: id, filePath: editedPath(args), error: editError });
+    return finishFileEdit(rows, { tool, callKey, filePath: editedPath(args), error: editError });
   }
   if (isMcpTool(tool)) {
-    const call = mcpCallFields(tool, args, sessionId);
+    const fields = mcpCallFields(tool, args, sessionId);
     const hasConnectCard = rows.some(
-      row => row.type === 'plan_question' && row.mcpAuthentication && isOfCall(row, id),
+      row => row.type === 'plan_question' && row.mcpAuthentication && isOfCall(row),
     );
-    if (call.toolName === MCP_SIGN_IN_TOOL && hasConnectCard) return rows;
-    return upsertToolRow(rows, id, { id: rowId, ...call, ...mcpCallEnd(result, toldError) });
+    if (fields.toolName === MCP_SIGN_IN_TOOL && hasConnectCard) return rows;
+    return upsertToolRow(rows, call, { ...fields, ...mcpCallEnd(result, toldError) });
   }
   switch (tool) {
     case 'await_shell_task':
-      return removeRows(rows, row => row.type === 'status' && row.toolId === id);
+      return removeRows(rows, row => row.type === 'status' && isOfCall(row));
     case 'run_terminal_cmd':
     case 'delete_file': {
       const shown = error ? { ...result, error } : result;
-      return upsertToolRow(rows, id, terminalCommandRow(rowId, sessionId, shown, args, tool, id));
+      return upsertToolRow(rows, call, terminalCommandRow(call, sessionId, shown, args, tool));
     }
     case 'todo_write': {
       const status = error ? 'rejected' : 'completed';
       const todos = todosIn(result);
-      return upsertToolRow(rows, id, { id: rowId, type: 'tool_card', tool, status, error, todos });
+      return upsertToolRow(rows, call, { type: 'tool_card', tool, status, error, todos });
     }
     case 'CreatePlan':
       if (failure) break;
-      return upsertToolRow(rows, id, {
-        id: rowId,
+      return upsertToolRow(rows, call, {
         type: 'plan_created',
         artifact: result as PlanArtifact,
         approvalStatus: 'pending',
@@ -313,33 +322,31 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
     case 'AskQuestion':
       if (hasQuestions(args)) {
         // A page that opened after the answer has never been asked.
-        const isAsked = rows.some(row => isOfCall(row, id) || row.toolId === event.toolId);
         const submittedAnswers = isObject(result.answers) ? result.answers : {};
         const answered: TranscriptRow = {
-          id: rowId,
+          ...call,
           type: 'plan_question',
-          toolId: event.toolId,
-          toolCallId: id,
           questions: args.questions,
           submittedAnswers,
         };
-        return isAsked ? rows : [...rows, answered];
+        return rows.some(isOfCall) ? rows : [...rows, answered];
       }
   }
   const replacedType =
     tool === 'CreatePlan' ? 'plan_stream' : /^AskQuestions?$/.test(tool) && 'plan_question';
-  const replaced = failure && rows.find(row => row.type === replacedType && row.toolId === id);
+  const replaced = failure && rows.find(row => row.type === replacedType && isOfCall(row));
   if (replaced) {
-    const failed = failedActivityRow(replaced.id, tool, args, failure, workspaceName, id);
+    const failed = failedActivityRow({ ...call, id: replaced.id }, tool, args, failure, workspaceName);
     return changeRows(rows, row => (row === replaced ? failed : row));
   }
-  return finishActivityItem(rows, tool, args, failure, workspaceName, id);
+  const failureRow = { ...call, id: `${call.id}:failure` };
+  return finishActivityItem(rows, tool, args, failure, workspaceName, callKey, failureRow);
 }
 
 /** Puts the row where an earlier row of the call stands, under that row's id; else at the end. */
-function upsertToolRow(rows: TranscriptRow[], toolId: string, row: TranscriptRow): TranscriptRow[] {
-  const next: TranscriptRow = { ...row, toolId, toolCallId: row.toolCallId || toolId };
-  const index = rows.findIndex(each => isOfCall(each, toolId));
+function upsertToolRow(rows: TranscriptRow[], call: RowMarks, row: TranscriptRow): TranscriptRow[] {
+  const next: TranscriptRow = { ...row, ...call };
+  const index = rows.findIndex(({ callKey }) => callKey === call.callKey);
   const known = rows[index];
   if (!known) return [...rows, next];
   // A draft that becomes a plan must not keep what only a draft has.
@@ -347,11 +354,11 @@ function upsertToolRow(rows: TranscriptRow[], toolId: string, row: TranscriptRow
   return rows.with(index, { ...kept, ...next, id: known.id } as TranscriptRow);
 }
 
-const isOfCall = (row: TranscriptRow, toolId: string) => row.toolId === toolId || row.toolCallId === toolId;
-
-/** Without a call id, the id of the service's request says which call it is. */
-const toolIdOf = ({ toolCallId, toolId }: { toolCallId?: string; toolId?: string }) =>
-  firstNonBlank(toolCallId, toolId) || String(Date.now());
+/** Without an id from the model, that of the service's request says which call it is. */
+function marksOf({ callKey, toolCallId, toolId }: ToolRequestEvent | ToolResultEvent) {
+  const id = firstNonBlank(toolCallId, toolId);
+  return { id: `tool:${callKey}`, callKey, toolId: id, toolCallId: id };
+}
 
 const argumentsIn = (args: unknown): ToolArguments => (isObject(args) ? args : {});
 

@@ -1,7 +1,7 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { INTERRUPTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
-import { historyMessageToRows, messageTurnId, toolCallIndex } from './historyRows.ts';
 import { changeRows, withFields } from './rowList.ts';
+import { resultsOfRows } from './toolCalls.ts';
 import type { TranscriptRow } from './types.ts';
 
 /**
@@ -14,18 +14,16 @@ export function settleOpenCards(
   conversationId: string,
 ): TranscriptRow[] {
   if (!rows.some(isOpenCard)) return rows;
-  const resultByCall = resultRows(messages, conversationId);
-  let turnId = '';
+  const resultByRow = resultsOfRows(rows, isOpenCard, messages, conversationId);
   return changeRows(rows, row => {
-    if (row.type === 'ask') turnId = row.turnId ?? '';
     if (!isOpenCard(row)) return row;
-    const result = resultByCall.get(callKey(turnId, row.toolCallId ?? row.toolId));
+    const result = resultByRow.get(row);
     if (result?.type === row.type) return { ...row, ...result, id: row.id } as TranscriptRow;
     return closedCard(row);
   });
 }
 
-function isOpenCard(row: TranscriptRow) {
+function isOpenCard(row: TranscriptRow): row is TranscriptRow {
   if (row.type === 'plan_stream') return row.streaming;
   const canWait = row.type === 'terminal_command' || row.type === 'tool_card';
   return canWait && (row.status === 'running' || row.status === 'pending');
@@ -44,21 +42,4 @@ function closedCard(row: TranscriptRow): TranscriptRow {
     default:
       return row;
   }
-}
-
-/** Some models number their calls anew in each turn. */
-const callKey = (turnId: string, callId: string | undefined) => JSON.stringify([turnId, callId]);
-
-function resultRows(messages: CanonicalMessage[], conversationId: string) {
-  const rowByCall = new Map<string, TranscriptRow>();
-  const calls = toolCallIndex(messages);
-  let turnId = '';
-  for (const [index, message] of messages.entries()) {
-    if (message.role === 'user') turnId = messageTurnId(message);
-    if (message.role !== 'tool') continue;
-    for (const row of historyMessageToRows(message, index, conversationId, calls)) {
-      if (row.type !== 'tool_failure') rowByCall.set(callKey(turnId, message.toolCallId), row);
-    }
-  }
-  return rowByCall;
 }

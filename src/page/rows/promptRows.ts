@@ -18,7 +18,7 @@ export function applyApprovalRequest(
   const isCommand = request.kind === 'run_terminal_cmd' || request.kind === 'delete_file';
   const cleaned = cleanForPrompt(rows, toolId);
   const target = cleaned.find(
-    row => row.toolId === toolId && (isCommand ? row.type === 'terminal_command' : isMcpToolRow(row)),
+    row => row.callKey === toolId && (isCommand ? row.type === 'terminal_command' : isMcpToolRow(row)),
   ) as TerminalCommandRow | McpToolRow | undefined;
   if (!target || target.approvalId === approvalId) return cleaned;
   return changeRows(cleaned, row =>
@@ -78,12 +78,13 @@ export function applyApprovalDecision(
 }
 
 export function questionRow(prompt: QuestionPrompt): QuestionRow {
-  const { approvalId, toolId, mcpAuthentication, plugin, title, questions } = prompt;
+  const { approvalId, toolId, toolCallId, mcpAuthentication, plugin, title, questions } = prompt;
   return {
     id: `question:${approvalId}`,
     type: 'plan_question',
     approvalId,
-    toolId,
+    callKey: toolId,
+    ...(toolCallId && { toolCallId }),
     ...(prompt.fixedChoices && { fixedChoices: true }),
     ...(mcpAuthentication && { mcpAuthentication }),
     ...(plugin && { plugin }),
@@ -137,6 +138,6 @@ export function closeUnansweredQuestions(rows: TranscriptRow[]): TranscriptRow[]
 const isMcpToolRow = (row: TranscriptRow): row is McpToolRow =>
   row.type === 'tool_card' && row.tool === 'mcp_tool';
 
-function cleanForPrompt(rows: TranscriptRow[], toolId: string) {
-  return dropActivityItemOfTool(dropLoadingStatusRows(dropBlankStreamingReplies(rows)), toolId);
+function cleanForPrompt(rows: TranscriptRow[], callKey: string) {
+  return dropActivityItemOfTool(dropLoadingStatusRows(dropBlankStreamingReplies(rows)), callKey);
 }

@@ -35,16 +35,17 @@ export const calls = (...steps: Pick<Step, 'id' | 'tool' | 'args'>[]): Canonical
   })),
 });
 
-export const toolResult = ({ id, tool, result, fileEdit }: Step): CanonicalMessage => ({
+export const toolResult = ({ id, callKey, tool, result, fileEdit }: Step): CanonicalMessage => ({
   role: 'tool',
   toolCallId: id,
   toolName: tool,
   text: JSON.stringify(result ?? {}),
-  ...(fileEdit !== undefined && { localMeta: { fileEdit } }),
+  localMeta: { ...(callKey && { callKey }), ...(fileEdit !== undefined && { fileEdit }) },
 });
 
 export interface Step {
   id: string;
+  callKey?: string;
   tool: string;
   args: Record<string, unknown>;
   result?: Record<string, unknown>;
@@ -64,9 +65,10 @@ export const status = (message: string) => event({ type: 'status', message });
 export const reasoning = (delta: string, done = false) => event({ type: 'reasoning', delta, done });
 export const runStarted = event({ type: 'run_started', requestId: 'r1' });
 
-export const request = ({ id, tool, args }: Step) =>
+export const request = ({ id, callKey = id, tool, args }: Step) =>
   event({
     type: 'tool_request',
+    callKey,
     toolId: `request-${id}`,
     toolCallId: id,
     tool,
@@ -74,9 +76,10 @@ export const request = ({ id, tool, args }: Step) =>
     assistantTextStreamed: true,
   });
 
-export const result = ({ id, tool, args, result: answer = {} }: Step) =>
+export const result = ({ id, callKey = id, tool, args, result: answer = {} }: Step) =>
   event({
     type: 'tool_result',
+    callKey,
     toolId: `request-${id}`,
     toolCallId: id,
     tool,

@@ -4,12 +4,13 @@ import {
   type CanonicalMessage,
 } from '../../protocol/messages.ts';
 import type { NoticeRow, TranscriptRow } from './types.ts';
-import { finishActivityItem } from './activityRows.ts';
 import { lastAskIndex } from './askRows.ts';
 import { dropStoppedErrorDuplicates } from './displayFilters.ts';
-import { historyMessageToRows, historyToRows, messageTurnId, toolCallIndex } from './historyRows.ts';
+import { historyToRows, messageTurnId } from './historyRows.ts';
 import { historyRowId } from './rowIds.ts';
 import { changeRows, removeRows, withFields } from './rowList.ts';
+import { callsOf, hasCall, resultsOfRows } from './toolCalls.ts';
+import { failedActivityRow } from './toolLabels.ts';
 
 // A summary replaces the messages before it. The rows that the user has watched stay: they are all that is left of
 // those messages, and they say more than the history does. Only what they lack is added to them.
@@ -232,24 +233,18 @@ function missingTurnRows(
   rendered: TranscriptRow[],
   rebuilt: TranscriptRow[],
 ): { rows: TranscriptRow[]; limitation?: string } {
-  const knownIds = new Set(rendered.flatMap(rowToolIds));
+  const isKnown = callsOf(rendered);
   const hasReply = rendered.some(({ type }) => type === 'llm_message');
-  const isShown = (row: TranscriptRow) => {
-    const ids = rowToolIds(row);
-    return ids.length > 0 ? ids.some(id => knownIds.has(id)) : row.type === 'llm_message' && hasReply;
-  };
+  const isShown = (row: TranscriptRow) =>
+    hasCall(row) ? isKnown(row) : row.type === 'llm_message' && hasReply;
   const lastShown = rebuilt.findLastIndex(isShown);
   if (!rebuilt.slice(0, lastShown + 1).every(isShown)) {
     return { rows: [], limitation: 'rendered response has a gap, so nothing was added' };
   }
   const missing = rebuilt.slice(lastShown + 1);
-  if (missing.every(row => row.type === 'llm_message' || rowToolIds(row).length > 0))
-    return { rows: missing };
+  if (missing.every(row => row.type === 'llm_message' || hasCall(row))) return { rows: missing };
   return { rows: [], limitation: 'part of the response could not be placed, so nothing was added' };
 }
-
-const rowToolIds = ({ toolCallId, toolId }: TranscriptRow) =>
-  [toolCallId, toolId].filter((id): id is string => Boolean(id));
 
 function insertSummaryNotice(
   rows: TranscriptRow[],
@@ -283,30 +278,12 @@ export function restoreToolFailures(
   conversationId: string,
   workspaceName: string,
 ): TranscriptRow[] {
-  const uncertainIds = new Set(rows.flatMap(row => (row.type === 'notice' && row.toolCallId) || []));
-  if (uncertainIds.size === 0) return rows;
-  const calls = toolCallIndex(messages);
-  const failures = messages
-    .flatMap((message, index) =>
-      message.role === 'tool' && message.toolCallId && uncertainIds.has(message.toolCallId)
-        ? historyMessageToRows(message, index, conversationId, calls, workspaceName)
-        : [],
-    )
-    .filter(row => row.type === 'tool_failure');
-  if (failures.length === 0) return rows;
-
-  let restored: TranscriptRow[] = [];
-  for (const row of rows) {
-    const failure =
-      row.type === 'notice' &&
-      row.toolCallId &&
-      failures.find(({ toolCallId }) => toolCallId === row.toolCallId);
-    if (!failure) {
-      restored.push(row);
-      continue;
-    }
-    const { tool, args, error, toolCallId } = failure;
-    restored = [...finishActivityItem(restored, tool, args, error, workspaceName, toolCallId, row.id)];
-  }
-  return restored;
+  const isUncertain = (row: TranscriptRow): row is NoticeRow => row.type === 'notice' && hasCall(row);
+  if (!rows.some(isUncertain)) return rows;
+  const resultByRow = resultsOfRows(rows, isUncertain, messages, conversationId);
+  return changeRows(rows, row => {
+    const result = resultByRow.get(row);
+    if (result?.type !== 'tool_failure') return row;
+    return failedActivityRow(row, result.tool, result.args, result.error, workspaceName);
+  });
 }

@@ -1,7 +1,7 @@
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
-import type { ActivityItem, ToolActivityRow, TranscriptRow } from './types.ts';
+import type { ActivityItem, CallMarks, ToolActivityRow, TranscriptRow } from './types.ts';
 import { changeRows, withFields } from './rowList.ts';
 
 /** What the model gave to a tool; any field may be missing or of another type. */
@@ -27,12 +27,15 @@ export const isCardTool = (tool: string) =>
 /** Its request has made the item already. */
 export const ignoresActivityEvent = (tool: string) => toolsShownByRequest.has(tool);
 
+/** What a row is known by, and its tool call. */
+export type RowMarks = CallMarks & { id?: string };
+
 /** The item of a call that runs. */
 export function toolActivityItem(
   tool: string,
   args: ToolArguments,
   workspaceName: string,
-  callId?: string,
+  callKey?: string,
 ): ActivityItem {
   const target = firstNonBlank(
     args.target_file,
@@ -47,7 +50,7 @@ export function toolActivityItem(
   const pattern = firstNonBlank(args.pattern, args.glob, args.regex);
   const isExplore = isExploreTool(tool);
   const key =
-    toolItemKey(callId) ?? (isExplore ? undefined : `${tool}:${target || pattern || Date.now().toString()}`);
+    toolItemKey(callKey) ?? (isExplore ? undefined : `${tool}:${target || pattern || Date.now().toString()}`);
   return {
     ...(key && { key }),
     kind: tool,
@@ -59,9 +62,9 @@ export function toolActivityItem(
   };
 }
 
-export function toolItemKey(callId: string | undefined): string | undefined {
-  const id = trimmedText(callId);
-  return id ? `tool:${id}` : undefined;
+export function toolItemKey(callKey: string | undefined): string | undefined {
+  const key = trimmedText(callKey);
+  return key ? `tool:${key}` : undefined;
 }
 
 function toolActivityLabel(
@@ -152,10 +155,10 @@ export function failedActivityItem(
   args: ToolArguments,
   error: string,
   workspaceName: string,
-  callId?: string,
+  callKey?: string,
   label?: string,
 ): ActivityItem {
-  const item = toolActivityItem(tool, args, workspaceName, callId);
+  const item = toolActivityItem(tool, args, workspaceName, callKey);
   return {
     ...item,
     label: failedActivityLabel(tool, label ?? item.label, error),
@@ -166,18 +169,18 @@ export function failedActivityItem(
 }
 
 export function failedActivityRow(
-  id: string | undefined,
+  { id, callKey, toolId, toolCallId }: RowMarks,
   tool: string,
   args: ToolArguments,
   error: string,
   workspaceName: string,
-  callId?: string,
 ): ToolActivityRow {
-  const item = failedActivityItem(tool, args, error, workspaceName, callId);
+  const item = failedActivityItem(tool, args, error, workspaceName, callKey ?? toolCallId);
   return {
     id,
-    toolId: callId,
-    toolCallId: callId,
+    callKey,
+    toolId,
+    toolCallId,
     type: 'tool_activity',
     status: 'failed',
     group: item.group,
@@ -199,8 +202,8 @@ export function applyFailedLabels(rows: TranscriptRow[]): TranscriptRow[] {
 }
 
 /** Removes the item of a call that gets a row of its own. */
-export function dropActivityItemOfTool(rows: TranscriptRow[], toolId: string): TranscriptRow[] {
-  const key = toolItemKey(toolId);
+export function dropActivityItemOfTool(rows: TranscriptRow[], callKey: string): TranscriptRow[] {
+  const key = toolItemKey(callKey);
   if (!key) return rows;
   return changeRows(rows, row => {
     if (row.type !== 'tool_activity' || !row.items.some(item => item.key === key)) return row;

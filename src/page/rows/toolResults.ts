@@ -2,7 +2,13 @@ import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { isFilledText, isObject, objectsIn, parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { McpToolRow, TerminalCommandRow } from './types.ts';
-import { firstNonBlank, isToolRefusal, toolErrorDisplayText, type ToolArguments } from './toolLabels.ts';
+import {
+  firstNonBlank,
+  isToolRefusal,
+  toolErrorDisplayText,
+  type RowMarks,
+  type ToolArguments,
+} from './toolLabels.ts';
 
 const LONGEST_SHOWN_ERROR = 1000;
 
@@ -52,12 +58,11 @@ export function mcpCallEnd(
 
 /** The row of a shell command, or of a deletion, that is over. */
 export function terminalCommandRow(
-  id: string,
+  marks: RowMarks,
   sessionId: string,
   result: ToolResult,
   args: ToolArguments,
   tool: string,
-  toolCallId: string | undefined,
 ): TerminalCommandRow {
   const error = toolErrorText(result);
   // Any other error may well have the word in a file's name.
@@ -69,9 +74,8 @@ export function terminalCommandRow(
     (typeof result.exitCode === 'number' && result.exitCode !== 0);
   const deleted = tool === 'delete_file' && deletionTarget(args);
   return {
-    id,
+    ...marks,
     type: 'terminal_command',
-    toolCallId,
     sessionId,
     command: deleted ? `Delete: ${deleted}` : firstNonBlank(args.command, result.command),
     explanation: trimmedText(args.explanation) || (deleted ? DELETION_EXPLANATION : ''),

@@ -29,7 +29,16 @@ export type TranscriptRow =
   | LimitCardRow
   | AuthCardRow;
 
-type Row<Type extends string> = {
+/** The tool call that a row shows. */
+export type CallMarks = {
+  /** Names it for good. Rows that were stored long ago have none. */
+  callKey?: string;
+  /** The id that the model gave to it, like the next. Another call may have had it before. */
+  toolId?: string;
+  toolCallId?: string;
+};
+
+type Row<Type extends string> = CallMarks & {
   type: Type;
   /** Unique within the conversation. */
   id?: string;
@@ -37,9 +46,6 @@ type Row<Type extends string> = {
   key?: string;
   /** The id that such a row had. */
   transcriptId?: string;
-  /** The tool call that the row shows. */
-  toolId?: string;
-  toolCallId?: string;
 };
 
 /** What the user has sent. */
@@ -103,7 +109,7 @@ export type ToolActivityRow = Row<'tool_activity'> & {
 export type ActivityGroup = 'explore' | null;
 
 export type ActivityItem = Timing & {
-  /** Unique within its row; "tool:<call id>" for a known tool call. */
+  /** Unique within its row; "tool:<call key>" for a known tool call. */
   key?: string;
   /** The tool's name, or "reasoning". */
   kind: string;

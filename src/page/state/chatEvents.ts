@@ -11,13 +11,13 @@ import {
   trimRowsToHistory,
   upsertAskRow,
 } from '../rows/askRows.ts';
+import { updateBackgroundCommands } from '../rows/backgroundCommands.ts';
 import { historyToRows, messageTurnId } from '../rows/historyRows.ts';
 import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { applyChatEvent, rollbackToCheckpoint } from '../rows/liveTranscript.ts';
 import { applyRemoteAnswers } from '../rows/promptRows.ts';
 import { historyRowId, newTurnId } from '../rows/rowIds.ts';
 import { settleLiveRows } from '../rows/settling.ts';
-import { foldShellNotifications } from '../rows/shellNotifications.ts';
 import {
   isSummaryNotice,
   preserveRenderedTranscript,
@@ -223,12 +223,8 @@ export class ChatEvents {
         message => message.role === 'assistant' && isShellNotificationRecord(message),
       );
       const before = start === -1 ? messages : messages.slice(0, start);
-      const base = withShellNotifications(
-        recoverRows({ ...conversation, chat, messages: before }, name),
-        messages,
-        id,
-        name,
-      );
+      const rows = recoverRows({ ...conversation, chat, messages: before }, name);
+      const base = updateBackgroundCommands(rows, messages, id);
       this.#app.changeRun(id, { begun: { ...run.begun, base } });
       return { ...conversation, chat: base };
     }
@@ -422,7 +418,7 @@ export class ChatEvents {
     const committed = this.#app.recordOf(id).committedRows;
     if (committed) {
       const name = this.#nameOf(id);
-      const rows = withShellNotifications(committed, messages, id, name);
+      const rows = updateBackgroundCommands(committed, messages, id);
       let next: TranscriptRow[] | null;
       if (messages.some(isSummaryMessage)) {
         const preserve = reason === 'reset' ? preserveTranscriptAfterReset : preserveRenderedTranscript;
@@ -656,32 +652,6 @@ function nextRun(
   if (!start) return IDLE;
   const isNext = requestId !== stoppedId;
   return { kind: 'starting', start, payload, rowsBeforeEdit, ...(isNext && { requestId, isOfEarlierModel }) };
-}
-
-/** Commands that went on in the background show what has become of them. */
-function withShellNotifications(
-  rows: TranscriptRow[],
-  messages: CanonicalMessage[],
-  id: string,
-  name: string,
-): TranscriptRow[] {
-  const notifiedCalls = new Set(
-    foldShellNotifications(messages)
-      .filter(({ role, toolName, text }) => {
-        return (
-          role === 'tool' && toolName === 'run_terminal_cmd' && text?.includes('"background_notification"')
-        );
-      })
-      .map(({ toolCallId }) => toolCallId),
-  );
-  if (notifiedCalls.size === 0) return rows;
-  const fresh = historyToRows(messages, id, name);
-  if (rows.length === 0) return fresh;
-  return rows.map(row => {
-    if (row.type !== 'terminal_command' || !notifiedCalls.has(row.toolCallId)) return row;
-    const update = fresh.find(other => other.type === row.type && other.toolCallId === row.toolCallId);
-    return update ? ({ ...row, ...update, id: row.id } as TranscriptRow) : row;
-  });
 }
 
 const mayChangeFiles = ({ type }: TranscriptRow) => type === 'diff' || type === 'terminal_command';

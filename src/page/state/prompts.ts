@@ -1,14 +1,14 @@
 import { PLAN_APPROVED_MESSAGE } from '../../protocol/plans.ts';
 import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from '../../protocol/prompts.ts';
 import { sideRunId, type SideChatUpdate } from '../../protocol/sideChats.ts';
-import { applyPlanDecision } from '../rows/liveTranscript.ts';
+import { applyPlanDecision, findPlan } from '../rows/liveTranscript.ts';
 import {
   applyApprovalDecision,
   applyApprovalRequest,
   applyQuestionRequest,
   recordQuestionAnswers,
 } from '../rows/promptRows.ts';
-import type { PlanDecision, PlanRow, TranscriptRow } from '../rows/types.ts';
+import type { PlanDecision } from '../rows/types.ts';
 import { withEntry } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { Preferences } from './preferences.ts';
@@ -134,10 +134,10 @@ export class Prompts {
       return;
     }
     const { liveRows, committedRows = [] } = this.#app.recordOf(id);
-    const plan = [...liveRows, ...committedRows].find(row => isPlan(row, planId));
+    const plan = findPlan([...committedRows, ...liveRows], planId);
     this.markPlanDecision(id, planId, decision);
     // A dashboard that shows the plan too stops asking. It may well be that there is none.
-    this.#app.desktop.remoteControl(id, 'plan-revised', plan?.toolCallId ?? plan?.toolId).catch(() => {});
+    this.#app.desktop.remoteControl(id, 'plan-revised', plan?.callKey).catch(() => {});
   };
 
   markPlanDecision(id: string, planId: string, decision: PlanDecision) {
@@ -145,8 +145,4 @@ export class Prompts {
     if (committedRows) this.#app.setCommittedRows(id, applyPlanDecision(committedRows, planId, decision));
     this.#app.changeLiveRows(id, rows => applyPlanDecision(rows, planId, decision));
   }
-}
-
-function isPlan(row: TranscriptRow, planId: string): row is PlanRow {
-  return row.type === 'plan_created' && [row.id, row.toolId, row.toolCallId].includes(planId);
 }

@@ -899,7 +899,7 @@ test('answers to a prompt show at once, and its failure too', async () => {
   push({ type: 'run_started', requestId: 'x' });
   push({
     type: 'tool_request',
-    toolId: 't',
+    callKey: 't',
     toolCallId: 't',
     tool: 'run_terminal_cmd',
     args: { command: 'ls' },

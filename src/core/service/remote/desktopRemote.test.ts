@@ -86,7 +86,7 @@ async function remoteForTest() {
     /** A run that ends with a plan for the user to decide on. */
     offerPlan(id = 'plan') {
       const artifact = { name: 'Plan', markdown: '# Plan', path: '.plans/a.md' };
-      const call = { toolId: 'tool', toolCallId: id, tool: 'CreatePlan', args: {} };
+      const call = { callKey: id, toolId: 'tool', toolCallId: 'call', tool: 'CreatePlan', args: {} };
       emit({ type: 'tool_request', ...call, assistantTextStreamed: true });
       emit({ type: 'tool_result', ...call, result: { toolId: 'tool', result: artifact } });
       endRun();
@@ -138,11 +138,17 @@ test('the dashboard follows a turn, and the contents of files and outputs stay o
   emit({ type: 'reasoning', delta: 'private', done: false });
   emit({ type: 'token', delta: 'One ' });
   emit({ type: 'token', delta: 'moment' });
-  const write = { toolId: 't1', toolCallId: 'c1', tool: 'write_file' };
+  const write = { callKey: 'k1', toolId: 't1', toolCallId: 'c1', tool: 'write_file' };
   const args = { contents: 'private', limit: 5, file_path: 'a.ts', path: { private: true } };
   emit({ type: 'tool_request', ...write, args, assistantTextStreamed: true });
   emit({ type: 'tool_result', ...write, args, result: { toolId: 't1', result: { diff: 'private' } } });
-  const mcp = { toolId: 't2', toolCallId: 'c2', tool: 'CallMcpTool', args: { toolName: 'find_boat' } };
+  const mcp = {
+    callKey: 'k2',
+    toolId: 't2',
+    toolCallId: 'c2',
+    tool: 'CallMcpTool',
+    args: { toolName: 'find_boat' },
+  };
   emit({ type: 'tool_result', ...mcp, result: { toolId: 't2', error: 'Sunk' }, error: 'Sunk' });
   emit({ type: 'limit', payload: { title: 'Limit', message: 'Enough' }, rollback: false });
   emit({ type: 'assistant_message', message: { role: 'assistant', text: 'Done' }, model: 'cedar' });

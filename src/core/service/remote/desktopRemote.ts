@@ -198,7 +198,7 @@ export class DesktopRemote {
     if (event.type === 'tool_result' && event.tool === 'CreatePlan' && event.error === undefined) {
       this.#closePlan(entry, false);
       const { result: artifact } = event.result as { result: PlanArtifact };
-      entry.plan = { id: event.toolCallId || event.toolId, artifact, offered: false };
+      entry.plan = { id: event.callKey, artifact, offered: false };
       return;
     }
     const described = describeForDashboard(event);

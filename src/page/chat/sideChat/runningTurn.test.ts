@@ -6,7 +6,7 @@ import { continueTurn, NO_TURN, TurnPrompts } from './runningTurn.ts';
 const event = (event: object) => ({ sessionId: 'run', ...event }) as ChatEvent;
 const token = (delta: string) => event({ type: 'token', delta });
 const call = (tool: string, toolCallId: string, args = {}) =>
-  event({ type: 'tool_request', tool, toolCallId, toolId: `t-${toolCallId}`, args });
+  event({ type: 'tool_request', callKey: toolCallId, tool, toolCallId, args });
 
 const question = questionRow({ approvalId: 'q', sessionId: 'run', toolId: 'c1', title: '', questions: [] });
 

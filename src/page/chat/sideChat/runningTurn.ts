@@ -8,7 +8,7 @@ import type { LiveTranscript, TranscriptRow } from '../../rows/types.ts';
 /** The running turn of a side chat, made of its events. */
 export type RunningTurn = LiveTranscript & {
   eventCount: number;
-  /** By tool call, the id of the row that was last when the call was made; undefined when there was none. */
+  /** By the key of the tool call, the id of the row that was last when the call was made; undefined when there was none. */
   rowBeforeCall: ReadonlyMap<string, string | undefined>;
 };
 
@@ -20,7 +20,7 @@ export function continueTurn(turn: RunningTurn, events: ChatEvent[], workspaceNa
   for (const event of events) {
     live = applyChatEvent(live, event, workspaceName);
     if (event.type === 'tool_request') {
-      rowBeforeCall.set(event.toolCallId || event.toolId, live.rows.at(-1)?.id);
+      rowBeforeCall.set(event.callKey, live.rows.at(-1)?.id);
     }
   }
   const { rows, checkpoint } = live;
@@ -56,7 +56,7 @@ export class TurnPrompts {
     const following = new Map<string, TranscriptRow[]>();
     for (const { row, after } of this.#questions.values()) {
       // A question can arrive before the events that led to it.
-      const place = rowBeforeCall.has(row.toolId!) ? rowBeforeCall.get(row.toolId!) : after;
+      const place = rowBeforeCall.has(row.callKey!) ? rowBeforeCall.get(row.callKey!) : after;
       if (place === undefined) first.push(row);
       else if (!ids.has(place)) last.push(row);
       else following.set(place, [...(following.get(place) ?? []), row]);

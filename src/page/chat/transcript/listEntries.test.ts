@@ -44,6 +44,14 @@ test('only the rows after the first changed one are looked at again', () => {
   expect(list.of(rows.slice(0, 3)).map(({ key }) => key)).toEqual(['id:1', 'id:2']);
 });
 
+test('rows that share an id have keys of their own, and keep them', () => {
+  const list = new EntryList();
+  const rows = [notice('tool:1'), ask('2'), notice('tool:1')];
+  const keys = list.of(rows).map(({ key }) => key);
+  expect(new Set(keys).size).toBe(3);
+  expect(list.of([rows[0]!, ask('2'), rows[2]!, ask('3')]).map(({ key }) => key)).toEqual([...keys, 'id:3']);
+});
+
 test('knows where the last summary stands', () => {
   const list = new EntryList();
   expect(list.of([ask('1')]).at(-1)!.summaryIndex).toBe(-1);

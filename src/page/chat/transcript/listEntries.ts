@@ -39,6 +39,7 @@ export interface RowEntry extends Entry {
 export class EntryList {
   #rows: readonly TranscriptRow[] = [];
   #entries: readonly RowEntry[] = [];
+  readonly #keys = new Set<string>();
   readonly #sizes = new Map<string, EntrySize>();
   readonly #forkBanner: Entry = {
     row: null,
@@ -54,6 +55,7 @@ export class EntryList {
 
     let kept = this.#entries.length;
     while (kept > 0 && this.#entries[kept - 1]!.sourceIndex >= same) kept--;
+    for (const { key } of this.#entries.slice(kept)) this.#keys.delete(key);
     const entries = this.#entries.slice(0, kept);
     for (let sourceIndex = same; sourceIndex < rows.length; sourceIndex++) {
       const row = rows[sourceIndex]!;
@@ -77,7 +79,10 @@ export class EntryList {
     const previous = before.at(-1);
     const isAsk = row.type === 'ask';
     const asksBefore = previous?.askCount ?? 0;
-    const key = measurementKey(row, index);
+    // Rows of long ago can share an id, as they had it from their tool call.
+    let key = measurementKey(row, index);
+    if (this.#keys.has(key)) key += `:${index}`;
+    this.#keys.add(key);
     return {
       row,
       key,
@@ -101,8 +106,7 @@ export class EntryList {
   /** Those of rows that are gone, once they are many. */
   #forgetOldSizes() {
     if (this.#sizes.size <= 2 * this.#entries.length + 100) return;
-    const keys = new Set(this.#entries.map(({ key }) => key));
-    for (const key of this.#sizes.keys()) if (!keys.has(key)) this.#sizes.delete(key);
+    for (const key of this.#sizes.keys()) if (!this.#keys.has(key)) this.#sizes.delete(key);
   }
 }
 

@@ -205,3 +205,14 @@ test.runIf(process.platform !== 'win32')(
     await vi.waitFor(() => sh('cd .git; ls post-commit post-checkout pre-push'), 5000);
   },
 );
+
+test.runIf(process.platform === 'linux')('gives hooks no terminal to ask in', async () => {
+  const { root, sh } = await repositoryWith({});
+  const sessionOf = (process: string) => `cut -d ' ' -f 6 /proc/${process}/stat`;
+  await writeFile(join(root, '.git/hooks/pre-commit'), `#!/bin/sh\n${sessionOf('$$')} > .git/session`, {
+    mode: 0o755,
+  });
+  await writeFile(join(root, 'a.txt'), '');
+  expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: true });
+  expect(sh('cat .git/session')).not.toBe(sh(sessionOf('$$')));
+});

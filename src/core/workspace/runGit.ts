@@ -112,8 +112,9 @@ async function run(
           isUnfiltered: false,
           env: { ...process.env, GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) },
         };
-  // Its helpers, such as ssh, have to end with it.
-  const ownGroup = network && process.platform !== 'win32';
+  // Its helpers, such as ssh, have to end with it. And a hook must not ask its questions in the terminal that the application
+  // may have been started from, where nobody answers.
+  const ownGroup = purpose !== 'look' && process.platform !== 'win32';
   const child = spawn(program, command.args, {
     cwd: folder,
     env: command.env,

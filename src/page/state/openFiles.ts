@@ -147,8 +147,13 @@ export class OpenFiles {
     this.noteChanges();
     const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
     const root = workspaceRoot(this.#app.get());
-    const isChanged = (file: string) => paths.length === 0 || paths.some(path => path.endsWith(`/${file}`));
-    void this.#readAgain(root, ({ preview }) => isChanged(preview.relativePath));
+    void this.#readAgain(root, ({ preview: { relativePath } }) => {
+      // Of a folder that was moved, nobody tells what was in it.
+      const places = [...relativePath.matchAll(/\/|$/g)].map(
+        ({ index }) => `/${relativePath.slice(0, index)}`,
+      );
+      return paths.length === 0 || paths.some(path => places.some(place => path.endsWith(place)));
+    });
   };
 
   /** Undefined when it has gone, or isn't to be read any more. */

@@ -5,7 +5,7 @@ import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
 import type { WorkbenchState } from '../../protocol/workbench.ts';
 import type { AppStore } from './appStore.ts';
 import { currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
-import { changeTab } from './workbenchTabs.ts';
+import { changeTab, fileTab, openTab } from './workbenchTabs.ts';
 
 const file = (relativePath: string, content = '') => ({ relativePath, path: '', content });
 const reading = {
@@ -94,6 +94,33 @@ test('an open file follows what the agent does to it', async () => {
   desktop.push({ sessionId: 'a', type: 'file_edit' } as ChatEvent);
   await settled();
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'new' }]);
+});
+
+test('a file closes when it or a folder around it has gone from the disk', async () => {
+  const gone = new Set<string>();
+  const { app, desktop } = await openPage([{ id: 'a' }], {
+    readWorkspaceFile: ({ relativePath }) => {
+      if (gone.has(relativePath)) throw new Error('ENOENT');
+      return file(relativePath);
+    },
+  });
+  app.workbench.openFileInWorkbench('src/lib/a.ts');
+  await settled();
+  app.workbench.change(workbench =>
+    openTab(
+      workbench,
+      fileTab({ workspaceRoot: '/project', workspaceName: '' }, 'b.ts', file('b.ts') as never),
+    ),
+  );
+  const change = async (path: string) => {
+    desktop.tell('onWorkspaceChanged', { watchId: 'watch', workspaceRoot: '/project', changedPaths: [path] });
+    await settled();
+    return app.recordOf('a').workbench!.tabs.map(({ title }) => title);
+  };
+  gone.add('src/lib/a.ts');
+  expect(await change('/real/project/src')).toEqual(['b.ts']);
+  gone.add('b.ts');
+  expect(await change('/real/project/b.ts')).toEqual([]);
 });
 
 test('what was typed into a file and not saved is there when its conversation opens again', async () => {

@@ -6,6 +6,7 @@ import type {
   GitIndexAction,
   GitSyncAction,
 } from '../../protocol/git.ts';
+import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { BRANCH_NAME, getGitChanges } from './gitChanges.ts';
 import {
@@ -69,19 +70,27 @@ async function stage(root: string, paths: string[]): Promise<GitRunResult> {
   const add = (some: string[]) => runGitOnManyPaths(root, ['add', '--ignore-errors'], some, 'change');
   const result = await add(paths);
   if (result.code === 0) return result;
-  // Git stages nothing at all when it doesn't know a path: a new file that has just gone, or a deletion that is staged.
-  const listing = await runGitOnManyPaths(root, ['ls-files', '-z'], paths);
-  const tracked = new Set(listing.stdout.split('\0'));
-  const isThere = await Promise.all(paths.map(path => tracked.has(path) || exists(join(root, path))));
-  const known = paths.filter((_, index) => isThere[index]);
-  return known.length === paths.length ? result : add(known);
+  // Git stages nothing at all when one path has gone that it doesn't know (any more), or has a link in place of its folder.
+  const areThere = await Promise.all(paths.map(path => isThere(root, path)));
+  const gone = paths.filter((_, index) => !areThere[index]);
+  if (gone.length === 0) return result;
+  const removed = await runGitOnManyPaths(root, REMOVE_FROM_INDEX, gone, 'change');
+  const added = await add(paths.filter((_, index) => areThere[index]));
+  return removed.code === 0 ? added : removed;
 }
 
-function exists(path: string): Promise<boolean> {
-  return lstat(path).then(
-    () => true,
-    () => false,
-  );
+/** Whether the path still leads to something in the repository itself, and not by way of a link. */
+async function isThere(root: string, path: string): Promise<boolean> {
+  const names = path.split('/').filter(Boolean);
+  for (let count = 1; count <= names.length; count++) {
+    try {
+      const status = await lstat(join(root, ...names.slice(0, count)));
+      if (count < names.length && !status.isDirectory()) return false;
+    } catch (error) {
+      return !isMissingFileError(error);
+    }
+  }
+  return true;
 }
 
 /** Commits the whole index; `stageAll` first adds every change of the workspace to it. */

@@ -133,6 +133,11 @@ test('stages the others when some have gone, are staged already or cannot be rea
   expect(await stage('gone.txt')).toEqual([' ', '?', 'D']);
   expect(await stage('gone.txt', 'removed.txt', 'deleted.txt', 'new.txt')).toEqual(['D', 'A', 'D']);
 
+  sh(
+    'git commit -qm x; mkdir folder; touch folder/file; git add .; git commit -qm x; rm -r folder; ln -s . folder',
+  );
+  expect(await stage('folder', 'folder/file')).toEqual(['A', 'D']);
+
   // Git can't take up a repository without any commit.
   sh('git init -q empty; touch empty/x last.txt');
   await expect(stage('empty/', 'last.txt')).rejects.toThrow('empty');

@@ -75,7 +75,9 @@ test('a new search takes the place of the one before it', async () => {
   const cleared = searchWorkspaceText(root, 'note');
   expect(await searchWorkspaceText(root, '  ')).toMatchObject({ files: [], matchCount: 0 });
   await expect(cleared).rejects.toThrow(REPLACED);
-  await expect(searchWorkspaceText(join(root, 'gone'), 'note')).rejects.toThrow('Could not search files: ');
+  await expect(searchWorkspaceText(join(root, 'gone'), 'note')).rejects.toThrow(
+    'Could not search files: there is no folder',
+  );
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
 import { isObject } from '../../protocol/values.ts';
 import type { LinePreview, TextSearchFile, TextSearchResult } from '../../protocol/workspaceFiles.ts';
@@ -114,7 +115,10 @@ function collectMatches(
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       if (errors.length < MAX_ERROR_CHARS) errors += text;
     });
-    child.once('error', error => reject(searchError(error.message)));
+    child.once('error', error => {
+      // The system reports a missing folder as if the program were missing.
+      reject(searchError(existsSync(workspaceRoot) ? error.message : `there is no folder ${workspaceRoot}`));
+    });
     child.once('close', (code, endSignal) => {
       signal.removeEventListener('abort', replace);
       if (hasEnough) return;

@@ -1,5 +1,8 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
 import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
+import { openProject } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
 
 const FIELD = /^Message…/;
 const chosen = { fileName: 'release notes.md', fullPath: 'release notes.md' };
@@ -157,6 +160,30 @@ test('a message waits for its pictures, and typing takes it back', async () => {
   await expect.poll(events).toMatchObject([{ sent: 'see this', images: ['red.jpg', 'blue.jpg'] }]);
 });
 
+test('a message whose picture is not ready yet is sent, though the user has gone elsewhere', async () => {
+  const service = await serviceForTest();
+  const page = await appForTest({ backendUrl: service.url });
+  await openProject(page, 'harbour');
+  const sidebar = page.within('navigation');
+  let sent = 0;
+  for (const [text, leave] of [
+    ['about boats', () => sidebar.click('button', 'New Agent')],
+    ['about ropes', () => sidebar.click('button', 'Plugins')],
+  ] as const) {
+    await page.type('textbox', FIELD, text);
+    const release = await pasteSlowPicture('red', page);
+    await page.waitFor('image', 'Processing image');
+    await page.press('Enter');
+    await leave();
+    await page.waitForGone('image', 'Processing image');
+    await release();
+    await sidebar.click('button', 'About boats');
+    await expect.poll(() => page.text('main')).toMatch(text);
+    await expect.poll(() => page.findAll('button', /^Preview/)).toHaveLength(++sent);
+    await expect.poll(() => page.text('textbox', FIELD)).toBe('');
+  }
+});
+
 test('chooses a model by its name, and its options, and goes on where the caret was', async () => {
   await show('Empty');
   await app.type('textbox', FIELD, 'ac');
@@ -203,8 +230,8 @@ test('a sent message is changed and sent again with all that it had', async () =
 });
 
 /** Pictures of this size are encoded anew, which here lasts until the returned function is called. */
-async function pasteSlowPicture(colour: string) {
-  await app.evaluate(async colour => {
+async function pasteSlowPicture(colour: string, page = app) {
+  await page.evaluate(async colour => {
     const canvas = new OffscreenCanvas(2400, 10);
     const context = canvas.getContext('2d')!;
     context.fillStyle = colour;
@@ -221,8 +248,8 @@ async function pasteSlowPicture(colour: string) {
     );
   }, colour);
   return async () => {
-    await app.waitUntil(() => Boolean((globalThis as any).releasePicture));
-    await app.evaluate(() => {
+    await page.waitUntil(() => Boolean((globalThis as any).releasePicture));
+    await page.evaluate(() => {
       (globalThis as any).releasePicture();
       delete (globalThis as any).releasePicture;
     });

@@ -11,6 +11,7 @@ import { ClosingWithCare } from './closing.ts';
 import { ComposerDraft } from './composerDraft.ts';
 import { ConversationActions } from './conversationActions.ts';
 import { ConversationList } from './conversationList.ts';
+import { LeftComposer } from './leftComposer.ts';
 import { MessageQueue } from './messageQueue.ts';
 import { OpenFiles } from './openFiles.ts';
 import type { PageWindow } from './pageWindow.ts';
@@ -42,6 +43,7 @@ export class AppStore extends PageState {
   readonly submissions: Submissions;
   readonly selection: Selection;
   readonly composer: ComposerDraft;
+  readonly leftComposer: LeftComposer;
   readonly runs: Runs;
   readonly queue: MessageQueue;
   readonly prompts: Prompts;
@@ -79,6 +81,7 @@ export class AppStore extends PageState {
     this.selection = new Selection(this);
     this.saver = new UiStateSaver(this);
     this.composer = new ComposerDraft(this);
+    this.leftComposer = new LeftComposer(this);
     this.runs = new Runs(this);
     this.queue = new MessageQueue(this);
     this.prompts = new Prompts(this);

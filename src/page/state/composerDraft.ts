@@ -13,7 +13,7 @@ import type { UiStateSaver } from './uiStateSaver.ts';
 /** What stands in a composer. */
 type Draft = EditDraft & ModelMode;
 
-const EMPTY_DRAFT = {
+export const EMPTY_DRAFT = {
   composerDraftText: '',
   composerDraftReferences: [],
   images: [],
@@ -27,6 +27,7 @@ interface Page extends PageState {
     pause(id: string, hold: QueueHold): void;
     putFirst(conversation: Conversation, payload: RestorablePayload): QueuedMessage[];
   };
+  readonly leftComposer: { addImage(image: InlineImage, id: string): void };
   readonly runs: {
     isEditing(id: string, payload: RestorablePayload): boolean;
     isOnItsWay(id: string, message: SentMessage): boolean;
@@ -81,7 +82,11 @@ export class ComposerDraft {
   };
 
   readonly onAddImage = (image: InlineImage, sessionId: string | null) => {
-    const { composerImages } = this.#app.get();
+    const { composerImages, currentConversation } = this.#app.get();
+    if (sessionId && currentConversation?.id !== sessionId) {
+      this.#app.leftComposer.addImage(image, sessionId);
+      return;
+    }
     if (composerImages.some(({ data }) => data === image.data)) return;
     this.setImages(sessionId, [...composerImages, image]);
   };

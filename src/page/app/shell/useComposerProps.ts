@@ -13,6 +13,7 @@ import {
   fileList,
   isCurrentRunning,
   maxImages,
+  newWorktreeBaseBranch,
   offeredModelProfiles,
   takesImages,
 } from '../../state/selectors.ts';
@@ -27,6 +28,7 @@ export function useComposerProps(): ChatComposerProps {
     const isCurrent = () => app.get().currentConversation?.id === id;
     return {
       onSend: app.runs.sendFromComposer,
+      onLateError: (errorText: string, sessionId: string) => app.changeRecord(sessionId, { errorText }),
       onStop: () => {
         if (isCurrent()) app.runs.stopRun();
       },
@@ -50,6 +52,8 @@ export function useComposerProps(): ChatComposerProps {
   const slashCatalog = useApp(state => state.slashCatalog);
   return {
     ...handlers,
+    // The choice of a new worktree goes with the welcome screen. Without it the agent would work in the wrong folder.
+    onSendLater: useApp(newWorktreeBaseBranch) ? undefined : app.leftComposer.send,
     loading: useApp(isCurrentRunning),
     stopping: useApp(state => currentRecord(state).run.kind === 'stopping'),
     draftSessionId: id,

@@ -35,6 +35,10 @@ const STOPPING = 'Stopping…';
 export interface ChatComposerProps extends Partial<MessageQueueStripProps> {
   /** Sends or queues the message. Exactly false means refused, and the composer keeps what it holds. */
   onSend(text: string, message: { references: MessageReference[]; sessionId: string | null }): unknown;
+  /** The user has gone elsewhere while the message waited for its pictures. Without it, the message stays a draft. */
+  onSendLater?(text: string, references: MessageReference[], sessionId: string): void;
+  /** Why a picture isn't in the message that the user has left. */
+  onLateError?(error: string, sessionId: string): void;
   onStop?(): void;
   /** When the user asked for it, by `performance.now()`. Without it, they are taken here to write. */
   askedAt?: number;
@@ -138,6 +142,7 @@ export function ChatComposer(props: ChatComposerProps) {
     imageSupport,
     maxImages,
     onAddImage: props.onAddImage,
+    takesLateImages: true,
     dedupeImages: true,
     onChange: reportDraft,
     onKeyDown(event) {
@@ -151,6 +156,9 @@ export function ChatComposer(props: ChatComposerProps) {
     onSend({ text, references, sessionId }: WrittenMessage) {
       if (onSend(text.trim(), { references, sessionId }) !== false) empty();
     },
+    onSendLater: ({ text, references, sessionId }) =>
+      sessionId && props.onSendLater?.(text.trim(), references, sessionId),
+    onLateError: (error, sessionId) => sessionId && props.onLateError?.(error, sessionId),
   });
   const { editor, fill, setError, slashMenu, mentionMenu, pending, isSubmitDeferred } = message;
 

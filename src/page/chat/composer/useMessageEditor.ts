@@ -35,6 +35,8 @@ interface MessageEditorOptions {
   maxImages: number;
   /** Without it no pictures are taken. */
   onAddImage?(image: InlineImage, sessionId: string | null): void;
+  /** The host takes pictures also when the editor has gone. */
+  takesLateImages?: boolean;
   /** The host drops a picture that the message has already. */
   dedupeImages?: boolean;
   onChange?(): void;
@@ -42,6 +44,10 @@ interface MessageEditorOptions {
   onKeyDown(event: KeyboardEvent): void;
   /** The message has passed all checks and its pictures are ready. */
   onSend(message: WrittenMessage): void;
+  /** The same, but the editor has gone meanwhile. */
+  onSendLater?(message: WrittenMessage): void;
+  /** Why a picture isn't there, when the editor has gone. */
+  onLateError?(error: string, sessionId: string | null): void;
 }
 
 export type MessageEditor = ReturnType<typeof useMessageEditor>;
@@ -79,7 +85,7 @@ export function useMessageEditor(options: MessageEditorOptions) {
       lastReady.current = image;
       options.onAddImage?.(image, context);
     },
-    { dedupeByData: options.dedupeImages },
+    { dedupeByData: options.dedupeImages, finishesAlone: options.takesLateImages },
   );
   const imageCount = images.length + pendingImages.length;
 
@@ -141,7 +147,9 @@ export function useMessageEditor(options: MessageEditorOptions) {
     setError(chosen.error);
     if (chosen.error) return;
     const { errors } = await pending.add(chosen.files, sessionId);
-    if (errors[0]) setError(errors[0]);
+    if (!errors[0]) return;
+    if (editor.element.isConnected) setError(errors[0]);
+    else options.onLateError?.(errors[0], sessionId);
   };
 
   const send = () => {
@@ -149,7 +157,7 @@ export function useMessageEditor(options: MessageEditorOptions) {
     const problem = checkReferenceLimits(references, slashSkills) || describeUnavailable(markUnavailable());
     if (problem) return setError(problem);
     const message = { text: editor.text, references, mentions: editor.mentions, sessionId };
-    if (pendingImages.length > 0) pending.defer(message, images);
+    if (pendingImages.length > 0) pending.defer(message, images, () => options.onSendLater?.(message));
     else options.onSend(message);
   };
 

@@ -18,6 +18,7 @@ interface DeferredSubmission<Submission> {
   attached: InlineImage[];
   waitsFor: Set<string>;
   committed: InlineImage[];
+  sendLater: (() => void) | undefined;
 }
 
 interface PendingImagesState {
@@ -36,6 +37,7 @@ export class PendingImages<Submission> extends Store<PendingImagesState> {
   /** The host ignores a picture that is attached already. */
   dedupeByData = false;
   #deferred: DeferredSubmission<Submission> | null = null;
+  #isLeft = false;
   /** Whatever began under an earlier number is too late. */
   #generation = 0;
   readonly #prepare: typeof prepareImageAttachment;
@@ -82,11 +84,23 @@ export class PendingImages<Submission> extends Store<PendingImagesState> {
     if (this.get().images.length > 0) this.set({ images: [] });
   }
 
-  /** Keeps what is to be sent until all pictures are ready. False when a message waits already. */
-  defer(submission: Submission, attached: InlineImage[]): boolean {
+  /** Whoever shows them has gone. They get ready all the same, and then the message that waits for them is sent. */
+  leave(): void {
+    this.#isLeft = true;
+    this.#sendLater();
+  }
+
+  /** After `leave`, when it was only a moment. */
+  comeBack(): void {
+    this.#isLeft = false;
+  }
+
+  /** Keeps what is to be sent until all pictures are ready. False when a message waits already. `sendLater` sends it
+   *  when nobody is there any more to take it. */
+  defer(submission: Submission, attached: InlineImage[], sendLater?: () => void): boolean {
     if (this.#deferred) return false;
     const waitsFor = new Set(this.get().images.map(image => image.id));
-    this.#deferred = { submission, attached, waitsFor, committed: [] };
+    this.#deferred = { submission, attached, waitsFor, committed: [], sendLater };
     this.set({ isSubmitDeferred: true });
     return true;
   }
@@ -131,5 +145,13 @@ export class PendingImages<Submission> extends Store<PendingImagesState> {
         this.commit(attachment!, context);
       }
     });
+    this.#sendLater();
+  }
+
+  #sendLater() {
+    if (!this.#isLeft || !this.#deferred || this.get().images.length > 0) return;
+    const { sendLater } = this.#deferred;
+    this.cancelDeferred();
+    sendLater?.();
   }
 }

@@ -5,10 +5,11 @@ import { PendingImages } from './PendingImages.ts';
 /**
  * The pictures that are being prepared for a message.
  * @param onReady gets them one by one, in the order in which they were added
+ * @param options.finishesAlone `onReady` is of use after the component has gone, too
  */
 export function usePendingImages<Submission>(
   onReady: (image: InlineImage, context: string | null) => void,
-  { dedupeByData = false } = {},
+  { dedupeByData = false, finishesAlone = false } = {},
 ) {
   const [pending] = useState(() => new PendingImages<Submission>());
   const { images: pendingImages, isSubmitDeferred } = useSyncExternalStore(pending.subscribe, pending.get);
@@ -17,7 +18,10 @@ export function usePendingImages<Submission>(
     pending.commit = onReady;
     pending.dedupeByData = dedupeByData;
   });
-  useEffect(() => () => pending.reset(), [pending]);
+  useEffect(() => {
+    pending.comeBack();
+    return () => (finishesAlone ? pending.leave() : pending.reset());
+  }, [pending, finishesAlone]);
 
   return { pending, pendingImages, isSubmitDeferred };
 }

@@ -1,0 +1,92 @@
+import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
+import { isNeverSubmittedSummary } from '../../protocol/sessionSummaries.ts';
+import type { Conversation } from './appState.ts';
+import { EMPTY_DRAFT, makeQueuedMessage, type ComposerDraft } from './composerDraft.ts';
+import type { ConversationList } from './conversationList.ts';
+import type { PageState } from './pageState.ts';
+import type { Runs } from './runs.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
+
+interface Page extends PageState {
+  readonly composer: ComposerDraft;
+  readonly conversations: ConversationList;
+  readonly runs: Runs;
+  readonly saver: UiStateSaver;
+}
+
+/**
+ * Finishes what a composer had begun when the user went elsewhere: pictures take a moment to be made ready, and a
+ * message may wait for them.
+ */
+export class LeftComposer {
+  readonly #app: Page;
+  /** Pictures keep their order, and the message comes behind them. */
+  #last: Promise<void> = Promise.resolve();
+
+  constructor(app: Page) {
+    this.#app = app;
+  }
+
+  readonly addImage = (image: InlineImage, id: string) =>
+    this.#finish(id, conversation => {
+      if (!conversation) return this.#app.composer.onAddImage(image, id);
+      const { images, title, messages, lastSubmittedAt } = conversation;
+      if (images.some(({ data }) => data === image.data)) return;
+      this.#save(id, { images: [...images, image], empty: false });
+      if (isNeverSubmittedSummary({ title, messageCount: messages.length, lastSubmittedAt }))
+        this.#app.conversations.patchConversationSummary(id, { draft: true });
+    });
+
+  /** Nothing happens when the draft is another one by now. */
+  readonly send = (text: string, references: MessageReference[], id: string) =>
+    this.#finish(id, conversation => {
+      const { runs, composer } = this.#app;
+      const draft = conversation ?? this.#app.get().currentConversation!;
+      if (draft.composerDraftText.trim() !== text) return;
+      if (!conversation) {
+        if (runs.sendFromComposer(text, { references, sessionId: id }))
+          composer.fillEditor(id, { text: '', tabs: [], references: [] });
+        return;
+      }
+      const { images, tabs, messageQueue } = conversation;
+      const { model, mode } = this.#app.recordOf(id).modelMode ?? conversation;
+      const message = { id: crypto.randomUUID(), text, images, tabs, references, model, mode };
+      if (this.#app.runOf(id) || messageQueue.length > 0) {
+        this.#save(id, { ...EMPTY_DRAFT, messageQueue: [...messageQueue, makeQueuedMessage(message)] });
+      } else if (runs.startRun(conversation, message)) {
+        this.#save(id, EMPTY_DRAFT);
+      }
+    });
+
+  /** Gives the stored conversation, or nothing when the user has come back to it. */
+  #finish(id: string, change: (stored: Conversation | null) => void) {
+    this.#last = this.#last.then(async () => {
+      try {
+        const stored = await this.#load(id);
+        if (stored !== undefined) change(stored);
+      } catch (error) {
+        this.#app.showError(error, 'Failed to save the draft.', id);
+      }
+    });
+  }
+
+  /** Null when it is shown, undefined when it is gone. */
+  async #load(id: string): Promise<Conversation | null | undefined> {
+    const isShown = () => this.#app.get().currentConversation?.id === id;
+    for (;;) {
+      if (isShown()) return null;
+      await this.#app.saver.flushUiState();
+      const session = await this.#app.desktop.loadSession(id);
+      if (isShown()) return null;
+      if (!session) return undefined;
+      // What the user is about to be shown was read without this.
+      if (this.#app.get().loadingSessionId !== id) return this.#app.saver.withUnsaved(session);
+    }
+  }
+
+  #save(sessionId: string, patch: Parameters<UiStateSaver['saveUiState']>[0]['patch']) {
+    this.#app.saver
+      .saveUiState({ sessionId, patch })
+      .catch(error => this.#app.showError(error, 'Failed to save the draft.', sessionId));
+  }
+}

@@ -169,7 +169,12 @@ test('a discard tells of both paths of a renamed file, and a failed one can be t
   review.askToDiscard([{ ...entries[0]!, previousPath: 'old' }, entries[1]!]);
   void review.discard();
   await fail('discardGitChanges', '');
-  expect(review.get()).toMatchObject({ error: 'Failed to discard the selected changes.' });
+  // It may have failed halfway.
+  await answer('getGitChanges', snapshot({ other: ' M' }));
+  expect(review.get()).toMatchObject({
+    error: 'Failed to discard the selected changes.',
+    snapshot: { entries: [{ relativePath: 'other' }] },
+  });
   expect(review.get().discarding).toHaveLength(2);
   void review.discard();
   await answer('discardGitChanges', snapshot({}));

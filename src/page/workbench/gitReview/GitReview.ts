@@ -365,9 +365,13 @@ export class GitReview extends Store<GitReviewState> {
     let answer: Answer;
     try {
       answer = await request(this.#services.desktop);
-    } finally {
+    } catch (error) {
       this.#actionCount++;
+      // A part of it may be done.
+      void this.load();
+      throw error;
     }
+    this.#actionCount++;
     if (this.#actionCount === actionCount + 1) this.#apply(snapshotOf(answer));
     // Another action has ended meanwhile, and this one may not know of it.
     else void this.load();

@@ -80,7 +80,8 @@ test('a change that fails after the window was loaded anew comes back, and what 
   await app.waitFor('button', 'Stop response');
   expect(await transcript(app)).toContain('Good day');
   fail();
-  await expect.poll(() => app.text('textbox', /^Message/)).toContain('Good day');
+  await expect.poll(() => app.text('textbox', /^Edit message/)).toContain('Good day');
+  await app.click('button', 'Cancel edit');
   await expect.poll(() => transcript(app)).toMatch(/Hello[^]*Ahoy\./);
 });
 

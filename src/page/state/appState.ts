@@ -42,6 +42,20 @@ export interface UnsavedFile {
   title: string;
 }
 
+/** A change of a sent message that the user has begun. */
+export interface MessageEdit {
+  sessionId: string;
+  /** The message's row. */
+  messageId: string;
+  turnId: string;
+  /** At most one in each conversation has its editor open. */
+  isOpen: boolean;
+  /** What was written when the editor went out of view, or what couldn't be sent. */
+  draft?: EditDraft;
+  /** The main process keeps it too, among the messages that were not sent. */
+  isUnsent?: true;
+}
+
 /**
  * All that the window shows. Every change makes a new record, in which whatever didn't change is the same object.
  */
@@ -81,11 +95,7 @@ export interface AppShellState {
   conversations: ReadonlyMap<string, ConversationRecord>;
   /** Open questions for consent, by approval id. */
   openApprovals: ReadonlyMap<string, ApprovalPrompt>;
-  /**
-   * The sent message that the user is changing. The draft is what they had written when it went out of view, or a change
-   * that couldn't be sent.
-   */
-  editingMessage: { sessionId: string; messageId: string; draft?: EditDraft; isUnsent?: true } | null;
+  messageEdits: readonly MessageEdit[];
 
   // ------------------------------------------------------------ composer
   composerImages: InlineImage[];
@@ -149,7 +159,7 @@ export const initialState: AppShellState = {
   sideChatList: { parent: '', entries: [] },
   conversations: new Map(),
   openApprovals: new Map(),
-  editingMessage: null,
+  messageEdits: [],
   composerImages: [],
   composerRestoreRequest: null,
   composerInsertRequests: [],

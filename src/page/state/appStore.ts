@@ -12,6 +12,7 @@ import { ComposerDraft } from './composerDraft.ts';
 import { ConversationActions } from './conversationActions.ts';
 import { ConversationList } from './conversationList.ts';
 import { LeftComposer } from './leftComposer.ts';
+import { MessageEdits } from './messageEdits.ts';
 import { MessageQueue } from './messageQueue.ts';
 import { OpenFiles } from './openFiles.ts';
 import type { PageWindow } from './pageWindow.ts';
@@ -44,6 +45,7 @@ export class AppStore extends PageState {
   readonly selection: Selection;
   readonly composer: ComposerDraft;
   readonly leftComposer: LeftComposer;
+  readonly edits: MessageEdits;
   readonly runs: Runs;
   readonly queue: MessageQueue;
   readonly prompts: Prompts;
@@ -82,6 +84,7 @@ export class AppStore extends PageState {
     this.saver = new UiStateSaver(this);
     this.composer = new ComposerDraft(this);
     this.leftComposer = new LeftComposer(this);
+    this.edits = new MessageEdits(this);
     this.runs = new Runs(this);
     this.queue = new MessageQueue(this);
     this.prompts = new Prompts(this);

@@ -8,6 +8,7 @@ import type { EditDraft, ModelMode, QueueHold, RestorablePayload } from './conve
 import type { PageState } from './pageState.ts';
 import type { ConversationList } from './conversationList.ts';
 import { isSameData } from './isSameData.ts';
+import type { MessageEdits } from './messageEdits.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 
 /** What stands in a composer. */
@@ -22,6 +23,7 @@ export const EMPTY_DRAFT = {
 
 interface Page extends PageState {
   readonly conversations: ConversationList;
+  readonly edits: MessageEdits;
   readonly saver: UiStateSaver;
   readonly queue: {
     pause(id: string, hold: QueueHold): void;
@@ -29,9 +31,7 @@ interface Page extends PageState {
   };
   readonly leftComposer: { addImage(image: InlineImage, id: string): void };
   readonly runs: {
-    isEditing(id: string, payload: RestorablePayload): boolean;
     isOnItsWay(id: string, message: SentMessage): boolean;
-    reopenEdit(id: string, payload: RestorablePayload): boolean;
   };
 }
 
@@ -214,7 +214,7 @@ export class ComposerDraft {
           .map(message => this.payloadOf(id, message));
     for (const message of messages) {
       const { currentConversation } = this.#app.get();
-      if (currentConversation?.id === id && !this.#app.runs.isEditing(id, message)) {
+      if (currentConversation?.id === id && !this.#app.edits.hasUnsent(id, message)) {
         this.#app.queue.pause(id, 'unsentMessage');
         this.#giveBack(currentConversation, message);
       }
@@ -233,10 +233,9 @@ export class ComposerDraft {
 
   #giveBack(conversation: Conversation, payload: RestorablePayload) {
     const { id } = conversation;
-    if (this.#restoreIntoDraft(conversation, payload)) return;
-    // The editor keeps it no longer than the page.
-    if (this.#app.runs.reopenEdit(id, payload)) this.#save(id, { unsentMessages: [payload] });
-    else
+    // Elsewhere it would be a new message, and not take the place of the earlier one.
+    if (this.#app.edits.takeUnsent(conversation, payload)) this.#save(id, { unsentMessages: [payload] });
+    else if (!this.#restoreIntoDraft(conversation, payload))
       this.#save(id, { messageQueue: this.#app.queue.putFirst(conversation, payload), unsentMessages: [] });
   }
 

@@ -122,10 +122,10 @@ export abstract class PageState extends Store<AppShellState> {
     const left = hasUnsavedFiles
       ? { ...EMPTY_RECORD, workbench: { ...workbench!, isLeft: true } }
       : undefined;
-    const { conversations, editingMessage } = this.get();
+    const { conversations, messageEdits } = this.get();
     this.set({
       conversations: withEntry(conversations, id, left),
-      editingMessage: editingMessage?.sessionId === id ? null : editingMessage,
+      messageEdits: messageEdits.filter(({ sessionId }) => sessionId !== id),
     });
   }
 

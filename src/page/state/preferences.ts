@@ -4,7 +4,7 @@ import { getBaseModelValue } from '../../protocol/modelValues.ts';
 import { isFilledText, isObject } from '../../protocol/values.ts';
 import { storedJson } from '../kit/storedJson.ts';
 import type { ModelValue } from '../rows/types.ts';
-import type { AppShellState, Conversation, TextSize, ThemePreference } from './appState.ts';
+import type { AppShellState, Conversation, MessageEdit, TextSize, ThemePreference } from './appState.ts';
 import type { ModelMode } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
@@ -48,14 +48,13 @@ const STORED_FIELDS = {
     read: stored => stored === 'true',
     write: String,
   },
-  editingMessage: {
-    key: 'orvanteel.editingMessage',
-    read: stored => {
-      const value = storedJson(stored);
-      return isObject(value) && isObject(value.draft) ? (value as AppShellState['editingMessage']) : null;
+  messageEdits: {
+    key: 'orvanteel.messageEdits',
+    read: stored => itemsOf(stored).filter(edit => isObject(edit) && isObject(edit.draft)) as MessageEdit[],
+    write: edits => {
+      const written = edits.filter(({ draft }) => draft);
+      return written.length > 0 ? JSON.stringify(written) : null;
     },
-    // One that could not be sent is stored with its conversation.
-    write: editing => (editing?.draft && !editing.isUnsent ? JSON.stringify(editing) : null),
   },
   themePreference: { key: 'orvanteel.theme', read: themeOf, write: String },
   textSize: { key: 'orvanteel.textSize', read: textSizeOf, write: String },

@@ -4,6 +4,7 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
 import type { MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
+import { openEdit } from './messageEdits.ts';
 import { runningConversations, selectedRepository, shownError } from './selectors.ts';
 import { shownRows } from './shownRows.ts';
 
@@ -653,7 +654,9 @@ test('a changed message replaces all that followed it, unless it is refused', as
   expect(app.runs.sendFromComposer('waits')).toBe(true);
   await settled();
   expect(shown(app)).toEqual(before);
-  expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([['waits'], 'uno']);
+  // In the composer it would become a new message.
+  expect([queued(app), app.get().currentConversation?.composerDraftText]).toEqual([['waits'], '']);
+  expect(openEdit(app.get())).toMatchObject({ messageId: 'desktop-msg:a:0:user', draft: { text: 'uno' } });
 
   desktop.requests.startChat = () => ({ ok: true });
   app.runs.editAndResend('desktop-msg:a:0:user', edited('uno'));
@@ -676,7 +679,7 @@ test('a changed message replaces all that followed it, unless it is refused', as
 test('a change that cannot be sent now says why, and its editor stays open', async () => {
   const { app, desktop } = await openPage([conversation]);
   const rowId = 'desktop-msg:a:0:user';
-  app.runs.startEditingMessage(rowId);
+  app.edits.start(rowId);
   app.runs.sendFromComposer('three');
   await settled();
   expect(app.runs.editAndResend(rowId, edited('uno'))).toBe(false);
@@ -688,7 +691,7 @@ test('a change that cannot be sent now says why, and its editor stays open', asy
   app.changeConversation('a', ({ messages }) => ({ messages: [...messages, summary] }));
   expect(app.runs.editAndResend(rowId, edited('uno'))).toBe(false);
   expect(shownError(app.get())).toMatch('The edit was not sent.');
-  expect(app.get().editingMessage?.messageId).toBe(rowId);
+  expect(openEdit(app.get())?.messageId).toBe(rowId);
   expect(desktop.sent('startChat')).toHaveLength(1);
 });
 
@@ -697,7 +700,7 @@ test('a refused change that finds the composer taken stands in its editor again'
   app.composer.onDraftChange('something else', [], 'a');
   app.runs.editAndResend('desktop-msg:a:2:user', edited('due'));
   await settled();
-  expect(app.get().editingMessage).toMatchObject({
+  expect(openEdit(app.get())).toMatchObject({
     sessionId: 'a',
     messageId: 'desktop-msg:a:2:user',
     draft: { text: 'due' },
@@ -715,9 +718,9 @@ test('a change whose turn had not begun when the application ended stands in its
   const unsentMessages = desktop.sent('startChat');
   const reopened = await openPage([{ ...desktop.sessions.get('a')!, unsentMessages }]);
   const state = reopened.app.get();
-  expect(state.editingMessage).toMatchObject({ messageId: 'desktop-msg:a:2:user', draft: { text: 'due' } });
+  expect(openEdit(state)).toMatchObject({ messageId: 'desktop-msg:a:2:user', draft: { text: 'due' } });
   expect(state.currentConversation?.composerDraftText).toBe('something else');
-  reopened.app.runs.cancelEditingMessage();
+  reopened.app.edits.end();
   await settled();
   expect(reopened.desktop.sessions.get('a')?.unsentMessages).toEqual([]);
 });

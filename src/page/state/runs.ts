@@ -24,6 +24,7 @@ import type { PageState } from './pageState.ts';
 import type { ComposerDraft } from './composerDraft.ts';
 import type { ConversationList } from './conversationList.ts';
 import type { Preferences } from './preferences.ts';
+import type { MessageEdits } from './messageEdits.ts';
 import type { MessageQueue } from './messageQueue.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { Selection } from './selection.ts';
@@ -60,6 +61,7 @@ interface SendOptions {
 
 interface Page extends PageState {
   readonly composer: ComposerDraft;
+  readonly edits: MessageEdits;
   readonly conversations: ConversationList;
   readonly preferences: Preferences;
   readonly queue: MessageQueue;
@@ -304,47 +306,6 @@ export class Runs {
 
   // ------------------------------------------------------------ changing an earlier message
 
-  readonly startEditingMessage = (rowId: string) => {
-    const conversation = this.#app.get().currentConversation;
-    if (!conversation || isCurrentRunning(this.#app.get())) return;
-    if (!isUserMessageAfterSummary(conversation.messages, userIndexFromRowId(rowId, conversation.id))) return;
-    this.#app.set({ editingMessage: { sessionId: conversation.id, messageId: rowId } });
-  };
-
-  readonly cancelEditingMessage = () => {
-    const { editingMessage } = this.#app.get();
-    this.#app.set({ editingMessage: null });
-    if (!editingMessage?.isUnsent) return;
-    this.#app.saver
-      .saveUiState({ sessionId: editingMessage.sessionId, patch: { unsentMessages: [] } })
-      .catch(error => console.warn('[Desktop] Failed to forget an unsent message:', error));
-  };
-
-  /** The editor goes out of view with its conversation, and will show this when it comes back. */
-  readonly keepEditDraft = (messageId: string, draft: EditDraft) => {
-    const { editingMessage } = this.#app.get();
-    if (editingMessage?.messageId === messageId) {
-      this.#app.set({ editingMessage: { ...editingMessage, draft } });
-    }
-  };
-
-  /** Opens the editor of a message again with a change that wasn't sent; false when another one is open. */
-  reopenEdit(sessionId: string, { replaceFromMessageIndex, ...payload }: RestorablePayload): boolean {
-    if (replaceFromMessageIndex === undefined || this.#app.get().editingMessage) return false;
-    const { text, images, tabs, references } = payload;
-    const messageId = historyRowId(sessionId, replaceFromMessageIndex, 'user');
-    this.#app.set({
-      editingMessage: { sessionId, messageId, draft: { text, images, tabs, references }, isUnsent: true },
-    });
-    return true;
-  }
-
-  isEditing(id: string, { replaceFromMessageIndex }: RestorablePayload) {
-    const { editingMessage } = this.#app.get();
-    if (replaceFromMessageIndex === undefined || editingMessage?.sessionId !== id) return false;
-    return editingMessage.messageId === historyRowId(id, replaceFromMessageIndex, 'user');
-  }
-
   /** Sends it in place of what it was. All that followed goes. False when its editor stays open, with all that was
    *  written there. */
   readonly editAndResend = (rowId: string, edit: EditDraft): boolean => {
@@ -375,7 +336,7 @@ export class Runs {
     }
 
     const submittedAt = this.#app.submissions.recordSubmission(conversation, { text });
-    this.cancelEditingMessage();
+    this.#app.edits.end();
     const turnId = knownTurnId || newTurnId(id);
     const turn: ActiveTurn = { turnId, canonicalAskId: rowId };
     const message = { id: crypto.randomUUID(), text, images, tabs, references, model, mode };

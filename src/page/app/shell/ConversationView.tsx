@@ -9,6 +9,7 @@ import { isSummaryMessage } from '../../../protocol/messages.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
 import type { Conversation } from '../../state/appState.ts';
 import type { AppStore } from '../../state/appStore.ts';
+import { openEdit } from '../../state/messageEdits.ts';
 import {
   currentRecord,
   fileList,
@@ -62,10 +63,8 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
         sessionLoading: isRunning,
         signingIn: useApp(state => state.signingIn),
         sessionSummarized: summarized,
-        editingMessageId: useApp(({ editingMessage }) =>
-          editingMessage?.sessionId === id ? editingMessage.messageId : null,
-        ),
-        editDraft: useApp(state => state.editingMessage?.draft),
+        editingMessageId: useApp(state => openEdit(state)?.messageId ?? null),
+        editDraft: useApp(state => openEdit(state)?.draft),
         fileList: useApp(fileList),
         imageSupport: useApp(takesImages),
         maxImages: useApp(maxImages),
@@ -119,7 +118,7 @@ function useShownRows({ id, messages }: Conversation, isRunning: boolean): Trans
 
 /** The same functions for good, so that no row is drawn again for them. */
 function transcriptHandlers(app: AppStore, scrollToBottom: () => void) {
-  const { runs, actions, prompts, references } = app;
+  const { runs, edits, actions, prompts, references } = app;
   return {
     renderReplyFooter: ({ text, turnFooter }: ReplyRow) =>
       turnFooter && (
@@ -131,12 +130,12 @@ function transcriptHandlers(app: AppStore, scrollToBottom: () => void) {
         />
       ),
     onCopyAsk: references.handleCopyAskMessage,
-    onStartEditAsk: runs.startEditingMessage,
-    onCancelEditAsk: runs.cancelEditingMessage,
+    onStartEditAsk: edits.start,
+    onCancelEditAsk: edits.end,
     onSaveEditAsk(rowId, edit) {
       if (runs.editAndResend(rowId, edit)) scrollToBottom();
     },
-    onLeaveEditAsk: runs.keepEditDraft,
+    onLeaveEditAsk: edits.keepDraft,
     onForkFromAsk: actions.forkFromMessage,
     onDismissForkBanner: actions.dismissForkBanner,
     onDismissAuthCard: runs.dismissAuthCard,

@@ -1,0 +1,89 @@
+import { expect, test } from 'vitest';
+import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
+import type { AppStore } from './appStore.ts';
+import { openEdit } from './messageEdits.ts';
+import { selectedRepository } from './selectors.ts';
+
+const conversation = (id: string) => ({
+  id,
+  title: id,
+  lastSubmittedAt: '2026-02-01T00:00:00.000Z',
+  messages: [userMessage('one', `${id}1`), reply('1'), userMessage('two', `${id}2`), reply('2')],
+});
+const written = (text: string) => ({ text, images: [], tabs: [], references: [] });
+const rowOf = (id: string, index: number) => `desktop-msg:${id}:${index}:user`;
+
+async function open(app: AppStore, id: string) {
+  app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
+  await settled();
+}
+
+/** As the editor does when another takes its place, or its conversation goes. */
+function write(app: AppStore, messageId: string, text: string) {
+  app.edits.start(messageId);
+  return () => app.edits.keepDraft(messageId, written(text));
+}
+
+test('changes of several messages are kept side by side, also over a restart', async () => {
+  const sessions = [conversation('a'), conversation('b')];
+  const { app, window } = await openPage(sessions);
+  let leave = write(app, rowOf('a', 0), 'uno');
+  const leaveSecond = write(app, rowOf('a', 2), 'due');
+  leave();
+  await open(app, 'b');
+  leaveSecond();
+  expect(openEdit(app.get())).toBeUndefined();
+  leave = write(app, rowOf('b', 0), 'eins');
+  await open(app, 'a');
+  leave();
+  await settled();
+
+  const restarted = await openPage(sessions, {}, Object.fromEntries(window.stored));
+  for (const page of [app, restarted.app]) {
+    const shown = () => openEdit(page.get())?.draft?.text;
+    expect(shown()).toBe('due');
+    page.edits.start(rowOf('a', 0));
+    expect(shown()).toBe('uno');
+    page.edits.end();
+    page.edits.start(rowOf('a', 0));
+    expect(shown()).toBeUndefined();
+    await open(page, 'b');
+    expect(shown()).toBe('eins');
+  }
+});
+
+test('a change that could not be sent replaces its message with the next try, whatever else is being changed', async () => {
+  const { app, desktop } = await openPage([conversation('a'), conversation('b')], {
+    startChat: () => {
+      throw new Error('Busy.');
+    },
+  });
+  await open(app, 'b');
+  write(app, rowOf('b', 0), 'eins')();
+  await open(app, 'a');
+  app.runs.editAndResend(rowOf('a', 2), written('due'));
+  await settled();
+  expect(openEdit(app.get())).toMatchObject({ messageId: rowOf('a', 2), draft: { text: 'due' } });
+  expect(app.get().currentConversation).toMatchObject({ composerDraftText: '', messageQueue: [] });
+  // Changed further, and left for a while.
+  app.edits.keepDraft(rowOf('a', 2), written('due!'));
+  await open(app, 'b');
+  await open(app, 'a');
+  expect(openEdit(app.get())?.draft?.text).toBe('due!');
+
+  desktop.requests.startChat = () => ({ ok: true });
+  app.runs.editAndResend(rowOf('a', 2), written('due!'));
+  await settled();
+  expect(desktop.sent('startChat').at(-1)).toMatchObject({ text: 'due!', replaceFromMessageIndex: 2 });
+  expect(openEdit(app.get())).toBeUndefined();
+});
+
+test('what was written for a message never shows at another that has taken its place', async () => {
+  const { app, desktop } = await openPage([conversation('a')]);
+  write(app, rowOf('a', 2), 'due')();
+  const messages = [userMessage('one', 'a1'), reply('1'), userMessage('other', 'a3')];
+  desktop.push({ type: 'history_replace', sessionId: 'a', messages, reason: 'backend' });
+  expect(openEdit(app.get())).toBeUndefined();
+  app.edits.start(rowOf('a', 2));
+  expect(openEdit(app.get())?.draft).toBeUndefined();
+});

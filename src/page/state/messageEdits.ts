@@ -1,0 +1,96 @@
+import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
+import { messageTurnId } from '../rows/historyRows.ts';
+import { historyRowId, userIndexFromRowId } from '../rows/rowIds.ts';
+import type { AppShellState, Conversation, MessageEdit } from './appState.ts';
+import type { EditDraft, RestorablePayload } from './conversationRecord.ts';
+import type { PageState } from './pageState.ts';
+import { isCurrentRunning } from './selectors.ts';
+import type { UiStateSaver } from './uiStateSaver.ts';
+
+interface Page extends PageState {
+  readonly saver: UiStateSaver;
+}
+
+/** The changes of sent messages that the user has begun. Each stays until it is sent or given up. */
+export class MessageEdits {
+  readonly #app: Page;
+
+  constructor(app: Page) {
+    this.#app = app;
+  }
+
+  readonly start = (messageId: string) => {
+    const state = this.#app.get();
+    const conversation = state.currentConversation;
+    if (!conversation || isCurrentRunning(state)) return;
+    const { id: sessionId, messages } = conversation;
+    const index = userIndexFromRowId(messageId, sessionId);
+    if (!isUserMessageAfterSummary(messages, index)) return;
+    // Those whose messages are gone go, too.
+    const edits = state.messageEdits.filter(
+      edit => edit.sessionId !== sessionId || isFor(conversation, edit),
+    );
+    const known = edits.find(edit => edit.messageId === messageId);
+    const others = edits
+      .filter(edit => edit !== known)
+      .map(edit => (edit.sessionId === sessionId ? { ...edit, isOpen: false } : edit));
+    const turnId = messageTurnId(messages[index]);
+    this.#app.set({ messageEdits: [...others, { sessionId, messageId, turnId, ...known, isOpen: true }] });
+  };
+
+  /** Its editor is closed, and nothing that was written there is kept. */
+  readonly end = () => {
+    const edit = openEdit(this.#app.get());
+    if (!edit) return;
+    this.#app.set({ messageEdits: this.#app.get().messageEdits.filter(other => other !== edit) });
+    // What a running turn answers is kept in the same place.
+    if (!edit.isUnsent || this.#app.runOf(edit.sessionId)) return;
+    this.#app.saver
+      .saveUiState({ sessionId: edit.sessionId, patch: { unsentMessages: [] } })
+      .catch(error => console.warn('[Desktop] Failed to forget an unsent message:', error));
+  };
+
+  /** The editor goes out of view, and will show this when it comes back. */
+  readonly keepDraft = (messageId: string, draft: EditDraft) => {
+    const { messageEdits } = this.#app.get();
+    const index = messageEdits.findIndex(edit => edit.messageId === messageId);
+    const edit = messageEdits[index];
+    if (edit) this.#app.set({ messageEdits: messageEdits.with(index, { ...edit, draft }) });
+  };
+
+  /** Takes back a change that wasn't sent, and shows it if no other editor is open. False when its message has gone. */
+  takeUnsent({ id: sessionId, messages }: Conversation, payload: RestorablePayload): boolean {
+    const { replaceFromMessageIndex: index, text, images, tabs, references } = payload;
+    if (index === undefined || !isUserMessageAfterSummary(messages, index)) return false;
+    const messageId = historyRowId(sessionId, index, 'user');
+    const others = this.#app.get().messageEdits.filter(edit => edit.messageId !== messageId);
+    const edit: MessageEdit = {
+      sessionId,
+      messageId,
+      turnId: messageTurnId(messages[index]),
+      isOpen: !others.some(other => other.sessionId === sessionId && other.isOpen),
+      draft: { text, images, tabs, references },
+      isUnsent: true,
+    };
+    this.#app.set({ messageEdits: [...others, edit] });
+    return true;
+  }
+
+  /** Whether the user has this change back already. */
+  hasUnsent(sessionId: string, { replaceFromMessageIndex: index }: RestorablePayload): boolean {
+    const messageId = index !== undefined && historyRowId(sessionId, index, 'user');
+    return this.#app.get().messageEdits.some(edit => edit.messageId === messageId && edit.isUnsent);
+  }
+}
+
+/** The change whose editor stands in the shown transcript. */
+export function openEdit({ messageEdits, currentConversation }: AppShellState): MessageEdit | undefined {
+  if (!currentConversation) return undefined;
+  const edit = messageEdits.find(({ sessionId, isOpen }) => isOpen && sessionId === currentConversation.id);
+  return edit && isFor(currentConversation, edit) ? edit : undefined;
+}
+
+/** False when another message has taken the place of the one that was to be changed. */
+function isFor({ id, messages }: Conversation, { messageId, turnId }: MessageEdit): boolean {
+  return messageTurnId(messages[userIndexFromRowId(messageId, id)]) === turnId;
+}

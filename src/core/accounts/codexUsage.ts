@@ -1,4 +1,5 @@
 import type { CodexUsageReading, CodexUsageWindow } from '../../protocol/codexAccounts.ts';
+import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { readJson } from '../service/requests.ts';
 import type { DesktopCodexAccounts } from './desktopCodexAccounts.ts';
 import { openAiSettings } from './openAiSettings.ts';
@@ -43,12 +44,11 @@ export class CodexUsageReader {
   async #fetch(id: string): Promise<CodexUsageReading> {
     const auth = await this.#accounts.authFor(id);
     if (auth?.authMode !== 'chatgpt') throw new Error('Only ChatGPT accounts have usage limits.');
-    const response = await fetch(`${openAiSettings.chatGptOrigin}/backend-api/wham/usage`, {
+    const response = await fetchDirectly(`${openAiSettings.chatGptOrigin}/backend-api/wham/usage`, {
       headers: {
         Authorization: `Bearer ${auth.accessToken}`,
         ...(auth.accountId && { 'ChatGPT-Account-Id': auth.accountId }),
       },
-      redirect: 'error',
       signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
     });
     if (!response.ok) throw new Error(`The usage could not be read (${response.status}).`);

@@ -1,3 +1,4 @@
+import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { openAiSettings } from './openAiSettings.ts';
 import { readTokenAnswer } from './tokenAnswer.ts';
 
@@ -20,7 +21,7 @@ export async function exchangeAuthorizationCode(exchange: {
   signal?: AbortSignal;
 }): Promise<OpenAiTokens> {
   const { code, codeVerifier, redirectUri, signal } = exchange;
-  const limit = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
+  const limited = signalWithTimeout(signal, REQUEST_TIMEOUT_MS);
   const body = new URLSearchParams({
     grant_type: 'authorization_code',
     code,
@@ -32,10 +33,10 @@ export async function exchangeAuthorizationCode(exchange: {
     return await requestTokens('Token exchange', {
       type: 'application/x-www-form-urlencoded',
       body: body.toString(),
-      signal: signal ? AbortSignal.any([signal, limit]) : limit,
+      signal: limited,
     });
   } catch (error) {
-    if (!limit.aborted || signal?.aborted) throw error;
+    if (!limited.aborted || signal?.aborted) throw error;
     throw new Error('OpenAI took too long to finish sign-in. Please try again.', { cause: error });
   }
 }

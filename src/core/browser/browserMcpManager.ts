@@ -2,6 +2,7 @@ import { getDescriptorRoot, publishUnavailable } from '../mcp/descriptorFiles.ts
 import type { RunMcpManagerOptions } from '../mcp/mcpManager.ts';
 import { ChatMcpManager } from '../plugins/servers/runMcpManager.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
+import { signalWithTimeout } from '../signalWithTimeout.ts';
 import type { BrowserBackend, BrowserToolResult } from './browserBackend.ts';
 import { BROWSER_SERVER, browserDescriptors } from './browserDescriptors.ts';
 import { validateArguments } from './validateArguments.ts';
@@ -78,7 +79,7 @@ export class DesktopBrowserMcpManager extends ChatMcpManager {
 
   /** Whatever fails gives the tab back to the user, a call that was never understood included. */
   async #callBrowser(toolName: string, args: Record<string, unknown>): Promise<BrowserToolResult> {
-    const signal = AbortSignal.any([this.authenticationSignal, AbortSignal.timeout(LONGEST_CALL_MS)]);
+    const signal = signalWithTimeout(this.authenticationSignal, LONGEST_CALL_MS);
     try {
       validateArguments(toolName, args);
       return await this.#browser.run(this.#sessionId, toolName, args, signal);

@@ -1,7 +1,5 @@
-import { setFlagsFromString } from 'node:v8';
-import { setImmediate } from 'node:timers/promises';
-import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
+import { collectGarbage } from '../../../testing/collectGarbage.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ChatContext } from '../service/chatRequest.ts';
 import { sanitizeMessagesForBackend } from './chatContext.ts';
@@ -55,10 +53,7 @@ test('pictures that have been sent do not stay in the memory', async () => {
     return new WeakRef(images);
   };
   const images = send();
-  setFlagsFromString('--expose-gc');
-  const collectGarbage = runInNewContext('gc') as () => void;
-  await setImmediate();
-  collectGarbage();
+  await collectGarbage();
   expect(images.deref() === undefined).toBe(true);
   // What has kept them would still be there.
   expect(histories.encode('a', { messages: [], context, model: 'm' }).length).toBeGreaterThan(0);

@@ -8,6 +8,7 @@ import {
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { CLI_VERSION } from '../storage/config.ts';
 import { LEFT_DESTINATION } from './signIn/grantFetch.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
@@ -56,9 +57,9 @@ export function createBearerTransport(url: string, token: string): Transport {
 export function onlyAt(url: string): typeof fetch {
   const { href } = new URL(url);
   return async (target, init) => {
-    const request = new Request(target, { ...init, redirect: 'error' });
+    const request = new Request(target, init);
     if (request.url !== href) throw new Error(LEFT_DESTINATION);
-    return fetch(request);
+    return fetchDirectly(request, { signal: init?.signal });
   };
 }
 

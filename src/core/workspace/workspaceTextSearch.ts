@@ -3,6 +3,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { isObject } from '../../protocol/values.ts';
 import type { LinePreview, TextSearchFile, TextSearchResult } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
+import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { LineSplitter } from '../tools/ripgrepSearch.ts';
 import { sortPaths, toPosix } from '../tools/toolPaths.ts';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
@@ -38,11 +39,11 @@ export async function searchWorkspaceText(workspaceRoot: string, query: string):
     const sorted = { ...found, files: sortPaths(byPath.keys()).map(path => byPath.get(path)!) };
     if (found.matchCount < MAX_MATCHES) return sorted;
     // Which matches came first was chance. Mostly as many are found quickly in order, too.
-    const timeout = AbortSignal.timeout(SORTED_SEARCH_LIMIT_MS);
+    const limited = signalWithTimeout(search.signal, SORTED_SEARCH_LIMIT_MS);
     try {
-      return await find(AbortSignal.any([search.signal, timeout]), ['--sort', 'path']);
+      return await find(limited, ['--sort', 'path']);
     } catch (error) {
-      if (error !== timeout.reason) throw error;
+      if (search.signal.aborted || error !== limited.reason) throw error;
       return sorted;
     }
   } finally {

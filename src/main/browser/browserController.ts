@@ -3,6 +3,7 @@ import { abortable } from '../../core/browser/abortable.ts';
 import type { BrowserBackend, BrowserToolResult } from '../../core/browser/browserBackend.ts';
 import { BrowserControl } from '../../core/browser/browserControl.ts';
 import { BrowserReferences } from '../../core/browser/browserReferences.ts';
+import { signalWithTimeout } from '../../core/signalWithTimeout.ts';
 import {
   MAX_BROWSER_TABS,
   type BrowserCommand,
@@ -389,17 +390,15 @@ export class BrowserController implements BrowserBackend {
   }
 
   async #untilSized(page: GuestPage, { width, height }: BrowserViewport, signal: AbortSignal) {
-    const expiry = AbortSignal.timeout(VIEWPORT_LIMIT_MS);
-    const either = AbortSignal.any([signal, expiry]);
-    while (!expiry.aborted) {
-      signal.throwIfAborted();
+    const limited = signalWithTimeout(signal, VIEWPORT_LIMIT_MS);
+    while (!limited.aborted) {
       if (page.destroyed) {
         throw new Error('The browser tab closed while applying the emulated viewport.');
       }
       // A page that is just changing its document, or is busy, doesn't answer.
-      const size = await abortable(page.run('[innerWidth, innerHeight]'), either).catch(() => undefined);
+      const size = await abortable(page.run('[innerWidth, innerHeight]'), limited).catch(() => undefined);
       if (Array.isArray(size) && size[0] === width && size[1] === height) return;
-      await sleep(VIEWPORT_CHECK_MS, undefined, { signal: either }).catch(() => {});
+      await sleep(VIEWPORT_CHECK_MS, undefined, { signal: limited }).catch(() => {});
     }
     signal.throwIfAborted();
     throw new Error(

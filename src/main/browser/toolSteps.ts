@@ -10,6 +10,7 @@ import type { ActionWord } from '../../core/browser/inPage/pageAnswer.ts';
 import { performBrowserAction, type BrowserAction } from '../../core/browser/performBrowserAction.ts';
 import { runBrowserCdpCommand } from '../../core/browser/runBrowserCdpCommand.ts';
 import { diffBrowserSnapshots, formatBrowserSnapshot } from '../../core/browser/snapshot.ts';
+import { signalWithTimeout } from '../../core/signalWithTimeout.ts';
 import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
 import type { AttachedGuest } from './attachedGuest.ts';
 import type { BrowserController, Operation } from './browserController.ts';
@@ -360,10 +361,7 @@ export class ToolSteps {
     const signal =
       method === 'Runtime.evaluate' && args.awaitPromise === true
         ? // The protocol's own limit doesn't count the time that a promise takes.
-          AbortSignal.any([
-            operation.signal,
-            AbortSignal.timeout(Math.min(LONGEST_AWAITED_EVALUATION_MS, remainingMs)),
-          ])
+          signalWithTimeout(operation.signal, Math.min(LONGEST_AWAITED_EVALUATION_MS, remainingMs))
         : operation.signal;
     const persist = persistentCdpMethods.has(method) || debuggers.hasPersist(page.id, sessionId);
     try {

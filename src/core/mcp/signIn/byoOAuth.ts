@@ -1,5 +1,6 @@
 import { hasControlCharacter, hasSubstitution } from '../../../protocol/enteredText.ts';
 import { isObject } from '../../../protocol/values.ts';
+import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { grantFetch, LEFT_DESTINATION } from './grantFetch.ts';
 import { RENEWAL_LIMIT_MS, RefreshRefused } from './grantRenewal.ts';
 import { byoGrantPrefix, latestGrants, newGrantId } from './grants.ts';
@@ -96,7 +97,7 @@ export async function authorizeByo(
   input: Pick<McpSignInInput, 'signal' | 'openBrowser'>,
 ): Promise<string> {
   const { clientId, clientSecret } = clientOf(policy, fields);
-  const signal = AbortSignal.any([input.signal, AbortSignal.timeout(SIGN_IN_LIMIT_MS)]);
+  const signal = signalWithTimeout(input.signal, SIGN_IN_LIMIT_MS);
   try {
     const pins = await discoverReviewedPins(policy, resource, signal);
     const authorization = {

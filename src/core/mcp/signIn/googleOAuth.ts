@@ -1,5 +1,7 @@
 import { createPkcePair } from '../../accounts/pkce.ts';
 import { isFilledText, isObject } from '../../../protocol/values.ts';
+import { signalWithTimeout } from '../../signalWithTimeout.ts';
+import { fetchDirectly } from '../../service/fetchDirectly.ts';
 import { discardBody, readJson } from '../../service/requests.ts';
 import {
   apiDomain,
@@ -116,7 +118,7 @@ export async function authorizeGoogle(
   if (!allowsScope(resource, scope)) throw new Error('Unsupported Google permission.');
   const client = own ?? builtInClient();
   if (!own && resource === gmailUrl) throw new Error('Gmail connects with your own Google app.');
-  const signal = AbortSignal.any([input.signal, AbortSignal.timeout(SIGN_IN_LIMIT_MS)]);
+  const signal = signalWithTimeout(input.signal, SIGN_IN_LIMIT_MS);
   const callback = await openMcpOAuthCallback(input.signal, SIGN_IN_LIMIT_MS, '/');
   try {
     const { codeVerifier, codeChallenge } = createPkcePair(32);
@@ -207,7 +209,7 @@ export function googleFetch(
     if (isDue(readLatest().expires)) await refreshOnce(id, renew);
     requireUsable();
     request.headers.set('Authorization', `Bearer ${readLatest().access}`);
-    return fetch(request, { redirect: 'error' });
+    return fetchDirectly(request, { signal: init?.signal });
   };
 }
 
@@ -227,10 +229,9 @@ function writeGoogleGrant(grant: GoogleGrant): string {
 
 async function exchange(form: Record<string, string>, signal: AbortSignal, resource: string, scope: string) {
   const isRenewal = form.grant_type === 'refresh_token';
-  const response = await fetch(tokenUrl, {
+  const response = await fetchDirectly(tokenUrl, {
     method: 'POST',
     body: new URLSearchParams(form),
-    redirect: 'error',
     signal,
   });
   checkRefreshResponse(response, isRenewal);

@@ -1,6 +1,7 @@
+import { isRedirect } from '../../service/fetchDirectly.ts';
 import { discardBody } from '../../service/requests.ts';
 import { isDue, refreshOnce, RefreshRefused, RENEWAL_NOT_SAVED } from './grantRenewal.ts';
-import { httpsUrl, isRedirect, METADATA_REJECTED } from './oauthServer.ts';
+import { httpsUrl, METADATA_REJECTED } from './oauthServer.ts';
 
 interface Grant {
   id: string;
@@ -65,18 +66,18 @@ export function grantFetch<AGrant extends Grant>(
     }
     const canRetry = kind.renewsWhenRefused && grant.expires === undefined && grant.refresh;
     const copy = canRetry ? request.clone() : undefined;
-    const response = await send(request, grant.access);
+    const response = await send(request, grant.access, init?.signal);
     if (response.status !== 401 || !copy) return response;
     discardBody(response);
     // Of many refused requests, only the first finds the token that was refused.
     await renew(({ access }) => access === grant.access);
-    return send(copy, readLatest().access);
+    return send(copy, readLatest().access, init?.signal);
   };
 }
 
-async function send(request: Request, accessToken: string) {
+async function send(request: Request, accessToken: string, signal?: AbortSignal | null) {
   request.headers.set('Authorization', `Bearer ${accessToken}`);
-  const response = await fetch(request, { redirect: 'manual' });
+  const response = await fetch(request, { redirect: 'manual', signal });
   if (isRedirect(response)) throw new Error(LEFT_DESTINATION);
   return response;
 }

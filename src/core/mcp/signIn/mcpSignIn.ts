@@ -1,5 +1,7 @@
 import { auth, type OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
 import { siteUrl } from '../../service/baseUrl.ts';
+import { fetchDirectly } from '../../service/fetchDirectly.ts';
+import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { McpAuthCancelled, openMcpOAuthCallback, SIGN_IN_LIMIT_MS } from './oauthCallback.ts';
 import { httpsUrl, readWhole } from './oauthServer.ts';
 
@@ -10,7 +12,7 @@ export interface McpSignInInput {
   signal: AbortSignal;
   /** Opens the authorization page in the user's browser. */
   openBrowser(url: string): Promise<void>;
-  /** For every request of the sign-in, in place of the global one. */
+  /** For every request of the sign-in. It must follow no redirect. */
   fetch?: typeof fetch;
   /** Hosts that may serve OAuth endpoints besides the issuer's own. */
   extraHosts?: string[];
@@ -46,7 +48,7 @@ type Stored<Save extends 'saveClientInformation' | 'saveTokens'> = Parameters<
 export async function signInToMcp(input: McpSignInInput): Promise<string> {
   const resource = requireHttps(input.resource);
   const extraOrigins = (input.extraHosts ?? []).map(host => requireHttps(`https://${host}`).origin);
-  const signal = AbortSignal.any([input.signal, AbortSignal.timeout(SIGN_IN_LIMIT_MS)]);
+  const signal = signalWithTimeout(input.signal, SIGN_IN_LIMIT_MS);
   const callback = await openMcpOAuthCallback(signal);
 
   // Discovery takes a refused request for a missing document and goes on elsewhere.
@@ -58,7 +60,7 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
       refusal = error;
       throw error;
     }
-    return readWhole(await (input.fetch ?? fetch)(target, { ...init, redirect: 'error', signal }));
+    return readWhole(await (input.fetch ?? fetchDirectly)(target, { ...init, signal }));
   };
 
   let discovery: DiscoveryState | undefined;

@@ -1,6 +1,7 @@
 import { checkResourceAllowed } from '@modelcontextprotocol/sdk/shared/auth-utils.js';
 import { isObject } from '../../../protocol/values.ts';
-import { discardBody, readJson, readText } from '../../service/requests.ts';
+import { fetchDirectly, isRedirect } from '../../service/fetchDirectly.ts';
+import { readJson, readText } from '../../service/requests.ts';
 import { checkRefreshResponse, expiryAfter } from './grantRenewal.ts';
 
 // What is said with the authorization server of a reviewed MCP server: its metadata, and its tokens. None of it leaves
@@ -53,7 +54,7 @@ export async function discoverPins(
       await import('@modelcontextprotocol/sdk/client/auth.js');
     const send = async (address: string | URL, init?: RequestInit) => {
       const url = requireHttps(String(address));
-      return readWhole(await fetch(url, { ...init, redirect: 'error', signal }));
+      return readWhole(await fetchDirectly(url, { ...init, signal }));
     };
 
     const server = requireHttps(resource);
@@ -129,13 +130,6 @@ export function readTokens(answer: Record<string, unknown>, types = ['bearer']):
 /** Anything else could not be sent in a header. */
 export function isToken(value: unknown): value is string {
   return typeof value === 'string' && /^[^\s\0-\x1f\x7f]{1,8192}$/.test(value);
-}
-
-/** Lets go of the answer if it is one. */
-export function isRedirect(response: Response): boolean {
-  const sendsElsewhere = response.status >= 300 && response.status < 400;
-  if (sendsElsewhere) discardBody(response);
-  return sendsElsewhere;
 }
 
 function requireHttps(address: unknown): URL {

@@ -1,5 +1,6 @@
 import { hasControlCharacter } from '../../../protocol/enteredText.ts';
 import { isObject } from '../../../protocol/values.ts';
+import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { siteUrl } from '../../service/baseUrl.ts';
 import { grantFetch } from './grantFetch.ts';
 import { RENEWAL_LIMIT_MS } from './grantRenewal.ts';
@@ -81,7 +82,7 @@ export async function authorizePublic(
   input: Pick<McpSignInInput, 'signal' | 'openBrowser'>,
 ): Promise<string> {
   requirePolicy(policy);
-  const signal = AbortSignal.any([input.signal, AbortSignal.timeout(SIGN_IN_LIMIT_MS)]);
+  const signal = signalWithTimeout(input.signal, SIGN_IN_LIMIT_MS);
   const { resourceIndicator, ...endpoints } = await discoverPins(resource, signal, {
     hasClientSecret: false,
   });

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises
 import { join, resolve } from 'node:path';
 import { PLUGIN_CATALOG_REPOSITORY } from '../../../protocol/publisherAddresses.ts';
 import { normalizeBaseUrl } from '../../service/baseUrl.ts';
+import { fetchDirectly } from '../../service/fetchDirectly.ts';
 import { isMissingFileError, readTextIfPresent, renameOver } from '../../storage/atomicWrites.ts';
 import { unpackCatalog } from './catalogArchive.ts';
 import { isObjectId } from './catalogEntry.ts';
@@ -167,10 +168,7 @@ function catalogSource() {
 }
 
 async function download(address: string, limit: number): Promise<Buffer> {
-  const response = await fetch(address, {
-    redirect: 'error',
-    signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
-  });
+  const response = await fetchDirectly(address, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
   if (!response.ok || !response.body || Number(response.headers.get('content-length')) > limit) {
     await response.body?.cancel();
     throw new Error('Catalog download failed');

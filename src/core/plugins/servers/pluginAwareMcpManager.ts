@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { McpChatContext } from '../../service/chatRequest.ts';
+import { fetchDirectly } from '../../service/fetchDirectly.ts';
 import {
   acceptRegistrationFields,
   authorizeByo,
@@ -475,7 +476,7 @@ export function pluginGoogleFetch(url: string, credential: string): typeof fetch
 /** Nobody has reviewed where the servers of community plugins send a sign-in. */
 const publicHostsOnly: typeof fetch = async (target, init) => {
   if (!communityServerUrl(new Request(target).url)) throw new Error('Sign-in left the public web.');
-  return fetch(target, init);
+  return fetchDirectly(target, init);
 };
 
 async function readChildSecret(serverName: string, server: ChildServer): Promise<string | undefined> {

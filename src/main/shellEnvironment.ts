@@ -1,13 +1,12 @@
 import { spawn } from 'node:child_process';
 import { userInfo } from 'node:os';
+import { programEnd } from '../core/programEnd.ts';
 import { isObject } from '../protocol/values.ts';
 import type { App } from '../platform/platform.ts';
 
 type ScriptMode = App['scriptMode'];
 
 const ANSWER_MS = 5000;
-/** For what is still on its way when the shell has ended. */
-const LAST_OUTPUT_MS = 200;
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 /** They belong to the shell that was asked, not to its user. */
 const IGNORED_KEYS = ['SHLVL', 'PWD', 'OLDPWD', '_'];
@@ -68,22 +67,17 @@ function runInShell(command: string, env: Record<string, string>): Promise<strin
       }
     };
     const timer = setTimeout(giveUp, ANSWER_MS, `The login shell did not answer within ${ANSWER_MS} ms.`);
-    const finish = () => resolve(Buffer.concat(chunks).toString());
-
     child.stdout.on('data', (chunk: Buffer) => {
       chunks.push(chunk);
       size += chunk.length;
       if (size > MAX_OUTPUT_BYTES) giveUp('The login shell printed more than 4 MiB.');
     });
-    child.once('error', reject);
-    child.once('exit', (code, signal) => {
-      clearTimeout(timer);
-      if (code !== 0) reject(new Error(`${shell} ended with ${signal ?? `exit code ${code}`}.`));
-      // A program that the start-up files have left running may keep the output open for good.
-      setTimeout(finish, LAST_OUTPUT_MS);
-    });
-    child.once('close', finish);
-  }).finally(() => child.stdout.destroy());
+    child.once('exit', () => clearTimeout(timer));
+    programEnd(child).then(code => {
+      if (code === 0) resolve(Buffer.concat(chunks).toString());
+      else reject(new Error(`${shell} ended with ${child.signalCode ?? `exit code ${code}`}.`));
+    }, reject);
+  });
 }
 
 function loginShell() {

@@ -59,6 +59,13 @@ test('asks beside a running conversation: live reply, consent, questions, stop a
     [...edits].at(-1)!.click();
   });
   await sideChat.fill('textbox', /^Edit message/, 'Tell me');
+  // What was written there waits while the user looks at another tab.
+  await app.click('tab', 'Open file');
+  await app.waitForGone('region', 'Side chat');
+  await app.click('tab', 'What is this');
+  await sideChat.waitFor('textbox', /^Edit message/);
+  expect(await sideChat.text('textbox', /^Edit message/)).toBe('Tell me');
+  await sideChat.click('textbox', /^Edit message/);
   await app.press('Enter');
   await expect.poll(() => transcript(sideChat)).toMatch(/Made it\.[^]*Tell me[^]*Another answer\./);
   await expect.poll(() => transcript(sideChat)).not.toContain('Ask me');

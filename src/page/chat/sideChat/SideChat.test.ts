@@ -180,6 +180,23 @@ test('an edit takes the place of its question; when it is refused, its text is n
 });
 
 test.each([
+  ['was refused comes back with them', 'before', 1],
+  ['has arrived is not offered again', 'after', 0],
+])('an edit that only adds pictures and %s', async (_, turnId, pictureCount) => {
+  const viewOf = (id: string): SideTurnView => ({
+    ...idle,
+    transcript: [{ role: 'user', text: 'One', localMeta: { turnId: id } }, idle.transcript[1]!],
+  });
+  const { sideChat, main } = await shownSideChat(viewOf('before'));
+  const images = [{ data: 'data:1', mimeType: 'image/png' }];
+  sideChat.saveEdit(sideChat.get().committedRows[0]!.id!, { text: 'One', images, tabs: [], references: [] });
+  main.view = viewOf(turnId);
+  main.refuse('The service has failed.');
+  await vi.waitFor(() => expect(sideChat.get().view.running).toBe(false));
+  expect(sideChat.get().images).toHaveLength(pictureCount);
+});
+
+test.each([
   ['Too busy.', false],
   ['Not authenticated. Sign in first.', true],
   ['Session expired. Sign in again to continue.', true],

@@ -42,7 +42,8 @@ export interface SideChatState {
   mentions: TabMention[];
   images: InlineImage[];
   restoreRequest: ComposerRestoreRequest | null;
-  editingRowId: string | null;
+  /** The question that is being changed, and what was written there before its editor went out of view. */
+  editing: { rowId: string; draft?: EditDraft } | null;
   /** By the id of the plan's row. */
   planDecisions: ReadonlyMap<string, PlanDecision>;
 }
@@ -64,11 +65,12 @@ interface SideChatServices {
 type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 /** A message on its way. */
-interface SideQuestion {
-  text: string;
-  tabs: TabMention[];
-  images: InlineImage[];
-  references: MessageReference[];
+type SideQuestion = EditDraft;
+
+interface UnsentQuestion {
+  question: SideQuestion;
+  /** The turn that was the last one before it. Missing once it is known that the question has not arrived. */
+  previousTurn?: { id: string | undefined };
 }
 
 const MODES: readonly unknown[] = ['agent', 'ask', 'plan'] satisfies ChatMode[];
@@ -98,7 +100,7 @@ export class SideChat extends Store<SideChatState> {
   /** The question whose turn isn't in the transcript yet; the service's list has only its text. */
   #asked: SideQuestion | null = null;
   /** It couldn't be sent, and goes back into the composer once that is free. */
-  #unsent: SideQuestion | null = null;
+  #unsent: UnsentQuestion | null = null;
 
   constructor(parentId: string, child: string, services: SideChatServices) {
     super({
@@ -113,7 +115,7 @@ export class SideChat extends Store<SideChatState> {
       mentions: [],
       images: [],
       restoreRequest: null,
-      editingRowId: null,
+      editing: null,
       planDecisions: new Map(),
     });
     this.key = sideKeyOf(parentId, child);
@@ -211,9 +213,15 @@ export class SideChat extends Store<SideChatState> {
     if (view.running) return this.#showView(view, continueTurn(NO_TURN, events, workspaceName));
     this.#asked = null;
     this.#showView(view, NO_TURN);
-    const isThere = view.messages.findLast(({ role }) => role === 'user')?.text === this.#unsent?.text;
+    if (!this.#unsent) return;
+    const { question, previousTurn } = this.#unsent;
+    // The same words may stand there from before.
+    const isThere =
+      previousTurn &&
+      previousTurn.id !== lastTurnId(view) &&
+      view.messages.findLast(({ role }) => role === 'user')?.text === question.text.trim();
     if (isThere) this.#unsent = null;
-    else if (this.#unsent) this.#giveBack(this.#unsent);
+    else this.#giveBack({ question });
   }
 
   #showView(view: SideChatState['view'], turn: RunningTurn) {
@@ -254,7 +262,7 @@ export class SideChat extends Store<SideChatState> {
     }
     const question = { text, tabs, images, references };
     this.set({ mentions: [], images: [] });
-    void this.#ask(question, mode, null, () => this.#giveBack(question));
+    void this.#ask(question, mode, null, unsent => this.#giveBack(unsent));
     return true;
   };
 
@@ -271,10 +279,10 @@ export class SideChat extends Store<SideChatState> {
     if (!text || index === undefined || original?.role !== 'user' || this.#isBusy) return false;
     const { images, tabs, references } = edit;
     const question = { text, tabs, images, references };
-    this.set({ editingRowId: null, planDecisions: this.#planDecisionsBefore(rowId) });
-    void this.#ask(question, this.get().mode, { index, original: original.text }, () => {
+    this.set({ editing: null, planDecisions: this.#planDecisionsBefore(rowId) });
+    void this.#ask(question, this.get().mode, { index, original: original.text }, unsent => {
       // The old question may be back in its place; the next load tells.
-      this.#unsent = question;
+      this.#unsent = unsent;
     });
     return true;
   };
@@ -322,15 +330,21 @@ export class SideChat extends Store<SideChatState> {
     return this.get().view.running || !this.get().loaded;
   }
 
-  async #ask(question: SideQuestion, mode: ChatMode, edit: SideChatEdit | null, onFailed: () => void) {
+  async #ask(
+    question: SideQuestion,
+    mode: ChatMode,
+    edit: SideChatEdit | null,
+    onFailed: (unsent: UnsentQuestion) => void,
+  ) {
     const { text, ...attachments } = question;
     const { view, model } = this.get();
+    const previousTurn = { id: lastTurnId(view) };
     this.#beginTurn(question, edit?.index ?? view.messages.length);
     try {
       await this.#services.desktop.sendSideChat(...this.#ids, text, model, mode, false, edit, attachments);
     } catch (error) {
       this.#fail(error);
-      onFailed();
+      onFailed({ question, previousTurn });
     }
     // A question that was refused has no turn whose end would be told.
     await this.#load();
@@ -419,15 +433,19 @@ export class SideChat extends Store<SideChatState> {
     if (this.get().restoreRequest?.id === requestId) this.set({ restoreRequest: null });
   };
 
-  readonly startEdit = (editingRowId: string) => this.set({ editingRowId });
-  readonly cancelEdit = () => this.set({ editingRowId: null });
+  readonly startEdit = (rowId: string) => this.set({ editing: { rowId } });
+  readonly cancelEdit = () => this.set({ editing: null });
+  readonly keepEditDraft = (rowId: string, draft: EditDraft) => {
+    if (this.get().editing?.rowId === rowId) this.set({ editing: { rowId, draft } });
+  };
 
-  #giveBack(question: SideQuestion) {
+  #giveBack(unsent: UnsentQuestion) {
     if (this.draft.text.trim() || this.draft.references.length > 0) {
-      this.#unsent = question;
+      this.#unsent = unsent;
       return;
     }
     this.#unsent = null;
+    const { question } = unsent;
     this.#fillComposer({ ...question, images: withImages(question.images, this.get().images) });
   }
 
@@ -447,6 +465,9 @@ export class SideChat extends Store<SideChatState> {
     else localStorage.removeItem(`${this.key}:draft`);
   }
 }
+
+const lastTurnId = ({ transcript }: SideChatState['view']) =>
+  transcript.findLast(({ role }) => role === 'user')?.localMeta?.turnId;
 
 /** Each picture once. */
 function withImages(images: InlineImage[], added: InlineImage[]): InlineImage[] {

@@ -110,7 +110,8 @@ function OpenSideChat(props: SideChatViewProps) {
           ...handlers,
           messages: rows,
           sessionLoading: running || !state.loaded,
-          editingMessageId: state.editingRowId,
+          editingMessageId: state.editing?.rowId,
+          editDraft: state.editing?.draft,
           fileList: props.fileList,
           slashCatalog: props.slashCatalog,
           imageSupport,
@@ -210,6 +211,7 @@ function transcriptHandlers(
     onSaveEditAsk(rowId, edit) {
       if (sideChat.saveEdit(rowId, edit)) scrollToBottom();
     },
+    onLeaveEditAsk: sideChat.keepEditDraft,
     onPlanApprovalDecision(planId, decision) {
       sideChat.decidePlan(planId, decision);
       if (decision === 'implement') scrollToBottom();

@@ -115,15 +115,16 @@ test('what other programs have written since the tab was opened stays', async ()
   await app.click('switch', 'Toggle brief');
   await expect
     .poll(() => readFile(rule, 'utf8'))
-    .toBe('---\r\nname: "brief"\r\nenabled: false\r\n---\r\n\r\nBe brief.\r\nsecond line\r\n');
+    .toBe('---\r\nenabled: false\r\n---\r\n\r\nBe brief.\r\nsecond line\r\n');
   await app.click('switch', 'Toggle Ship');
-  const head = frontMatter('name: "Ship"', 'enabled: false', 'description: "Release steps"', 'model: large');
-  await expect.poll(() => readFile(command, 'utf8')).toBe(`${head}Tag it.\nThen rest.\n`);
+  const switched = frontMatter('name: Ship', 'description: Release steps', 'model: large', 'enabled: false');
+  await expect.poll(() => readFile(command, 'utf8')).toBe(`${switched}Tag it.\nThen rest.\n`);
 
   await appendFile(command, 'And again.\n');
   await app.click('button', /^Ship/);
   await app.type('textbox', 'Content', '!');
   await app.click('button', 'Save');
+  const head = frontMatter('name: "Ship"', 'enabled: false', 'description: "Release steps"', 'model: large');
   await expect.poll(() => readFile(command, 'utf8')).toBe(`${head}Tag it.\nThen rest.\nAnd again.!\n`);
 });
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { buildItemMarkdown, parseItem } from './itemText.ts';
+import { buildItemMarkdown, parseItem, switchItemText } from './itemText.ts';
 
 test.each([
   ['name: Ship it\nenabled: false', { name: 'Ship it', enabled: false }],
@@ -62,13 +62,29 @@ test('an indented front matter stays one', () => {
   );
 });
 
-test('a switch leaves the indentation of the first line', () => {
+test('a text built anew keeps the indentation of its first line', () => {
   const text = '---\nname: "a"\nenabled: false\ndescription: "b"\n---\n\n    code\n\ntext\n';
   const on = text.replace('false', 'true');
   const { body } = parseItem(text);
   const item = { name: 'a', enabled: true };
   expect(buildItemMarkdown({ ...item, kind: 'commands', content: body }, text)).toBe(on);
   expect(buildItemMarkdown({ ...item, kind: 'skills', content: text.trim() }, text)).toBe(on);
+});
+
+test.each([
+  ['Body', '---\nenabled: false\n---\n\nBody'],
+  ['Body\r\nmore\r\n', '---\r\nenabled: false\r\n---\r\n\r\nBody\r\nmore\r\n'],
+  ['---\nenabled: "false"\nb: 1.10\n---\nBody', '---\nenabled: false\nb: 1.10\n---\nBody'],
+  ['---\r\nenabled : true\r\nb: c\r\n---', '---\r\nenabled: false\r\nb: c\r\n---'],
+  ['---\n  a:\n    enabled: true\n---', '---\n  a:\n    enabled: true\n  enabled: false\n---'],
+  ['---\nenabled: >\n  true\n---', '---\nenabled: >\n  true\nenabled: false\n---'],
+  ['---\n\n---\nBody', '---\n\nenabled: false\n---\nBody'],
+])('%j is switched off and on in one line', (text, off) => {
+  expect(switchItemText(text, true)).toBe(text);
+  expect(switchItemText(text, false)).toBe(off);
+  expect(parseItem(off).meta.get('enabled')).toBe(false);
+  expect(parseItem(switchItemText(off, true))).toMatchObject({ body: parseItem(text).body });
+  expect(parseItem(switchItemText(off, true)).meta.get('enabled')).toBe(true);
 });
 
 test('front matter below blank lines gets no second one above it', () => {

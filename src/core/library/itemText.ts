@@ -62,6 +62,28 @@ export function buildItemMarkdown(item: NewItemText, present = ''): string {
   return hasOnlyCrLf(present) ? text.replace(/\r?\n/g, '\r\n') : text;
 }
 
+/** The same text with the item switched on or off; all else stays as its author wrote it. */
+export function switchItemText(text: string, enabled: boolean): string {
+  const isDone = (candidate: string) => (parseItem(candidate).meta.get('enabled') !== false) === enabled;
+  if (isDone(text)) return text;
+  const lineEnd = hasOnlyCrLf(text) ? '\r\n' : '\n';
+  const field = `enabled: ${enabled}`;
+  if (!splitFrontMatter(text).entries) return ['---', field, '---', '', text].join(lineEnd);
+
+  const lines = text.split(/(?<=\n)/);
+  const end = lines.findIndex((line, index) => index > 1 && line.startsWith('---'));
+  for (let index = end - 1; index > 0; index--) {
+    const [, indentation] = /^(\s*)enabled\s*:/.exec(lines[index]!) ?? [];
+    if (indentation === undefined) continue;
+    const switched = lines.with(index, indentation + field + lineEnd).join('');
+    // Another one may belong to a field that has fields of its own.
+    if (isDone(switched)) return switched;
+  }
+  const indentations = lines.slice(1, end).flatMap(line => (line.trim() ? [line.search(/\S/)] : []));
+  const indentation = ' '.repeat(indentations.length > 0 ? Math.min(...indentations) : 0);
+  return lines.toSpliced(end, 0, indentation + field + lineEnd).join('');
+}
+
 /** A body may begin with a block of code, which is one by its indentation. */
 function indentedBody(text: string) {
   return splitFrontMatter(text)

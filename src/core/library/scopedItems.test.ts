@@ -28,10 +28,10 @@ async function libraryWith(files: Record<string, string> = {}) {
 }
 
 /** As the settings page does it: with what it was told, and no description. */
-async function switchItem(kind: LibraryKind) {
+async function switchItem(kind: LibraryKind, typed = '') {
   const [item] = await listScopedItems(undefined, 'user', kind);
   const { scope, path, name, enabled, content } = item!;
-  return updateScopedItem({ kind, scope, path, name, enabled: !enabled, content });
+  return updateScopedItem({ kind, scope, path, name, enabled: !enabled, content: content + typed });
 }
 
 test('lists the items of both scopes, and skips what is none', async () => {
@@ -98,27 +98,39 @@ test.each<[LibraryKind, string, string]>([
   [
     'commands',
     '---\nname: "Ship"\nenabled: true\ndescription: "Release steps"\n---\n\nDo it.\n',
-    '---\nname: "Ship"\nenabled: false\ndescription: "Release steps"\n---\n\nDo it.\n',
+    '---\nname: "Ship"\nenabled: false\ndescription: "Release steps"\n---\n\nDo it.!\n',
   ],
   [
     'commands',
     '---\nargument-hint: [a]\ntools:\n  - Read\ndescription: >\n  Release\n  steps\n---\nDo it.',
-    '---\nname: "ship"\nenabled: false\ndescription: "Release steps"\nargument-hint: [a]\ntools:\n  - Read\n---\n\nDo it.\n',
+    '---\nname: "ship"\nenabled: false\ndescription: "Release steps"\nargument-hint: [a]\ntools:\n  - Read\n---\n\nDo it.!\n',
   ],
   [
     'commands',
     '---\ndescription: 42\n---\nDo it.',
-    '---\nname: "ship"\nenabled: false\ndescription: 42\n---\n\nDo it.\n',
+    '---\nname: "ship"\nenabled: false\ndescription: 42\n---\n\nDo it.!\n',
   ],
   [
     'rules',
     '---\ndescription: By hand\nglobs: *.ts\n---\n---\nAlways: this\n---\nAnd that.',
-    '---\nname: "ship"\nenabled: false\ndescription: By hand\nglobs: *.ts\n---\n\n---\nAlways: this\n---\nAnd that.\n',
+    '---\nname: "ship"\nenabled: false\ndescription: By hand\nglobs: *.ts\n---\n\n---\nAlways: this\n---\nAnd that.!\n',
   ],
-])('switching one of the %s off loses nothing of it', async (kind, before, after) => {
+])('changing one of the %s loses nothing else of it', async (kind, before, after) => {
   const { read } = await libraryWith({ [`${kind}/ship.md`]: before });
-  await switchItem(kind);
+  await switchItem(kind, '!');
   expect(await read(`${kind}/ship.md`)).toBe(after);
+});
+
+test.each<[LibraryKind, string]>([
+  ['skills', 'skills/pdf/SKILL.md'],
+  ['rules', 'rules/brief.md'],
+  ['commands', 'commands/ship.md'],
+])('a switch changes nothing but the state of %s', async (kind, file) => {
+  const { read } = await libraryWith({ [file]: "---\nmodel: 'large'   # fast\n---\nDo it." });
+  expect(await switchItem(kind)).toMatchObject({ enabled: false });
+  expect(await read(file)).toBe("---\nmodel: 'large'   # fast\nenabled: false\n---\nDo it.");
+  expect(await switchItem(kind)).toMatchObject({ enabled: true });
+  expect(await read(file)).toBe("---\nmodel: 'large'   # fast\nenabled: true\n---\nDo it.");
 });
 
 test('a description can be changed and taken away', async () => {

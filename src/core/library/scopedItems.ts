@@ -15,7 +15,7 @@ import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
 import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
-import { buildItemMarkdown, parseItem, type ItemText } from './itemText.ts';
+import { buildItemMarkdown, parseItem, switchItemText, type ItemText } from './itemText.ts';
 
 const KINDS: readonly LibraryKind[] = ['rules', 'skills', 'commands'];
 const SCOPES: readonly LibraryScope[] = ['user', 'project'];
@@ -88,14 +88,30 @@ export async function updateScopedItem(input: ItemInput & { path: string }): Pro
   const path = resolveScopedPath(input);
   return inFileOrder(path, async () => {
     const present = await readFile(path).catch(error => {
-      if (isMissingFileError(error)) return Buffer.alloc(0);
+      if (isMissingFileError(error)) return null;
       throw error;
     });
-    refuseUnlessUtf8(present);
+    if (present) refuseUnlessUtf8(present);
+    const presentText = present ? decode(present) : '';
+    const text =
+      present && saysTheSame(input, presentText)
+        ? switchItemText(presentText, enabled)
+        : buildItemMarkdown({ ...input, enabled, content }, presentText);
     await mkdir(dirname(path), { recursive: true });
-    await overwriteFile(path, buildItemMarkdown({ ...input, enabled, content }, decode(present)));
+    await overwriteFile(path, text);
     return requireItem(path, input, 'Failed to read updated item.');
   });
+}
+
+/** Then at most the item is switched, and all else in the file stays as its author wrote it. */
+function saysTheSame({ kind, path, name, description, content = '' }: ItemInput & { path: string }, text: string) {
+  const { meta, body } = parseItem(text);
+  return (
+    description === undefined &&
+    name === nameOf(meta, path) &&
+    // Below a blank line, a skill's front matter doesn't count; building the text anew brings it to the top.
+    content.trim() === (kind === 'skills' ? text.trimEnd() : body)
+  );
 }
 
 export async function deleteScopedItem(input: ItemPlace & { path: string }): Promise<void> {
@@ -197,10 +213,10 @@ async function readScopedItem(
     console.warn('[Settings] Failed to read scoped item:', path, error);
     return null;
   }
-  const [name, description, enabled] = ['name', 'description', 'enabled'].map(key => file.meta.get(key));
+  const [description, enabled] = ['description', 'enabled'].map(key => file.meta.get(key));
   return {
     id: `${scope}:${kind}:${path}`,
-    name: (typeof name === 'string' && name.trim()) || parse(path).name,
+    name: nameOf(file.meta, path),
     ...(typeof description === 'string' && { description: description.trim() }),
     enabled: typeof enabled === 'boolean' ? enabled : true,
     kind,
@@ -208,6 +224,11 @@ async function readScopedItem(
     path,
     content: kind === 'skills' ? file.text : file.body,
   };
+}
+
+function nameOf(meta: ItemText['meta'], path: string): string {
+  const name = meta.get('name');
+  return (typeof name === 'string' && name.trim()) || parse(path).name;
 }
 
 async function readItemFile(path: string, status: Stats, room: ReadingRoom): Promise<ItemFile> {

@@ -104,7 +104,10 @@ export async function updateScopedItem(input: ItemInput & { path: string }): Pro
 }
 
 /** Then at most the item is switched, and all else in the file stays as its author wrote it. */
-function saysTheSame({ kind, path, name, description, content = '' }: ItemInput & { path: string }, text: string) {
+function saysTheSame(
+  { kind, path, name, description, content = '' }: ItemInput & { path: string },
+  text: string,
+) {
   const { meta, body } = parseItem(text);
   return (
     description === undefined &&

@@ -32,9 +32,10 @@ function openItems() {
     if (type === 'settings:listScopedItems')
       return { items: files.filter(({ kind }) => kind === payload.kind) };
     if (type === 'settings:deleteScopedItem') files = files.filter(({ path }) => path !== payload.path);
+    if (type === 'settings:createScopedItem') files = [...files, { ...payload, id: 'new', path: '/new.md' }];
     if (type === 'settings:updateScopedItem')
       files = files.map(file => (file.path === payload.path ? { ...file, ...payload } : file));
-    return {};
+    return { item: files.find(({ path }) => path === payload.path) };
   };
   const storage = {
     getItem: (key: string) => stored.get(key) ?? null,
@@ -138,4 +139,84 @@ test('what was typed waits when another item is opened or the tab is left, and g
   expect(items.get().edited?.content).toBe('Be brief.');
   items.leave();
   expect(items.get().edited).toBeNull();
+});
+
+test('reading the lists again shows what the file holds now, but never in place of what was typed', async () => {
+  await items.edit(rule);
+  files = [{ ...rule, content: 'Newer' }];
+  await items.load({ resetsEditor: true });
+  expect(items.get().edited).toMatchObject({ content: 'Newer' });
+  items.changeEdited({ content: 'Typed' });
+  files = [];
+  await items.load({ resetsEditor: true });
+  expect(items.get().edited).toMatchObject({ content: 'Typed' });
+});
+
+test('a new item that is half written changes only its scope, and is created once', async () => {
+  items.startNew('rules', 'user', true);
+  items.setNew('rules', { scope: 'user', name: 'kind', content: 'Be kind.' });
+  items.startNew('rules', 'project', true);
+  expect(items.get().newItemByKind.rules).toEqual({ scope: 'project', name: 'kind', content: 'Be kind.' });
+  beforeAnswer = type => {
+    if (type === 'settings:createScopedItem') items.startNew('rules', 'user', true);
+  };
+  await items.create('rules', true);
+  expect(files).toMatchObject([rule, { name: 'kind', scope: 'project', content: 'Be kind.' }]);
+  expect(items.get().newItemByKind.rules).toBeNull();
+});
+
+const skillText = (...lines: string[]) => `---\nname: pdf\n${lines.join('\n')}\n---\n\nRead it.`;
+const skill: ScopedItem = {
+  ...rule,
+  id: 'skill',
+  kind: 'skills',
+  path: '/pdf/SKILL.md',
+  content: skillText('enabled: true'),
+};
+
+test.each([
+  // Told by its text, in the file now, typed, saved.
+  ['stays off when it was switched off meanwhile', true, false, true, false],
+  ['stays on when it was switched on meanwhile', false, true, false, true],
+  ['is switched off when that was typed', true, true, false, false],
+  ['is switched on when that was typed', false, false, true, true],
+])('a skill saved from an older text %s', async (_what, before, now, typed, saved) => {
+  const skillThatIs = (enabled: boolean): ScopedItem => ({
+    ...skill,
+    enabled,
+    content: skillText(`enabled: ${enabled}`),
+  });
+  files = [skillThatIs(before)];
+  await items.edit(skill);
+  const content = skillText(`enabled: ${typed}`, 'version: 2');
+  items.changeEdited({ content });
+  files = [skillThatIs(now)];
+  await items.saveEdited();
+  expect(files).toMatchObject([{ enabled: saved, content }]);
+
+  // The same when other words were changed, too, and the user replaces them.
+  files = [skillThatIs(before)];
+  await items.edit(skill);
+  items.changeEdited({ content });
+  files = [{ ...skillThatIs(now), content: `${skillThatIs(now).content} Twice.` }];
+  await items.saveEdited();
+  expect(items.get().errorByKind.skills?.text).toMatch(/changed elsewhere/);
+  await items.saveEdited();
+  expect(files).toMatchObject([{ enabled: saved, content }]);
+});
+
+test('a text that was saved while another item was opened is not offered as unsaved', async () => {
+  const other = { ...rule, id: 'other', path: '/other.md' };
+  files = [rule, other];
+  await items.edit(rule);
+  items.changeEdited({ content: 'Typed' });
+  beforeAnswer = async type => {
+    if (type === 'settings:updateScopedItem') await items.edit(other);
+  };
+  await items.saveEdited();
+  expect(items.get().edited).toMatchObject({ item: other });
+  expect(stored.size).toBe(0);
+  files = [{ ...rule, content: 'Written later' }];
+  await items.edit(rule);
+  expect(items.get().edited).toMatchObject({ content: 'Written later' });
 });

@@ -5,7 +5,11 @@ import { store } from '../../state/preferences.ts';
 import { Store } from '../../state/store.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 import { applyCommandName, commandSlugFromPath, kindTexts, scopedItemKinds } from './itemKinds.ts';
-import { skillEnabledFromFrontmatter, skillNameFromFrontmatter } from './skillFrontMatter.ts';
+import {
+  isSameSkillText,
+  skillEnabledFromFrontmatter,
+  skillNameFromFrontmatter,
+} from './skillFrontMatter.ts';
 
 export type ScopeFilter = LibraryScope | 'all';
 
@@ -16,9 +20,12 @@ interface NewItem {
 }
 
 export interface EditedItem {
+  /** As it was when the editor was opened. */
   item: ScopedItem;
   name: string;
   content: string;
+  /** What was written into the file meanwhile; the user has been told, and may replace it. */
+  replaceable?: string;
 }
 
 interface LibraryItemsState {
@@ -113,7 +120,7 @@ export class LibraryItems extends Store<LibraryItemsState> {
     };
   }
 
-  /** With `resetsEditor`, an open editor shows what the file holds now, or closes when it is gone. */
+  /** With `resetsEditor`, an editor in which nothing was typed shows what the file holds now, or closes when it is gone. */
   load({ resetsEditor = false } = {}): Promise<void> {
     return (this.#latestLoad = this.#load(resetsEditor));
   }
@@ -140,7 +147,7 @@ export class LibraryItems extends Store<LibraryItemsState> {
       if (error || errorByKind[kind] === errorsBefore[kind]) newErrors[kind] = error;
     }
     this.set({ isLoading: false, itemsByKind: newItems, errorByKind: newErrors });
-    if (!resetsEditor || !edited || newErrors[edited.item.kind]?.isListFailure) return;
+    if (!resetsEditor || !edited || isTyped(edited) || newErrors[edited.item.kind]?.isListFailure) return;
     const item = newItems[edited.item.kind].find(({ id }) => id === edited.item.id);
     this.set({ edited: item ? editorOf(item) : null });
   }
@@ -153,13 +160,18 @@ export class LibraryItems extends Store<LibraryItemsState> {
 
   // ------------------------------------------------------------ new items
 
+  /** What was typed for another scope goes along. */
   startNew(kind: LibraryKind, scope: LibraryScope, hasWorkspace: boolean) {
     if (scope === 'project' && !hasWorkspace) {
       this.#fail(kind, 'Project scope requires an open workspace.');
       return;
     }
     this.#clearError(kind);
-    this.setNew(kind, { scope, name: '', content: kindTexts[kind].template });
+    const { name, content } = this.get().newItemByKind[kind] ?? {
+      name: '',
+      content: kindTexts[kind].template,
+    };
+    this.setNew(kind, { scope, name, content });
   }
 
   setNew(kind: LibraryKind, newItem: NewItem | null) {
@@ -181,8 +193,8 @@ export class LibraryItems extends Store<LibraryItemsState> {
         enabled: true,
         content: applyCommandName(kind, name, content),
       });
+      this.setNew(kind, null);
       await this.load();
-      if (this.get().newItemByKind[kind] === newItem) this.setNew(kind, null);
     });
   }
 
@@ -223,14 +235,18 @@ export class LibraryItems extends Store<LibraryItemsState> {
     const written = kind === 'skills' ? skillEnabledFromFrontmatter(content) : undefined;
     await this.#save(kind, id, async () => {
       const present = (await this.#list(kind, scope)).find(each => each.id === id) ?? item;
-      if (present.content !== item.content) {
-        this.set({ edited: { ...edited, item: present } });
+      const isPresent = (text: string | undefined) =>
+        kind === 'skills' && text !== undefined
+          ? isSameSkillText(text, present.content)
+          : text === present.content;
+      if (!isPresent(item.content) && !isPresent(edited.replaceable)) {
+        this.set({ edited: { ...edited, replaceable: present.content } });
         const what = kindTexts[kind].singular;
         throw new Error(
           `This ${what} was changed elsewhere in the meantime. Save again to replace it with your text.`,
         );
       }
-      await this.#request('settings:updateScopedItem', {
+      const { item: saved } = await this.#request('settings:updateScopedItem', {
         kind,
         scope,
         path,
@@ -238,8 +254,12 @@ export class LibraryItems extends Store<LibraryItemsState> {
         enabled: written !== undefined && written !== item.enabled ? written : present.enabled,
         content: kind === 'commands' ? applyCommandName(kind, commandSlugFromPath(path), content) : content,
       });
+      // Whoever has opened another item meanwhile has left this one behind as if it were not saved.
+      if (this.#unsavedById.get(id) === edited) this.#unsavedById.delete(id);
+      const shown = editorOf(saved);
+      if (this.get().edited === edited) this.set({ edited: shown });
       await this.load();
-      if (this.get().edited === edited) this.cancelEdit();
+      if (this.get().edited === shown) this.cancelEdit();
     });
   }
 

@@ -39,6 +39,17 @@ export function skillEnabledFromFrontmatter(text: string): boolean | undefined {
   return value === 'true' || value === 'false' ? value === 'true' : undefined;
 }
 
+/** Whether they say the same, apart from whether the skill is switched on. */
+export function isSameSkillText(text: string, other: string): boolean {
+  return textWithoutState(text) === textWithoutState(other);
+}
+
+function textWithoutState(text: string) {
+  const { entries, body } = splitFrontMatter(text);
+  const lines = (entries ?? []).filter(({ key }) => key !== 'enabled').flatMap(entry => entry.lines);
+  return [...lines, '---', body.trim()].join('\n');
+}
+
 /** It is read as the store reads it: what comes back from there must stay the same, however often it is saved. */
 function readField(text: string, name: string): string {
   if (!CLOSED_BLOCK.test(text)) return '';

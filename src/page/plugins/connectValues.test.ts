@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PluginConnectField } from '../../protocol/plugins.ts';
-import { connectValuesValid, validateConnectValues } from './connectValues.ts';
+import { connectValuesValid, filledValues, validateConnectValues } from './connectValues.ts';
 
 const field = (id: string, required: boolean): PluginConnectField => ({
   id,
@@ -14,6 +14,7 @@ const inputs = [field('token', true), field('team', false)];
 
 test.each<[string, Record<string, string>]>([
   ['a required value that is missing', { team: 'a' }],
+  ['nothing but blanks', { token: '  ' }],
   ['a value that is too long', { token: 'x'.repeat(4097) }],
   ['a tab', { token: 'a\tb' }],
   ['a line break', { token: 'a\nb' }],
@@ -21,7 +22,15 @@ test.each<[string, Record<string, string>]>([
   ['a variable in braces', { token: 'a${1}' }],
 ])('%s is refused before it is sent', (_what, values) => {
   expect(connectValuesValid(inputs, values)).toBe(false);
-  expect(() => validateConnectValues(inputs, values)).toThrow('Enter the required fields.');
+  expect(() => validateConnectValues(inputs, filledValues(inputs, values))).toThrow(
+    'Enter the required fields.',
+  );
+});
+
+test('blanks that were copied along are left out', () => {
+  const copied = { token: ' a b\u00a0\n', team: ' ' };
+  expect(connectValuesValid(inputs, copied)).toBe(true);
+  expect(filledValues(inputs, copied)).toEqual({ token: 'a b' });
 });
 
 test('what may be sent goes as it was entered, without what was left empty', () => {

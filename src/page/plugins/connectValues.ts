@@ -32,9 +32,10 @@ export function connectValuesValid(inputs: PluginConnectField[], values: Record<
   }
 }
 
-/** Of the form's own inputs, those with something in them. */
+/** Of the form's own inputs, those with something in them. A text that was copied may come with blanks around it. */
 export function filledValues(inputs: PluginConnectField[], values: Record<string, string>) {
-  return Object.fromEntries(inputs.flatMap(({ id }) => (values[id] ? [[id, values[id]]] : [])));
+  const entered = inputs.map(({ id }) => [id, (values[id] ?? '').trim()]);
+  return Object.fromEntries(entered.filter(([, value]) => value)) as Record<string, string>;
 }
 
 const refusal = () => new Error('Enter the required fields.');

@@ -34,6 +34,7 @@ vi.mock('../storage/credentials.ts', async importOriginal => ({
 }));
 const { CredentialStore } = await import('../storage/credentials.ts');
 const { dcrGrantPrefix } = await import('../mcp/signIn/grants.ts');
+const { RENEWAL_NOT_SAVED } = await import('../mcp/signIn/grantRenewal.ts');
 const { publishPublicGrant } = await import('../mcp/signIn/renewedGrants.ts');
 const { desktopMcpSessionTokens } = await import('../mcp/signIn/sessionTokens.ts');
 const { communityId } = await import('../plugins/listingTexts.ts');
@@ -201,6 +202,22 @@ test.each(['write', 'delete'] as const)(
     expect([await savedCount(), desktopMcpSessionTokens.size]).toEqual([0, 0]);
   },
 );
+
+test.each([
+  ['stays when it can still be renewed', {}, 1],
+  ['goes when its refresh token has been used up', { refresh: 'next' }, 0],
+])('a saved sign-in whose renewal could not be saved %s', async (_case, changes, remaining) => {
+  const provider = await OAuthProvider.start();
+  const { ask, savedCount } = await homeWith({}, provider.resource);
+  await ask('signIn');
+  const [grant] = [...desktopMcpSessionTokens.values()];
+  const fields = JSON.parse(grant!.slice(dcrGrantPrefix.length));
+  vi.spyOn(stored.current, 'write').mockRejectedValueOnce(new Error('The disk is full.'));
+  const renewed = dcrGrantPrefix + JSON.stringify({ ...fields, access: 'renewed', ...changes });
+  const failure = await publishPublicGrant(renewed).catch((error: Error) => error.message);
+  expect(failure).toBe(remaining ? undefined : RENEWAL_NOT_SAVED);
+  expect(await savedCount()).toBe(remaining);
+});
 
 test("the content of the application's own Google app stays out of a chat that must not get it", async () => {
   const scope = googleScope('spreadsheets');

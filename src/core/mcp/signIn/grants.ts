@@ -46,6 +46,11 @@ export function isSameSignIn(credential: string, other: string | undefined): boo
   });
 }
 
+export function refreshTokenOf(credential: string): unknown {
+  const prefixes = [grantPrefix, byoGrantPrefix, publicGrantPrefix, legacyPublicGrantPrefix, dcrGrantPrefix];
+  return parseGrant(credential, ...prefixes)?.refresh;
+}
+
 export function isPublicCredential(credential: string): boolean {
   return credential.startsWith(publicGrantPrefix) || credential.startsWith(legacyPublicGrantPrefix);
 }

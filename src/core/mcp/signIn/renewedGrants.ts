@@ -2,7 +2,7 @@ import { resolve } from 'node:path';
 import { getCredentialStore } from '../../storage/credentials.ts';
 import { queuedCredential } from './desktopCredentials.ts';
 import { RENEWAL_NOT_SAVED } from './grantRenewal.ts';
-import { byoGrantId, googleGrantId, latestGrants, publicGrantId } from './grants.ts';
+import { byoGrantId, googleGrantId, latestGrants, publicGrantId, refreshTokenOf } from './grants.ts';
 import { mcpCredentialName } from './savedCredentialName.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens, forgetSession } from './sessionTokens.ts';
 
@@ -72,11 +72,14 @@ async function saveForServer(key: string, next: string) {
     try {
       await store.write(name, next);
     } catch (error) {
+      const saved = await store.read(name).catch(() => undefined);
       // Without a keyring nothing was saved, and the sign-in lasts until the application quits.
-      const isNoneSaved = (await store.read(name).catch(() => undefined)) === null;
-      if (isNoneSaved) return;
-      // What is saved can't be renewed any more.
-      await store.delete(name).catch(() => {});
+      if (saved === null) return;
+      if (typeof saved === 'string') {
+        // Many services keep the refresh token: the older grant can then be renewed as well as this one.
+        if (refreshTokenOf(saved) === refreshTokenOf(next)) return;
+        await store.delete(name).catch(() => {});
+      }
       throw error;
     }
   });

@@ -27,11 +27,11 @@ export type ChatTheme = Exclude<ThemePreference, 'auto'>;
 export type TextSize = 'small' | 'medium' | 'large';
 
 export interface Closing {
-  /** Null for the window itself. */
-  tabs: { workbenchId: string; ids: string[] } | null;
+  /** Only tabs close, not what they belong to. */
+  isForTabs?: boolean;
   unsavedFiles: UnsavedFile[];
   saving?: boolean;
-  /** Why the files couldn't be saved. */
+  /** Why these files couldn't be saved. */
   error?: string;
 }
 

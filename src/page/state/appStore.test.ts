@@ -177,6 +177,17 @@ test('a conversation that is deleted or archived gives way to the next one', asy
   expect(desktop.sessions.get('b')?.archived).toBe(true);
 });
 
+test('what a run that has begun meanwhile keeps from being deleted or removed is not reported as done', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', title: 'Work' }]);
+  const target = targetOf(app, 'a');
+  desktop.push({ type: 'run_started', sessionId: 'a', requestId: 't' });
+  expect(app.runOf('a')).toBeDefined();
+  await expect(app.actions.deleteConversation(target)).rejects.toThrow('still running');
+  await expect(app.actions.removeRepositoryFromSidebar(target.repository)).rejects.toThrow('still running');
+  expect(app.get().errorText).toContain('Stop it before');
+  expect([desktop.sent('deleteSession'), desktop.sent('removeRepository')]).toEqual([[], []]);
+});
+
 test('"New chat" opens the conversation in which nothing has happened yet', async () => {
   const { app, desktop } = await openPage([{ id: 'a', title: 'Work' }, { id: 'blank' }]);
   await app.actions.createConversation(selectedRepository(app.get()));

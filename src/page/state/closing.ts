@@ -16,6 +16,8 @@ interface Page extends PageState {
 /** Tabs and the window close at once, unless something in them isn't saved: then their user decides. */
 export class ClosingWithCare {
   readonly #app: Page;
+  /** What waits for the answer to the question that is shown. */
+  #waiting: { goOn(): void; cancel?(): void } | undefined;
 
   constructor(app: Page) {
     this.#app = app;
@@ -32,7 +34,10 @@ export class ClosingWithCare {
 
   #closeShown(ids: string[]) {
     const id = workbenchId(this.#app.get());
-    this.#begin({ workbenchId: id, ids }, file => file.workbenchId === id && ids.includes(file.tabId));
+    this.#begin(file => file.workbenchId === id && ids.includes(file.tabId), {
+      isForTabs: true,
+      goOn: () => void this.#closeTabs(id, ids),
+    });
   }
 
   readonly onSideUpdate = async ({ id, child, deleted }: SideChatUpdate) => {
@@ -42,44 +47,67 @@ export class ClosingWithCare {
   };
 
   /** The window, or the whole application, is about to close. */
-  readonly leave = () => this.#begin(null, () => true);
+  readonly leave = () =>
+    this.#begin(() => true, {
+      goOn: () => {
+        this.#app.unsavedText.giveUp();
+        void this.#app.window.leave();
+      },
+    });
 
-  readonly cancel = () => this.#app.set({ closing: null });
+  /** The conversation is about to be deleted, and its panel with it. Answers whether its user still wants that. */
+  readonly mayDelete = (id: string) =>
+    new Promise<boolean>(answer =>
+      this.#begin(file => file.workbenchId === id, {
+        goOn: () => answer(true),
+        cancel: () => answer(false),
+      }),
+    );
 
-  readonly closeUnsaved = () => {
-    const { closing } = this.#app.get();
-    if (!closing) return;
-    this.#app.set({ closing: null });
-    this.#close(closing.tabs);
-  };
+  readonly cancel = () => this.#end()?.cancel?.();
 
-  /** Closes nothing unless all can be saved. */
+  readonly closeUnsaved = () => this.#end()?.goOn();
+
+  /** Closes nothing unless all can be saved; those that can't keep no other from it. */
   readonly save = async () => {
     const { closing } = this.#app.get();
     if (!closing || closing.saving) return;
     this.#app.set({ closing: { ...closing, saving: true, error: undefined } });
-    for (const { workbenchId, tabId, title } of closing.unsavedFiles) {
-      const reason = await this.#app.files.save(tabId, workbenchId);
+    const waiting = this.#waiting;
+    const unsavedFiles: UnsavedFile[] = [];
+    const problems: string[] = [];
+    for (const file of closing.unsavedFiles) {
+      const reason = await this.#app.files.save(file.tabId, file.workbenchId);
       if (!reason) continue;
-      this.#app.set({ closing: { ...closing, error: `Couldn’t save “${title}”: ${reason}` } });
-      return;
+      unsavedFiles.push(file);
+      problems.push(`Couldn’t save “${file.title}”: ${reason}`);
     }
-    this.closeUnsaved();
+    // Something else is being asked by now.
+    if (waiting !== this.#waiting) return;
+    if (problems.length === 0) this.closeUnsaved();
+    else this.#app.set({ closing: { ...closing, unsavedFiles, error: problems.join('\n') } });
   };
 
-  #begin(tabs: Closing['tabs'], isClosing: (file: UnsavedFile) => boolean) {
+  #begin(
+    isClosing: (file: UnsavedFile) => boolean,
+    { isForTabs, ...waiting }: Pick<Closing, 'isForTabs'> & { goOn(): void; cancel?(): void },
+  ) {
     const unsavedFiles = allUnsavedFiles(this.#app.get()).filter(isClosing);
-    if (unsavedFiles.length > 0) this.#app.set({ closing: { tabs, unsavedFiles } });
-    else this.#close(tabs);
+    if (unsavedFiles.length === 0) return waiting.goOn();
+    // Only one question is shown, and the last one counts.
+    this.cancel();
+    this.#waiting = waiting;
+    this.#app.set({ closing: { isForTabs, unsavedFiles } });
   }
 
-  #close(tabs: Closing['tabs']) {
-    if (tabs) return void this.#closeTabs(tabs);
-    this.#app.unsavedText.giveUp();
-    void this.#app.window.leave();
+  #end() {
+    const waiting = this.#waiting;
+    this.#waiting = undefined;
+    this.#app.set({ closing: null });
+    return waiting;
   }
 
-  async #closeTabs({ workbenchId: id, ids }: NonNullable<Closing['tabs']>) {
+  async #closeTabs(id: string, ids: string[]) {
     const { workbench, desktop } = this.#app;
     const tabs = this.#app.recordOf(id).workbench?.tabs.filter(tab => ids.includes(tab.id)) ?? [];
     for (const tab of tabs) {

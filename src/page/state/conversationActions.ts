@@ -6,6 +6,7 @@ import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { userIndexFromRowId } from '../rows/rowIds.ts';
 import type { PageState } from './pageState.ts';
 import type { ComposerDraft } from './composerDraft.ts';
+import type { ClosingWithCare } from './closing.ts';
 import type { ConversationList } from './conversationList.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { Selection } from './selection.ts';
@@ -14,6 +15,7 @@ import type { SessionTarget } from './conversationList.ts';
 import { findRepositoryOfSession, isCurrentRunning, selectedRepository } from './selectors.ts';
 
 interface Page extends PageState {
+  readonly closing: ClosingWithCare;
   readonly composer: ComposerDraft;
   readonly conversations: ConversationList;
   readonly saver: UiStateSaver;
@@ -172,10 +174,12 @@ export class ConversationActions {
 
   /** Rejects when it failed, so that the question stays open. */
   readonly deleteConversation = async ({ session: { id } }: SessionTarget) => {
-    if (this.#app.runOf(id)) return;
     this.#app.set({ errorText: '' });
     try {
+      this.#refuseWhileRunning([id], 'before you delete it');
+      if (!(await this.#app.closing.mayDelete(id))) return;
       await this.#app.saver.flushUiState();
+      this.#refuseWhileRunning([id], 'before you delete it');
       await this.#app.desktop.deleteSession(id);
     } catch (error) {
       this.#app.showError(error, 'Failed to delete conversation.');
@@ -190,6 +194,13 @@ export class ConversationActions {
         : repository,
     );
   };
+
+  /** The menus don't offer it then, but a run can begin while the question is still open. */
+  #refuseWhileRunning(ids: string[], when: string) {
+    if (ids.some(id => this.#app.runOf(id))) {
+      throw new Error(`A conversation is still running. Stop it ${when}.`);
+    }
+  }
 
   /** Archives or restores all conversations of a project; those without messages aren't worth archiving. */
   readonly setRepositoryArchived = async ({ sessions }: RepositoryGroup, archived: boolean) => {
@@ -227,16 +238,16 @@ export class ConversationActions {
   /** Takes a project out of the sidebar; its conversations stay stored. Rejects when it failed. */
   readonly removeRepositoryFromSidebar = async (repository: RepositoryGroup) => {
     const { id } = repository;
-    if (repository.sessions.some(session => this.#app.runOf(session.id))) return;
+    const ids = repository.sessions.map(session => session.id);
     this.#app.set({ errorText: '' });
     try {
+      this.#refuseWhileRunning(ids, 'before you remove its project');
       await this.#app.saver.flushUiState();
       await this.#app.desktop.removeRepository(id);
     } catch (error) {
       this.#app.showError(error, 'Failed to remove repository.');
       throw error;
     }
-    const ids = repository.sessions.map(session => session.id);
     const { currentConversation, selectedRepositoryId, selectedConversationId } = this.#app.get();
     if (currentConversation && ids.includes(currentConversation.id)) this.#app.showConversation(null);
     if (selectedRepositoryId === id || ids.includes(selectedConversationId)) {

@@ -15,7 +15,6 @@ import {
 import type { PageWindow } from './pageWindow.ts';
 import { findRepositoryOfSession, nameOfWorkspace, repositoriesOf, workspaceName } from './selectors.ts';
 import { hasAlready, Store, type Drawing } from './store.ts';
-import { hasUnsavedChanges } from './workbenchTabs.ts';
 
 /** What only the mounted page can tell or do. */
 export interface ShellView {
@@ -116,15 +115,9 @@ export abstract class PageState extends Store<AppShellState> {
   }
 
   forgetRecord(id: string) {
-    const { workbench } = this.recordOf(id);
-    // The files are still there: before the window closes, their user is asked about them.
-    const hasUnsavedFiles = workbench?.tabs.some(hasUnsavedChanges);
-    const left = hasUnsavedFiles
-      ? { ...EMPTY_RECORD, workbench: { ...workbench!, isLeft: true } }
-      : undefined;
     const { conversations, messageEdits } = this.get();
     this.set({
-      conversations: withEntry(conversations, id, left),
+      conversations: withEntry(conversations, id, undefined),
       messageEdits: messageEdits.filter(({ sessionId }) => sessionId !== id),
     });
   }

@@ -4,7 +4,7 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
 import type { WorkbenchState } from '../../protocol/workbench.ts';
 import type { AppStore } from './appStore.ts';
-import { currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
+import { allUnsavedFiles, currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
 import { changeTab, fileTab, openTab } from './workbenchTabs.ts';
 
 const file = (relativePath: string, content = '') => ({ relativePath, path: '', content });
@@ -374,7 +374,10 @@ test('the window closes once all files are saved; text that is older than its fi
   const { app, window } = await openPage([{ id: 'a' }, { id: 'b' }], {
     ...reading,
     readWorkspaceFile: ({ relativePath }) => file(relativePath, onDisk),
-    writeWorkspaceFile: ({ relativePath, content }) => file(relativePath, (onDisk = content)),
+    writeWorkspaceFile: ({ relativePath, content }) => {
+      if (relativePath === 'a.ts') onDisk = content;
+      return file(relativePath, content);
+    },
   });
   const id = 'file:/project:a.ts';
   const edit = async (text: string) => {
@@ -386,6 +389,9 @@ test('the window closes once all files are saved; text that is older than its fi
   await select(app, 'b');
   await edit('newer');
   await app.files.save(id);
+  app.workbench.openFileInWorkbench('b.ts');
+  await settled();
+  app.files.edit('file:/project:b.ts', 'also new');
 
   app.closing.leave();
   await app.closing.save();
@@ -394,10 +400,39 @@ test('the window closes once all files are saved; text that is older than its fi
     unsavedFiles: [{ workbenchId: 'a' }],
   });
   expect(onDisk).toBe('newer');
+  expect(app.recordOf('b').workbench!.tabs.at(-1)).toMatchObject({ savedContent: 'also new' });
   expect(window.leave).not.toHaveBeenCalled();
   app.closing.closeUnsaved();
   expect(window.leave).toHaveBeenCalledOnce();
 });
+
+test.each([
+  ['saves them', 'save', { left: [], written: ['mine'] }],
+  ['gives them up', 'closeUnsaved', { left: [], written: [] }],
+  ['keeps the conversation', 'cancel', { left: ['a'], written: [] }],
+] as const)(
+  'whoever deletes a conversation with unsaved files is asked, and %s',
+  async (_, answer, { left, written }) => {
+    const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {
+      ...reading,
+      writeReferenceFile: ({ path, content }) => file(path, content),
+    });
+    app.workbench.openFileInWorkbench('/skills/x.md');
+    await settled();
+    app.files.edit('file:external:/skills/x.md', 'mine');
+    const repository = selectedRepository(app.get())!;
+    const session = app.conversations.findSessionSummary('a')!;
+    const deletion = app.actions.deleteConversation({ repository, session });
+    await settled();
+    expect(app.get().closing).toMatchObject({ unsavedFiles: [{ title: 'x.md' }] });
+    expect(desktop.sessions.has('a')).toBe(true);
+    void app.closing[answer]();
+    await deletion;
+    expect([...desktop.sessions.keys()]).toEqual([...left, 'b']);
+    expect(desktop.sent('writeReferenceFile').map(({ content }) => content)).toEqual(written);
+    expect(allUnsavedFiles(app.get()).map(({ workbenchId }) => workbenchId)).toEqual(left);
+  },
+);
 
 test('a save never silently undoes what the agent has written since the text was begun', async () => {
   let onDisk = 'begun';

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
@@ -158,6 +159,20 @@ test('a message waits for its pictures, and typing takes it back', async () => {
   await app.press('Enter');
   await releaseNext();
   await expect.poll(events).toMatchObject([{ sent: 'see this', images: ['red.jpg', 'blue.jpg'] }]);
+});
+
+test('a picture that is dropped beside the field is attached, too', async () => {
+  await show('Empty');
+  await app.type('textbox', FIELD, 'see');
+  const { x, y } = await app.evaluate(() => {
+    const box = document.querySelector('.composer-gap')!.getBoundingClientRect();
+    return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  });
+  const files = [join(import.meta.dirname, '../../node_modules/material-icon-theme/icons/git.svg')];
+  const data = { items: [], files, dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'])
+    await app.session.send('Input.dispatchDragEvent', { type, x, y, data });
+  await app.waitFor('button', 'Preview git.svg');
 });
 
 test('a message whose picture is not ready yet is sent, though the user has gone elsewhere', async () => {

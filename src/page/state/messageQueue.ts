@@ -106,6 +106,7 @@ export class MessageQueue {
         .catch(error => this.#app.showError(error, 'Failed to restore the queued model.', id));
     }
     this.#onEdited(id);
+    this.#app.changeRecord(id, { errorText: undefined });
     this.#app.changeConversation(id, ({ messageQueue }) => ({
       model,
       mode,

@@ -229,7 +229,7 @@ export function ChatComposer(props: ChatComposerProps) {
 
   const canSend = !loading || (queueEnabled && (message.hasText || images.length > 0));
   return (
-    <div className="chat-composer">
+    <div className="chat-composer" {...message.dropArea}>
       <MessageQueueStrip
         messageQueue={messageQueue}
         onQueueEdit={props.onQueueEdit}

@@ -105,7 +105,7 @@ export function EditMessageComposer({
   }, []);
 
   return (
-    <div ref={returnToComposer} className="edit-message">
+    <div ref={returnToComposer} className="edit-message" {...message.dropArea}>
       <Attachments
         message={message}
         images={images}

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState, type DragEvent } from 'react';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
@@ -192,9 +192,25 @@ export function useMessageEditor(options: MessageEditorOptions) {
     },
   };
 
+  /** Files may land beside the field, too: on the buttons or the pictures. */
+  const dropArea = {
+    onDragOver(event: DragEvent) {
+      if (event.defaultPrevented || !event.dataTransfer.types.includes('Files')) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = 'copy';
+    },
+    onDrop(event: DragEvent) {
+      const files = [...event.dataTransfer.files];
+      if (event.defaultPrevented || files.length === 0) return;
+      event.preventDefault();
+      void addImages(files);
+    },
+  };
+
   return {
     editor,
     events,
+    dropArea,
     hasText,
     error,
     setError,

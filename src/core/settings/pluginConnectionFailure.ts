@@ -1,4 +1,5 @@
 import { isObject } from '../../protocol/values.ts';
+import { CredentialStoreError } from '../storage/credentials.ts';
 
 /** Sentences of our own begin like this; they are fit for the user as they are. */
 const OWN_SENTENCE = new RegExp(
@@ -22,6 +23,7 @@ const OWN_WHOLE_SENTENCES = ['MCP configuration changed during sign-in.', 'The c
 /** What the card of a plugin's server says when it could not be connected. */
 export function pluginConnectionFailure(error: unknown): string {
   const message = error instanceof Error ? error.message : String(error ?? '');
+  if (error instanceof CredentialStoreError) return message;
   if (OWN_SENTENCE.test(message) || OWN_WHOLE_SENTENCES.includes(message)) return message;
   if (message.includes('Sign-in required')) return 'The server did not accept the sign-in.';
 

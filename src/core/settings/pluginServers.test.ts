@@ -165,6 +165,15 @@ test('a server on this machine runs with its token, for every chat, until it is 
   expect(await askLocal('signOut')).toBe('auth');
   expect([await savedCount(), await askLocal('check')]).toEqual([0, 'auth']);
 
+  const unlocked = stored.current;
+  lockKeyring();
+  expect(await askLocal('connect', 'hush')).toBe('signedIn');
+  await stopReviewedChild(local);
+  expect([await savedCount(), await askLocal('check')]).toEqual([0, 'saved']);
+  expect(await askLocal('signOut')).toBe('auth');
+  expect(await askLocal('check')).toBe('auth');
+  stored.current = unlocked;
+
   // The reviewers have withdrawn it.
   await askLocal('connect', 'hush');
   await changePlugin('acme', 'disable');
@@ -282,19 +291,46 @@ test("a community plugin's sign-in never reaches a private network", async () =>
   expect([...hosts]).toEqual(['mcp.acme.example']);
 });
 
-test('without a keyring a sign-in lasts until the application quits, however often it is renewed', async () => {
-  const provider = await OAuthProvider.start();
-  const { ask, savedCount } = await homeWith({}, provider.resource);
+function lockKeyring() {
   const fail = () => Promise.reject(new Error('There is no keyring.'));
   stored.current = new CredentialStore({
     directory: stored.current.directory,
     keyStore: { get: fail, set: fail },
   });
-  provider.tokens = { expires_in: 30 };
-  expect(await ask('signIn')).toBe('signedIn');
+}
+
+test.each([
+  ['a client that registers itself', undefined, 'auth'],
+  ["the user's own client", { client: 'my-client', secret: 'hush' }, 'register'],
+])(
+  'without a keyring a sign-in with %s lasts until the application quits, however often it is renewed',
+  async (kind, fields, before) => {
+    const provider = await OAuthProvider.start();
+    const { ask, savedCount } = await homeWith(byKind[kind]!(provider, await freePort()), provider.resource);
+    lockKeyring();
+    provider.tokens = { expires_in: 30 };
+    expect(await ask(fields ? 'connect' : 'signIn', fields)).toBe('signedIn');
+    expect(await ask('check')).toBe('signedIn');
+    expect(provider.tokenRequests.at(-1)).toMatchObject({ grant_type: 'refresh_token' });
+    expect(await savedCount()).toBe(0);
+    expect(await ask('signOut')).toBe('auth');
+    expect(await ask('check')).toBe(before);
+  },
+);
+
+test('a keyring that is locked later keeps nobody from entering the own client anew', async () => {
+  const provider = await OAuthProvider.start();
+  const policies = byKind["the user's own client"]!(provider, await freePort());
+  const { ask } = await homeWith(policies, provider.resource);
+  const fields = { client: 'my-client', secret: 'hush' };
+  await ask('connect', fields);
+  // As after a start.
+  desktopMcpSessionTokens.clear();
+  lockKeyring();
+  expect(await ask('check')).toBe('register');
+  expect(await ask('connect', { ...fields, client: 'other-client' })).toBe('signedIn');
   expect(await ask('check')).toBe('signedIn');
-  expect(provider.tokenRequests.at(-1)).toMatchObject({ grant_type: 'refresh_token' });
-  expect(await savedCount()).toBe(0);
+  expect(provider.tokenRequests.at(-1)).toMatchObject({ client_id: 'other-client' });
 });
 
 test('one sign-in at a time waits for the browser, until it is cancelled', async () => {

@@ -85,6 +85,7 @@ import {
   autoStartFailed,
   childCredentialName,
   currentOwnGoogleApp,
+  enteredSecrets,
   heldGoogleGrants,
   pendingRegistrations,
   readRegistration,
@@ -287,13 +288,15 @@ export class PluginAwareMcpManager extends CliMcpManager {
     const { policy, sourcePath } = server;
     const fields = acceptRegistrationFields(policy, entered);
     const save = () =>
-      desktopCredentials().write(registrationCredentialName(sourcePath, serverName, expectedUrl), {
+      enteredSecrets.write(registrationCredentialName(sourcePath, serverName, expectedUrl), {
         v: 1,
         fields,
       });
     const signIn = () => this.signInForSession(workspaceRoot, serverName, expectedUrl, signal, openBrowser);
     try {
-      if (!(await readRegistration(sourcePath, serverName, expectedUrl))) {
+      // Details that a locked keyring keeps back are there, too.
+      const isKnown = await readRegistration(sourcePath, serverName, expectedUrl).then(Boolean, () => true);
+      if (!isKnown) {
         await save();
         return await signIn();
       }
@@ -373,7 +376,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
       await launchBoundChild({ ...record, id: serverName, envName, secret, workspaceRoot, signal });
       signal.throwIfAborted();
       if (!(await reviewedChildPolicy(serverName))) throw new Error('This local server was turned off.');
-      if (isNew) await desktopCredentials().write(childCredentialName(serverName, server), secret);
+      if (isNew) await enteredSecrets.write(childCredentialName(serverName, server), secret);
       autoStartFailed.delete(serverName);
       return true;
     } catch (error) {
@@ -481,7 +484,7 @@ const publicHostsOnly: typeof fetch = async (target, init) => {
 
 async function readChildSecret(serverName: string, server: ChildServer): Promise<string | undefined> {
   try {
-    const saved = await desktopCredentials().read(childCredentialName(serverName, server));
+    const saved = await enteredSecrets.read(childCredentialName(serverName, server));
     return declaredSecret(server.policy.input.id, saved);
   } catch {
     return undefined;

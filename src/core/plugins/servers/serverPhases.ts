@@ -1,6 +1,5 @@
 import type { PluginConnectForm } from '../../../protocol/plugins.ts';
 import { acceptRegistrationFields } from '../../mcp/signIn/byoOAuth.ts';
-import { desktopCredentials } from '../../mcp/signIn/desktopCredentials.ts';
 import { clientIdSuffix } from '../../mcp/signIn/googleAddresses.ts';
 import {
   googleOwnClientOf,
@@ -18,6 +17,7 @@ import { googleServer, registrationByName, reviewedChildPolicy } from './serverP
 import {
   childCredentialName,
   currentOwnGoogleApp,
+  enteredSecrets,
   heldGoogleGrants,
   readRegistration,
 } from './serverSignIns.ts';
@@ -39,9 +39,7 @@ export async function pluginChildPhase(
   const reviewed = await reviewedChildPolicy(serverName);
   if (!reviewed) return 'auth';
   const name = childCredentialName(serverName, reviewed);
-  const token = await desktopCredentials()
-    .read(name)
-    .catch(() => null);
+  const token = await enteredSecrets.read(name).catch(() => null);
   return token ? 'saved' : 'auth';
 }
 
@@ -52,12 +50,11 @@ export async function pluginRegistrationPhase(
 ): Promise<'none' | 'missing' | 'saved'> {
   const server = await registrationByName(serverName, url);
   if (!server) return 'none';
-  const fields = await readRegistration(server.sourcePath, serverName, url);
   try {
-    acceptRegistrationFields(server.policy, fields);
+    acceptRegistrationFields(server.policy, await readRegistration(server.sourcePath, serverName, url));
     return 'saved';
   } catch {
-    // None, or what an older release of the plugin asked for.
+    // None, what an older release of the plugin asked for, or what a locked keyring keeps back.
     return 'missing';
   }
 }

@@ -22,6 +22,32 @@ import { pluginManifestFile, registrationServers, type ChildServer } from './ser
 // What is kept of the sign-ins to plugins' servers: tokens and grants under the names that all MCP servers' have, the
 // details of the user's own apps, and the tokens of servers on this machine.
 
+// ------------------------------------------------------------ what users enter
+
+/** By credential name: what is being saved, or could not be. */
+const unsavedSecrets = new Map<string, unknown>();
+
+/** The details and tokens that users enter for plugins. Without a keyring they last until the application quits, as sign-ins do. */
+export const enteredSecrets = {
+  async read(name: string): Promise<unknown> {
+    return unsavedSecrets.get(name) ?? desktopCredentials().read(name);
+  },
+  async write(name: string, secret: unknown): Promise<void> {
+    unsavedSecrets.set(name, secret);
+    try {
+      await desktopCredentials().write(name, secret);
+    } catch (error) {
+      console.warn("[Desktop] Could not save what was entered for a plugin's server:", error);
+      return;
+    }
+    if (unsavedSecrets.get(name) === secret) unsavedSecrets.delete(name);
+  },
+  async delete(name: string): Promise<void> {
+    unsavedSecrets.delete(name);
+    await desktopCredentials().delete(name);
+  },
+};
+
 // ------------------------------------------------------------ the user's own apps
 
 /** Details that a sign-in is being tried with, by the server's address. They are saved once it has succeeded. */
@@ -39,7 +65,7 @@ export async function readRegistration(
   serverName: string,
   url: string,
 ): Promise<unknown> {
-  const stored = await desktopCredentials().read(registrationCredentialName(sourcePath, serverName, url));
+  const stored = await enteredSecrets.read(registrationCredentialName(sourcePath, serverName, url));
   return isObject(stored) && stored.v === 1 ? stored.fields : undefined;
 }
 
@@ -104,7 +130,7 @@ export async function clearChildSecret(plugin: PluginEntry, serverKey: string): 
   const policy = 'childEnv' in plugin ? plugin.childEnv?.[serverKey] : undefined;
   if (!policy) return;
   const server = { policy, sourcePath: pluginManifestFile(plugin) };
-  await desktopCredentials().delete(childCredentialName(serverName, server));
+  await enteredSecrets.delete(childCredentialName(serverName, server));
 }
 
 // ------------------------------------------------------------ forgetting
@@ -125,7 +151,7 @@ export async function forgetServerSignIn(
     registrationCredentialName(sourcePath, serverName, config.url),
   ];
   await forgetSavedSession(sourcePath, serverName, isRemoved, async () => {
-    const deletions = await Promise.allSettled(names.map(name => desktopCredentials().delete(name)));
+    const deletions = await Promise.allSettled(names.map(name => enteredSecrets.delete(name)));
     for (const deletion of deletions) if (deletion.status === 'rejected') throw deletion.reason;
   });
 }

@@ -147,13 +147,16 @@ test('a community plugin is reviewed once, until its marketplace is read again o
   expect(second).toHaveProperty('plugin.fingerprint');
   expect(second).not.toEqual(first);
 
+  sh('cp -r ../hub/acme/tools ../hub/acme/more');
+  await addMarketplace('acme/more');
+  const others = (await listPlugins()).rows.map(row => row.id).filter(each => each !== id);
   reviewedPlugins.clear();
-  const slow = inspectPlugin(id);
+  const slow = [id, ...others].map(inspectPlugin);
   await listPlugins();
   await dropMarketplace('acme/tools');
-  await slow;
-  expect(reviewedPlugins.size).toBe(0);
-  expect((await listPlugins()).rows).toEqual([]);
+  await Promise.all(slow);
+  expect([...reviewedPlugins.keys()]).toEqual(others);
+  expect((await listPlugins()).rows).toMatchObject([{ id: others[0] }]);
   await expect(inspectPlugin(id)).rejects.toThrow('This plugin is no longer in its marketplace.');
   await expect(addMarketplace('acme/none')).rejects.toThrow('No public GitHub repository');
 });

@@ -1,4 +1,5 @@
 import type { PluginInspection } from '../../../protocol/plugins.ts';
+import { marketplaceRepo } from '../../../protocol/marketplaceRepo.ts';
 import { pluginCatalog } from '../catalog/catalogState.ts';
 import { CommunityPluginError } from '../download/communityPluginError.ts';
 import { inspectCommunityPlugin } from './communityReview.ts';
@@ -11,7 +12,7 @@ const DISK_FAILURES = ['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES'];
 
 /** Looks into a plugin's package, unless that was done already. Fails when another try may help. */
 export async function inspectPlugin(id: string): Promise<PluginInspection> {
-  const forgotten = timesForgotten();
+  const forgotten = timesForgotten(id);
   const marketplaces = await readMarketplaces();
   const marketplace = marketplaces.find(({ plugins }) => plugins.some(plugin => plugin.id === id));
   const listing = marketplace?.plugins.find(plugin => plugin.id === id);
@@ -24,7 +25,7 @@ export async function inspectPlugin(id: string): Promise<PluginInspection> {
         ? earlier
         : { commit, ...(await inspectCommunityPlugin(marketplace, listing)) };
     // Its marketplace may have been removed or read again meanwhile.
-    if (timesForgotten() === forgotten) reviewedPlugins.set(id, review);
+    if (timesForgotten(id) === forgotten) reviewedPlugins.set(id, review);
     const row = await listingRow(review.entry, { installed: false, enabled: false });
     return { plugin: { ...row, ...(review.iconUrl && { iconUrl: review.iconUrl }) } };
   } catch (error) {
@@ -46,8 +47,11 @@ export async function addMarketplace(
 }
 
 export async function dropMarketplace(input: unknown): Promise<void> {
+  const repo = marketplaceRepo(input)?.toLowerCase();
+  const dropped = (await readMarketplaces()).find(marketplace => marketplace.repo.toLowerCase() === repo);
   await removeMarketplace(input);
-  forgetReviewed();
+  // Those of others are still being looked at, and can be installed only as long as their reviews are known.
+  for (const { id } of dropped?.plugins ?? []) forgetReviewed(id);
 }
 
 /** Looks for newer plugins: in the default catalogue, and with `force` in the marketplaces, too. */

@@ -10,16 +10,21 @@ interface Review {
 /** What was found out about community plugins since the application started, by their ids. */
 export const reviewedPlugins = new Map<string, Review>();
 
-let forgotten = 0;
+let timesAllForgotten = 0;
+const timesForgottenById = new Map<string, number>();
 
-/** Grows whenever a review is forgotten: one that was begun before must not be kept any more. */
-export function timesForgotten(): number {
-  return forgotten;
+/** Grows whenever the plugin's review is forgotten: one that was begun before must not be kept any more. */
+export function timesForgotten(id: string): number {
+  return timesAllForgotten + (timesForgottenById.get(id) ?? 0);
 }
 
 /** Every review, unless one is named. */
 export function forgetReviewed(id?: string): void {
-  forgotten += 1;
-  if (id === undefined) reviewedPlugins.clear();
-  else reviewedPlugins.delete(id);
+  if (id === undefined) {
+    timesAllForgotten += 1;
+    reviewedPlugins.clear();
+  } else {
+    timesForgottenById.set(id, (timesForgottenById.get(id) ?? 0) + 1);
+    reviewedPlugins.delete(id);
+  }
 }

@@ -497,9 +497,10 @@ export class Runs {
 
   async #requestStart(id: string, turn: ActiveTurn, message: RestorablePayload, fallback: string) {
     try {
-      await this.#request(id, turn, requestId =>
-        this.#app.desktop.startChat({ sessionId: id, requestId, ...message }),
-      );
+      await this.#request(id, turn, requestId => {
+        this.#app.saver.noteSubmission(id);
+        return this.#app.desktop.startChat({ sessionId: id, requestId, ...message });
+      });
     } catch (error) {
       const message = invokeErrorMessage(error, fallback);
       if (isAuthFailureMessage(message)) {

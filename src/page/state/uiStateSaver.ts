@@ -18,6 +18,9 @@ interface UiStateSave {
 const SAVE_DELAY = 300;
 /** Somebody may write for minutes without a pause, and a crash would take it all. */
 const LONGEST_DELAY = 3000;
+/** After a failure, until one has succeeded: a full disk may have room again, and nobody may touch the conversation. */
+const FIRST_RETRY_DELAY = 5000;
+const LONGEST_RETRY_DELAY = 60_000;
 
 /** What the user has written and nobody else knows. */
 const WRITTEN_FIELDS = [
@@ -26,6 +29,7 @@ const WRITTEN_FIELDS = [
   'images',
   'tabs',
   'messageQueue',
+  'unsentMessages',
 ] as const satisfies (keyof SessionUiStatePatch)[];
 
 interface Page extends PageState {
@@ -41,6 +45,10 @@ export class UiStateSaver {
   readonly #stops: Off[];
   /** What the user has written, by conversation, until it is stored. */
   readonly #unstored = new Map<string, SessionUiStatePatch>();
+  #retryTimer: ReturnType<typeof setTimeout> | undefined;
+  #retryDelay = FIRST_RETRY_DELAY;
+  /** What the window says of the last failure. */
+  #toldFailure = '';
   #lastSave: Promise<unknown> = Promise.resolve();
   #pending: UiStateSave | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
@@ -71,6 +79,7 @@ export class UiStateSaver {
 
   dispose() {
     for (const stop of this.#stops) stop();
+    clearTimeout(this.#retryTimer);
     void this.flushUiState();
   }
 
@@ -127,6 +136,12 @@ export class UiStateSaver {
     this.#queueChanges();
   }
 
+  /** The main process keeps a message that it has been sent where it kept those that were not. */
+  noteSubmission(id: string) {
+    const { unsentMessages: _replaced, ...left } = this.#unstored.get(id) ?? {};
+    this.#setUnstored(id, left);
+  }
+
   /** It is deleted; what was written in it meanwhile has no place to go. */
   forgetConversation(id: string) {
     if (this.#pending?.sessionId === id) this.#takePending();
@@ -142,7 +157,8 @@ export class UiStateSaver {
     try {
       await this.saveUiState(save);
     } catch (error) {
-      this.#app.set({ errorText: invokeErrorMessage(error, 'Failed to save chat state.') });
+      this.#toldFailure = invokeErrorMessage(error, 'Failed to save chat state.');
+      this.#app.set({ errorText: this.#toldFailure });
       if (rethrow) throw error;
     }
   }
@@ -182,6 +198,7 @@ export class UiStateSaver {
       await this.#app.desktop.saveSessionUiState(sent);
       this.#forgetStored(save);
     } catch (error) {
+      this.#retryTimer ??= setTimeout(this.#retry, this.#retryDelay);
       // Whatever it was, it goes out again with the next save.
       if (this.#held.sessionId === sessionId) {
         const held = Object.entries(this.#held.patch).filter(([name]) => !(name in patch));
@@ -207,15 +224,39 @@ export class UiStateSaver {
     const left = Object.entries(this.#unstored.get(sessionId) ?? {}).filter(
       ([name, value]) => value !== patch[name as keyof SessionUiStatePatch],
     );
-    if (left.length > 0) this.#unstored.set(sessionId, Object.fromEntries(left));
+    this.#setUnstored(sessionId, Object.fromEntries(left));
+  }
+
+  #setUnstored(sessionId: string, left: SessionUiStatePatch) {
+    if (Object.keys(left).length > 0) this.#unstored.set(sessionId, left);
     else this.#unstored.delete(sessionId);
+  }
+
+  readonly #retry = async () => {
+    this.#retryDelay = Math.min(this.#retryDelay * 2, LONGEST_RETRY_DELAY);
+    this.#queueChanges();
+    const saves = this.#unstoredSaves();
+    const pending = this.#takePending();
+    if (pending) saves.push(pending);
+    const results = await Promise.allSettled(saves.map(this.saveUiState));
+    this.#retryTimer = undefined;
+    if (results.some(({ status }) => status === 'rejected')) {
+      this.#retryTimer = setTimeout(this.#retry, this.#retryDelay);
+      return;
+    }
+    this.#retryDelay = FIRST_RETRY_DELAY;
+    if (this.#app.get().errorText === this.#toldFailure) this.#app.set({ errorText: '' });
+  };
+
+  #unstoredSaves(): UiStateSave[] {
+    return [...this.#unstored].map(([sessionId, patch]) => ({ sessionId, patch }));
   }
 
   /** The page ends before any answer could come. */
   #sendAtOnce() {
     this.#queueChanges();
     const pending = this.#takePending();
-    const saves = [...(pending ? [pending] : []), ...this.#unfinishedTurns()];
+    const saves = [...this.#unstoredSaves(), ...(pending ? [pending] : []), ...this.#unfinishedTurns()];
     for (const save of saves) this.#send(save).catch(() => {});
   }
 

@@ -347,3 +347,31 @@ test('what is typed while another conversation is on its way stands in its draft
   await creating;
   expect(app.get().currentConversation?.composerDraftText).toBe('And no w!');
 });
+
+test('what is typed for a conversation stays its own, however quickly its user goes on', async () => {
+  const { app, desktop } = await openPage([
+    { id: 'a', title: 'Boats' },
+    { id: 'b', composerDraftText: 'And ' },
+    { id: 'c' },
+  ]);
+  const type = (text: string) => [...text].forEach(app.composer.typeAhead);
+  const choose = async (id: string) => {
+    app.selection.select('project', id);
+    await Promise.resolve();
+  };
+  await choose('b');
+  type('now');
+  await choose('c');
+  type('sea');
+  await settled();
+  expect(app.get().currentConversation).toMatchObject({ id: 'c', composerDraftText: 'sea' });
+  expect(desktop.sessions.get('b')?.composerDraftText).toBe('And now');
+
+  const creating = app.actions.createConversation({ ...selectedRepository(app.get())!, sessions: [] });
+  type('new');
+  await choose('b');
+  await creating;
+  await settled();
+  expect(app.get().currentConversation).toMatchObject({ id: 'new-3', composerDraftText: 'new' });
+  expect(desktop.sessions.get('b')?.composerDraftText).toBe('And now');
+});

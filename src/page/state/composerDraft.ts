@@ -29,17 +29,23 @@ interface Page extends PageState {
     pause(id: string, hold: QueueHold): void;
     putFirst(conversation: Conversation, payload: RestorablePayload): QueuedMessage[];
   };
-  readonly leftComposer: { addImage(image: InlineImage, id: string): void };
+  readonly leftComposer: {
+    addImage(image: InlineImage, id: string): void;
+    addText(text: string, id: string): void;
+  };
   readonly runs: {
     isOnItsWay(id: string, message: SentMessage): boolean;
   };
 }
 
+/** Stands for the id of the conversation that is being made. */
+const NEW = '';
+
 /** The message that the user is writing in the shown conversation, and messages that come back to be written again. */
 export class ComposerDraft {
   readonly #app: Page;
-  /** What the user has typed for a conversation that isn't there yet. */
-  #typedAhead = '';
+  /** What the user has typed for conversations that weren't there yet, by id; NEW for the one that is being made. */
+  readonly #typedAhead = new Map<string, string>();
 
   constructor(app: Page) {
     this.#app = app;
@@ -124,23 +130,43 @@ export class ComposerDraft {
   readonly typeAhead = (key: string): boolean => {
     const { creatingConversation, currentConversation, loadingSessionId } = this.#app.get();
     if (!creatingConversation && (currentConversation || !loadingSessionId)) return false;
-    const typed = [...this.#typedAhead];
+    const id = creatingConversation ? NEW : loadingSessionId;
+    const typed = [...(this.#typedAhead.get(id) ?? '')];
     // On a button these keys have a meaning of their own.
     if (typed.length === 0 && (key === ' ' || [...key].length !== 1)) return false;
-    if (key === 'Backspace') this.#typedAhead = typed.slice(0, -1).join('');
-    else if ([...key].length === 1) this.#typedAhead += key;
+    if (key === 'Backspace') this.#typedAhead.set(id, typed.slice(0, -1).join(''));
+    else if ([...key].length === 1) this.#typedAhead.set(id, typed.join('') + key);
     // Nobody has seen the message yet, so it isn't sent.
     else return key === 'Enter';
     return true;
   };
 
-  /** Adds it to the draft of the conversation that is shown now. */
+  /** The new conversation is there, or the one that is shown takes its place. */
+  nameNewConversation(id: string) {
+    const text = this.#typedAhead.get(NEW);
+    if (!text) return;
+    this.#typedAhead.delete(NEW);
+    this.#typedAhead.set(id, (this.#typedAhead.get(id) ?? '') + text);
+  }
+
+  /** Adds each text to the draft of its conversation, which the user may have left before it was there. */
   takeTypedAhead() {
+    const { selectedConversationId, currentConversation } = this.#app.get();
+    for (const [id, text] of this.#typedAhead) {
+      const isShown = id === currentConversation?.id;
+      if (id === NEW || (id === selectedConversationId && !isShown)) continue;
+      this.#typedAhead.delete(id);
+      if (isShown) this.addText(text);
+      else if (text) this.#app.leftComposer.addText(text, id);
+    }
+  }
+
+  /** To the draft of the shown conversation. */
+  addText(added: string) {
     const { currentConversation: conversation } = this.#app.get();
-    if (!conversation || !this.#typedAhead) return;
+    if (!conversation || !added) return;
     const { id, tabs, composerDraftReferences: references } = conversation;
-    const text = conversation.composerDraftText + this.#typedAhead;
-    this.#typedAhead = '';
+    const text = conversation.composerDraftText + added;
     this.onDraftChange(text, references, id);
     this.fillEditor(id, { text, tabs, references });
   }

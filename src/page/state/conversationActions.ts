@@ -58,8 +58,10 @@ export class ConversationActions {
       );
       await this.#app.refreshBootstrap();
       this.#app.selection.select(repository.id, session.id);
+      this.#app.composer.nameNewConversation(session.id);
     } catch (error) {
       this.#app.showError(error, 'Failed to create conversation.');
+      this.#app.composer.nameNewConversation(this.#app.get().currentConversation?.id ?? '');
       this.#app.composer.takeTypedAhead();
     } finally {
       this.#creatingIn = '';

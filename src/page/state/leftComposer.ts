@@ -1,5 +1,5 @@
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
-import { isNeverSubmittedSummary } from '../../protocol/sessionSummaries.ts';
+import { isNeverSubmittedSummary, previewOf } from '../../protocol/sessionSummaries.ts';
 import type { Conversation } from './appState.ts';
 import { EMPTY_DRAFT, makeQueuedMessage, type ComposerDraft } from './composerDraft.ts';
 import type { ConversationList } from './conversationList.ts';
@@ -30,11 +30,16 @@ export class LeftComposer {
   readonly addImage = (image: InlineImage, id: string) =>
     this.#finish(id, conversation => {
       if (!conversation) return this.#app.composer.onAddImage(image, id);
-      const { images, title, messages, lastSubmittedAt } = conversation;
+      const { images } = conversation;
       if (images.some(({ data }) => data === image.data)) return;
-      this.#save(id, { images: [...images, image], empty: false });
-      if (isNeverSubmittedSummary({ title, messageCount: messages.length, lastSubmittedAt }))
-        this.#app.conversations.patchConversationSummary(id, { draft: true });
+      this.#addToDraft(conversation, { images: [...images, image] });
+    });
+
+  /** Behind what is written there. */
+  readonly addText = (text: string, id: string) =>
+    this.#finish(id, conversation => {
+      if (!conversation) return this.#app.composer.addText(text);
+      this.#addToDraft(conversation, { composerDraftText: conversation.composerDraftText + text });
     });
 
   /** Nothing happens when the draft is another one by now. */
@@ -57,6 +62,19 @@ export class LeftComposer {
         this.#save(id, EMPTY_DRAFT);
       }
     });
+
+  #addToDraft(
+    { id, title, messages, lastSubmittedAt }: Conversation,
+    patch: Partial<Pick<Conversation, 'images' | 'composerDraftText'>>,
+  ) {
+    this.#save(id, { ...patch, empty: false });
+    if (!isNeverSubmittedSummary({ title, messageCount: messages.length, lastSubmittedAt })) return;
+    const draftPreview = previewOf(patch.composerDraftText);
+    this.#app.conversations.patchConversationSummary(id, {
+      draft: true,
+      ...(draftPreview && { draftPreview }),
+    });
+  }
 
   /** Gives the stored conversation, or nothing when the user has come back to it. */
   #finish(id: string, change: (stored: Conversation | null) => void) {

@@ -57,7 +57,7 @@ export class Selection {
     );
     app.react(
       state => [selectedConversation(state)?.id],
-      () => void this.#load(selectedConversation(app.get())?.id),
+      () => void this.#load(selectedConversation(app.get())?.id).then(() => app.composer.takeTypedAhead()),
     );
     app.react(
       state => [selectedRepository(state)?.id, workspaceRoot(state)],
@@ -128,7 +128,7 @@ export class Selection {
     const { currentConversation, loadingSessionId } = this.#app.get();
     if (isAgain && !currentConversation && !loadingSessionId) {
       this.#app.set({ errorText: '' });
-      void this.#load(conversationId);
+      void this.#load(conversationId).then(() => this.#app.composer.takeTypedAhead());
     }
   }
 
@@ -251,7 +251,6 @@ export class Selection {
     }
     this.#app.showConversation(conversation);
     this.#app.set({ loadingSessionId: '' });
-    this.#app.composer.takeTypedAhead();
   }
 
   // ------------------------------------------------------------ what belongs to the selection

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -368,6 +369,46 @@ test('whoever signs in anew has done so for every chat that still uses the expir
   expect(await call(fourth)).toMatchObject({ content: [] });
 });
 
+test('a sign-in that is cancelled at the last moment leaves the one before', async () => {
+  const { project, configure, open } = await home();
+  const server = await httpServer('old');
+  const url = 'https://server.example/mcp';
+  await configure({ remote: { url } });
+  const sessionTokens = new Map<string, string>();
+  const chat = open(new LocalManager(server.address, { sessionTokens }));
+  const cancelled = new AbortController();
+  const signIn = () => chat.signInForSession(project, 'remote', url, cancelled.signal, async () => {});
+  chat.credential = 'old';
+  await signIn();
+
+  chat.credential = server.token = 'new';
+  // By then the new connection stands, and the old one is being closed.
+  chat.closing = () => cancelled.abort();
+  await expect(signIn()).rejects.toThrow('The connection was canceled.');
+  expect([...sessionTokens.values()]).toEqual(['old']);
+});
+
+test('a saved sign-in that is read slowly does not replace a newer one', async () => {
+  const { project, configure, open } = await home();
+  const { address } = await httpServer('token');
+  const url = 'https://server.example/mcp';
+  await configure({ remote: { url } });
+  const sessionTokens = new Map<string, string>();
+  const chat = open(new LocalManager(address, { sessionTokens }));
+  class SavingManager extends LocalManager {
+    protected override credentialsFor() {
+      const read = async () => {
+        await chat.signInForSession(project, 'remote', url, new AbortController().signal, async () => {});
+        return 'saved long ago';
+      };
+      return { read, write: async () => {}, delete: async () => {} };
+    }
+  }
+  const other = open(new SavingManager(address, { sessionTokens }));
+  expect(await other.getStatus(project)).toMatchObject([{ status: 'connected' }]);
+  expect([...sessionTokens.values()]).toEqual(['token']);
+});
+
 test('a server whose headers were refused waits until they are others, or work again', async () => {
   const { project, configure, open } = await home();
   const server = await httpServer('first');
@@ -400,6 +441,7 @@ class LocalManager extends CliMcpManager {
   readonly #address: string;
   credential = 'token';
   authorizing: () => unknown = () => {};
+  closing = () => {};
 
   constructor(address: string, options: McpManagerOptions) {
     super(options);
@@ -413,6 +455,16 @@ class LocalManager extends CliMcpManager {
 
   protected override signedInTransport(_url: string, credential: string) {
     return super.signedInTransport(this.#address, credential);
+  }
+
+  protected override async createClient(transport: Transport) {
+    const client = await super.createClient(transport);
+    const close = client.close.bind(client);
+    client.close = () => {
+      this.closing();
+      return close();
+    };
+    return client;
   }
 
   protected override createTransport(_config: ServerConfig, entry: McpServerEntry) {

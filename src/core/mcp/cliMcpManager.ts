@@ -314,7 +314,8 @@ export class CliMcpManager implements McpManager {
         if (this.#servers.get(server.name) === existing) this.#servers.delete(server.name);
         continue;
       }
-      if (credential) this.#setCredential(entry, credential);
+      // A keyring may take long to answer, and the user may have signed in anew meanwhile.
+      if (credential && !this.#credentialOf(entry)) this.#setCredential(entry, credential);
       this.#servers.set(server.name, entry);
     }
   }
@@ -535,6 +536,7 @@ export class CliMcpManager implements McpManager {
   /** The old connection serves until the new one stands. */
   async #finishSignIn(workspaceRoot: string, entry: UrlServerEntry, credential: string, signal: AbortSignal) {
     const key = sessionKey(entry);
+    const previous = this.#sessionTokens?.get(key);
     const candidate: McpServerEntry = {
       ...entry,
       ...{ sessionToken: credential, status: 'idle', needsAuthentication: false, lastError: undefined },
@@ -551,10 +553,13 @@ export class CliMcpManager implements McpManager {
     if (this.#sessionTokens) candidate.sessionToken = undefined;
     this.#setCredential(candidate, credential);
     this.#servers.set(entry.name, candidate);
-    this.#authChallenges.delete(key);
+    const wasChallenged = this.#authChallenges.delete(key);
     await closeEntry(entry);
     if (signal.aborted) {
-      this.#sessionTokens?.delete(key);
+      // The sign-in that there was may be saved nowhere.
+      if (previous) this.#sessionTokens?.set(key, previous);
+      else this.#sessionTokens?.delete(key);
+      if (wasChallenged) this.#authChallenges.add(key);
       await this.#remove(candidate);
       throw connectionCanceled();
     }

@@ -15,7 +15,7 @@ export default defineConfig({
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'testing/service/**/*.test.ts'],
           globalSetup: 'testing/httpsAuthority.ts',
-          setupFiles: 'testing/patientWaits.ts',
+          setupFiles: ['testing/patientWaits.ts', 'testing/separateSteps.ts'],
           // They only end what hangs; no test may fail because the computer is slow.
           testTimeout: 900_000,
           hookTimeout: 900_000,

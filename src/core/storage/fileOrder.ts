@@ -1,4 +1,3 @@
-import { AsyncLocalStorage } from 'node:async_hooks';
 import { readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
@@ -23,8 +22,6 @@ class Turns {
 
 const turnsByName = new Turns();
 const turnsByRealPath = new Turns();
-/** The step that the calling code belongs to. */
-const currentStep = new AsyncLocalStorage<{ paths: string[]; isOver: boolean }>();
 
 /**
  * Runs the step once every earlier step for this file has ended, whatever link led there; a folder stands for all that
@@ -33,27 +30,14 @@ const currentStep = new AsyncLocalStorage<{ paths: string[]; isOver: boolean }>(
  * would find half of it.
  *
  * A step that needs more files names all of them at the start. One that started another step inside would hold its own
- * files while it waits for others, and two such steps could wait for each other for ever; so that fails at once.
+ * files while it waits for others, and two such steps could wait for each other for ever. Unit tests fail for it: to
+ * notice it here, Node.js 20 would have to follow every promise of the process.
  */
 export function inFileOrder<T>(path: string | string[], step: () => Promise<T>): Promise<T> {
   const paths = [path].flat().map(each => resolve(each));
-  const outer = currentStep.getStore();
-  if (outer && !outer.isOver) {
-    const names = [paths, outer.paths].map(each => each.join(', '));
-    return Promise.reject(new Error(`The step for ${names[1]} must not start another one for ${names[0]}.`));
-  }
-  const current = { paths, isOver: false };
-  const run = async () => {
-    try {
-      return await currentStep.run(current, step);
-    } finally {
-      // What it has begun and left running may wait for others again.
-      current.isOver = true;
-    }
-  };
   // Finding the real path takes a moment of its own, in which a later step for the same name must not overtake.
   return turnsByName.take(paths, async () =>
-    turnsByRealPath.take(await Promise.all(paths.map(findRealPath)), run),
+    turnsByRealPath.take(await Promise.all(paths.map(findRealPath)), step),
   );
 }
 

@@ -39,7 +39,8 @@ export class BrowserTabs {
    * Without an address, an empty one. A page of an isolated tab opens no others: they would share its secrets. With an
    * `openerId` it opens beside that tab only, which may belong to a conversation that was just left.
    */
-  readonly open = ({ url = '', isIsolated = false, openerId = '' } = {}) =>
+  readonly open = ({ url = '', isIsolated = false, openerId = '' } = {}) => {
+    const tab = { ...browserTab({ url }), isNew: !url };
     this.#app.workbench.change(workbench => {
       if (openerId && !workbench.tabs.some(({ id }) => id === openerId)) return workbench;
       if (url && isIsolated) {
@@ -51,9 +52,9 @@ export class BrowserTabs {
         const error = `Close a browser tab before opening another (maximum ${MAX_BROWSER_TABS}).`;
         return { ...workbench, error };
       }
-      const tab = { ...browserTab({ url }), isNew: !url };
       return { ...openTab(workbench, tab), error: undefined };
     });
+  };
 
   /** What its page tells of itself. */
   readonly note = (

@@ -215,7 +215,7 @@ export class ComposerDraft {
    */
   restoreFailedSubmission(id: string, payload: RestorablePayload | undefined): boolean {
     this.#app.changeRun(id, { optimisticAsk: undefined });
-    this.#app.queue.pause(id, 'unsentMessage');
+    this.#app.queue.pause(id, payload ? 'unsentMessage' : 'failedTurn');
     if (!payload) return false;
     this.#app.changeRun(id, { payload: undefined });
     const { currentConversation } = this.#app.get();
@@ -240,8 +240,9 @@ export class ComposerDraft {
           .map(message => this.payloadOf(id, message));
     for (const message of messages) {
       const { currentConversation } = this.#app.get();
-      if (currentConversation?.id === id && !this.#app.edits.hasUnsent(id, message)) {
-        this.#app.queue.pause(id, 'unsentMessage');
+      if (currentConversation?.id !== id) return;
+      this.#app.queue.pause(id, 'unsentMessage');
+      if (!this.#app.edits.hasUnsent(currentConversation, message)) {
         this.#giveBack(currentConversation, message);
       }
     }

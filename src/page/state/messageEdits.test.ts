@@ -87,3 +87,44 @@ test('what was written for a message never shows at another that has taken its p
   app.edits.start(rowOf('a', 2));
   expect(openEdit(app.get())?.draft).toBeUndefined();
 });
+
+test('what waits behind a change that could not be sent also waits after a restart', async () => {
+  const waiting = { id: 'q', text: 'next', images: [], tabs: [], references: [] };
+  const { app, desktop, window } = await openPage([conversation('a')], {
+    startChat: () => {
+      throw new Error('Busy.');
+    },
+  });
+  app.runs.editAndResend(rowOf('a', 2), written('due'));
+  await settled();
+  const stored = { ...desktop.sessions.get('a')!, messageQueue: [waiting] };
+  const restarted = await openPage([stored], {}, Object.fromEntries(window.stored));
+  expect(openEdit(restarted.app.get())?.draft?.text).toBe('due');
+  expect(restarted.desktop.sent('startChat')).toEqual([]);
+});
+
+test('a change that comes back knows its message from another that stood or stands in that place', async () => {
+  const gone = {
+    sessionId: 'a',
+    messageId: rowOf('a', 2),
+    turnId: 'gone',
+    draft: written('other'),
+    isUnsent: true,
+  };
+  let refuse!: (reason: Error) => void;
+  const { app } = await openPage(
+    [conversation('a'), conversation('b')],
+    { startChat: () => new Promise((_, reject) => (refuse = reject)) },
+    { 'orvanteel.messageEdits': JSON.stringify([gone]) },
+  );
+  app.runs.editAndResend(rowOf('a', 2), written('due'));
+  await open(app, 'b');
+  refuse(new Error('Busy.'));
+  await open(app, 'a');
+  expect(openEdit(app.get())?.draft?.text).toBe('due');
+
+  const unsentMessages = [{ ...written('other'), turnId: 'gone', replaceFromMessageIndex: 2 }];
+  const restarted = (await openPage([{ ...conversation('a'), unsentMessages }])).app.get();
+  expect(openEdit(restarted)).toBeUndefined();
+  expect(restarted.currentConversation!.composerDraftText).toBe('other');
+});

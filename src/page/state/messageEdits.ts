@@ -62,12 +62,14 @@ export class MessageEdits {
   takeUnsent({ id: sessionId, messages }: Conversation, payload: RestorablePayload): boolean {
     const { replaceFromMessageIndex: index, text, images, tabs, references } = payload;
     if (index === undefined || !isUserMessageAfterSummary(messages, index)) return false;
+    const turnId = messageTurnId(messages[index]);
+    if (turnId && payload.turnId && turnId !== payload.turnId) return false;
     const messageId = historyRowId(sessionId, index, 'user');
     const others = this.#app.get().messageEdits.filter(edit => edit.messageId !== messageId);
     const edit: MessageEdit = {
       sessionId,
       messageId,
-      turnId: messageTurnId(messages[index]),
+      turnId,
       isOpen: !others.some(other => other.sessionId === sessionId && other.isOpen),
       draft: { text, images, tabs, references },
       isUnsent: true,
@@ -77,9 +79,10 @@ export class MessageEdits {
   }
 
   /** Whether the user has this change back already. */
-  hasUnsent(sessionId: string, { replaceFromMessageIndex: index }: RestorablePayload): boolean {
-    const messageId = index !== undefined && historyRowId(sessionId, index, 'user');
-    return this.#app.get().messageEdits.some(edit => edit.messageId === messageId && edit.isUnsent);
+  hasUnsent(conversation: Conversation, { replaceFromMessageIndex: index }: RestorablePayload): boolean {
+    const messageId = index !== undefined && historyRowId(conversation.id, index, 'user');
+    const edit = this.#app.get().messageEdits.find(edit => edit.messageId === messageId);
+    return edit?.isUnsent === true && isFor(conversation, edit);
   }
 }
 

@@ -217,6 +217,26 @@ test('whoever tidies up the queue behind a failed turn sends nothing yet', async
   expect(desktop.sent('startChat').at(-1).text).toBe('fourth');
 });
 
+test('what waits behind a cut-off turn is sent neither by tidying up after a retry in vain nor by a word about something else', async () => {
+  const messages = [userMessage('one', 't1')];
+  const waiting = ['two', 'three'].map(text => ({ id: text, text, images: [], tabs: [], references: [] }));
+  const { app, desktop } = await openPage(
+    [{ id: 'a', ...earlier, messages, interrupted: true, messageQueue: waiting }],
+    { retryChat: () => refusal('Busy.') },
+  );
+  app.set({ errorText: 'Failed to reveal repository.' });
+  app.runs.dismissError();
+  await settled();
+  expect([shownError(app.get()), queued(app)]).toEqual(['', ['two', 'three']]);
+
+  app.runs.setError('a', { message: 'Overloaded.', retryable: true, retry: { kind: 'turn' } });
+  app.runs.retryTurn();
+  await settled();
+  app.queue.removeQueuedMessage('two');
+  await settled();
+  expect([queued(app), desktop.sent('startChat')]).toEqual([['three'], []]);
+});
+
 test('once a message that could not be sent is taken out of the queue, the others follow', async () => {
   const { app, desktop } = await openPage([{ id: 'a', ...earlier }], { startChat: () => refusal('Busy.') });
   app.runs.sendFromComposer('refused');

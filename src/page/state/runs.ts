@@ -217,21 +217,19 @@ export class Runs {
   };
 
   readonly dismissError = () => {
-    const id = shownConversation(this.#app.get())?.id;
-    const { error, errorText } = this.#app.recordOf(id ?? '');
-    if (!id || (!error && !errorText)) {
-      this.#app.set({ errorText: '' });
-    } else if (!error) {
-      this.#app.changeRecord(id, { errorText: undefined });
+    const id = shownConversation(this.#app.get())?.id ?? '';
+    const { error, errorText } = this.#app.recordOf(id);
+    if (!error) {
       // It isn't what holds the queue.
+      if (errorText) this.#app.changeRecord(id, { errorText: undefined });
+      else this.#app.set({ errorText: '' });
       return;
-    } else {
-      this.setError(id, undefined);
-      this.#forgetStoredFailure(id);
-      // Nothing came of the first message, so the conversation looks new again.
-      if (shownRows(this.#app.get()).length === 0) this.#app.changeRecord(id, { hasStarted: false });
     }
-    if (id) this.#app.queue.resume(id);
+    this.setError(id, undefined);
+    this.#forgetStoredFailure(id);
+    // Nothing came of the first message, so the conversation looks new again.
+    if (shownRows(this.#app.get()).length === 0) this.#app.changeRecord(id, { hasStarted: false });
+    this.#app.queue.resume(id);
   };
 
   setError(id: string, failure: ConversationError | undefined) {

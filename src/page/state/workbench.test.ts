@@ -275,12 +275,19 @@ test('beside a conversation that cannot be loaded the panel works, and keeps its
   app.files.edit('file:/project:a.ts', 'typed');
   app.browserTabs.open({ url: 'https://tides.test' });
   desktop.requests.loadSession = loadSession;
-  await select(app, 'b');
+  const loading = select(app, 'b');
+  await Promise.resolve();
+  // What is opened on the way there opens once.
+  app.workbench.openSideChat();
+  app.browserTabs.open();
+  await loading;
   expect(app.get().currentConversation).toMatchObject({ id: 'b', workbench: { visible: true } });
   expect(currentWorkbench(app.get())!.tabs).toMatchObject([
     { title: 'Open file' },
     { content: 'typed' },
     { title: 'tides.test' },
+    { title: 'Side chat' },
+    { title: 'Browser' },
   ]);
 });
 

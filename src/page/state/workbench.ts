@@ -204,8 +204,10 @@ export class Workbench {
     this.#open(workbench => openTab(workbench, outputTab(task)));
 
   /** Begins a new one when none is given. */
-  readonly openSideChat = (chat?: Pick<SideChatListEntry, 'id' | 'title'>) =>
-    this.#open(workbench => openTab(workbench, sideChatTab(chat?.id, chat?.title)));
+  readonly openSideChat = (chat?: Pick<SideChatListEntry, 'id' | 'title'>) => {
+    const tab = sideChatTab(chat?.id, chat?.title);
+    this.#open(workbench => openTab(workbench, tab));
+  };
 
   readonly createTerminal = async () => {
     const state = this.#app.get();

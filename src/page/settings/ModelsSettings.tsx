@@ -5,7 +5,6 @@ import type { ModelOption } from '../../protocol/settingsRequests.ts';
 import { Icon } from '../kit/Icon.tsx';
 import { RevealedName } from '../kit/RevealedName.tsx';
 import { SearchField } from '../kit/SearchField.tsx';
-import { switchModel } from './modelSwitch.ts';
 import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { useSettings } from './SettingsScreen.ts';
@@ -73,11 +72,6 @@ interface ModelRowProps extends SettingsTabProps {
 
 const ModelRow = memo(function ModelRow({ model, isEnabled, usesGateway, screen }: ModelRowProps) {
   const { label, value, reasoning } = model;
-  const change = (enabled: boolean) =>
-    screen.edit(draft => ({
-      ...draft,
-      models: switchModel(draft.models, screen.get().models, value, enabled),
-    }));
   return (
     <SettingsRow
       title={
@@ -97,7 +91,11 @@ const ModelRow = memo(function ModelRow({ model, isEnabled, usesGateway, screen 
       }
       subtitle={usesGateway ? `${value} • Will use your local OpenAI Codex sign-in` : value}
     >
-      <Switch label={`Toggle ${label}`} checked={isEnabled} onChange={change} />
+      <Switch
+        label={`Toggle ${label}`}
+        checked={isEnabled}
+        onChange={enabled => screen.switchModel(value, enabled)}
+      />
     </SettingsRow>
   );
 });

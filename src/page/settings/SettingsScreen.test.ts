@@ -100,6 +100,29 @@ test('a setting that the project overrides is saved once', async () => {
   expect(screen.get().draft.general.chatTheme).toBe('light');
 });
 
+test("a switched model changes alone, also where the project's list of models is shown", async () => {
+  const { screen, asked, saves, sent } = await openSettings();
+  const off = { enabled: false };
+  const on = { enabled: true };
+  const globalSettings = { models: { enabledModelIds: [], modelOverrides: { c: off } } };
+  const effectiveSettings = { models: { enabledModelIds: ['a'], modelOverrides: { c: off } } };
+  const allModels = ['a', 'b', 'c', 'd'].map(value => ({ value }));
+  void screen.load();
+  await asked.at(-1)!.answer({ workspaceRoot: '/one', allModels, globalSettings, effectiveSettings });
+  screen.switchModel('b', true);
+  await vi.advanceTimersByTimeAsync(300);
+  const first = { enabledModelIds: [], modelOverrides: { c: off, b: on } };
+  expect(sent()).toEqual([{ models: first }]);
+
+  // Another program has chosen meanwhile.
+  const changed = { enabledModelIds: [], modelOverrides: { ...first.modelOverrides, d: off } };
+  const answer = { globalSettings: { models: changed }, effectiveSettings };
+  await saves()[0]!.answer(answer);
+  screen.switchModel('a', false);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(sent()[1].models.modelOverrides).toEqual({ a: off, b: on, c: off, d: off });
+});
+
 test('settings that were read before a change do not undo it', async () => {
   const { screen, asked, change, saves } = await openSettings();
   const signingIn = screen.signIn();

@@ -17,6 +17,7 @@ import { Store } from '../state/store.ts';
 import { useStore } from '../state/useStore.ts';
 import { LibraryItems } from './library/LibraryItems.ts';
 import { McpServers } from './mcp/McpServers.ts';
+import { switchModel } from './modelSwitch.ts';
 import {
   documentOf,
   normalizeSettings,
@@ -103,6 +104,10 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   #hasUnsaved = false;
   /** Of the settings that are shown, as far as the answer hasn't shown that they are stored. */
   #sent: SentSettings = new Map();
+  /** The user's own choice of models, as it is stored; the shown one may be the project's. */
+  #ownModels: SettingsDocument['models'];
+  /** By model, what the user has chosen here since the settings were read. */
+  readonly #modelSwitches = new Map<string, boolean>();
   readonly #gatewayChange = new LatestRequest();
 
   constructor(page: Page, workspaceRoot: string) {
@@ -125,6 +130,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       page.window,
     );
     this.#page = page;
+    this.#ownModels = document.models;
   }
 
   /** Reads the settings and keeps them up to date until it is told to stop. */
@@ -176,6 +182,14 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#saveSoon();
   };
 
+  readonly switchModel = (value: string, enabled: boolean) => {
+    this.#modelSwitches.set(value, enabled);
+    this.edit(draft => {
+      const modelOverrides = { ...draft.models.modelOverrides, [value]: { enabled } };
+      return { ...draft, models: { ...draft.models, modelOverrides } };
+    });
+  };
+
   // ------------------------------------------------------------ reading
 
   /** Without `keepsContent`, nothing can be changed until the answer is there. */
@@ -224,6 +238,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   #takePayload(payload: SettingsPayload) {
     const document = normalizeSettings(payload.effectiveSettings);
     this.#sent = new Map();
+    this.#ownModels = normalizeSettings(payload.globalSettings).models;
+    this.#modelSwitches.clear();
     this.set({
       ...normalizeLists(payload),
       draft: document,
@@ -299,11 +315,12 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#savesUnderWay++;
     this.set({ error: null });
     try {
-      const answer = await this.request('settings:saveGlobal', { settings: documentOf(changes) });
+      const answer = await this.request('settings:saveGlobal', { settings: this.#forStorage(changes) });
       this.#changeNumber++;
       if (isOvertaken()) return;
       this.#lastAnsweredSave = save;
       this.#hasUnsaved = false;
+      this.#ownModels = normalizeSettings(answer.globalSettings).models;
       const { draft, stored: before } = this.get();
       const stored = normalizeSettings(answer.effectiveSettings);
       this.set({ stored, draft: takeStored(draft, before, stored, this.#sent) });
@@ -317,6 +334,19 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     } finally {
       this.#savesUnderWay--;
     }
+  }
+
+  /** A project may have a list of models of its own, which must not become that of all others. */
+  #forStorage(changes: SentSettings): object {
+    const settings = documentOf(changes);
+    if (!('models' in settings)) return settings;
+    const { models, draft } = this.get();
+    const isListed = draft.models.enabledModelIds.length > 0;
+    const own = [...this.#modelSwitches].reduce(
+      (choice, [value, enabled]) => switchModel(choice, models, value, enabled, { isListed }),
+      this.#ownModels,
+    );
+    return { ...settings, models: own };
   }
 
   // ------------------------------------------------------------ account

@@ -13,7 +13,7 @@ const on = { enabled: true };
 test.each([
   ['a list', { enabledModelIds: ['a'], modelOverrides: {} }, 'c', true, { b: off, c: on }],
   [
-    "a project's list over the user's overrides",
+    'a list and overrides',
     { enabledModelIds: ['a'], modelOverrides: { b: on, gone: off } },
     'c',
     true,

@@ -7,15 +7,20 @@ type Model = Pick<ModelOption, 'value' | 'defaultEnabled'>;
 
 const isOnByDefault = (model: Model | undefined) => model?.defaultEnabled !== false;
 
-/** Turns one model on or off and leaves every other as it is. What differs from a model's default is kept, no list. */
+/**
+ * Turns one model on or off and leaves every other as it is. What differs from a model's default is kept, no list.
+ * `isListed` says that a project has a list of its own, which only an override can go against.
+ */
 export function switchModel(
   choice: ModelChoice,
   models: readonly Model[],
   value: string,
   enabled: boolean,
+  { isListed = false } = {},
 ): ModelChoice {
   const modelOverrides = overridesFromEnabledList(choice, models);
-  if (enabled === isOnByDefault(models.find(model => model.value === value))) delete modelOverrides[value];
+  const isDefault = enabled === isOnByDefault(models.find(model => model.value === value));
+  if (isDefault && !isListed) delete modelOverrides[value];
   else modelOverrides[value] = { enabled };
   return { enabledModelIds: [], modelOverrides };
 }

@@ -48,7 +48,9 @@ export function WorkspaceStatus(props: WorkspaceStatusProps) {
 function Status(props: WorkspaceStatusProps) {
   const { workspaceRoot, busy, dirty, opening = false, welcome = false, newWorktreeBaseBranch } = props;
   const status = useWorkspaceStatus(workspaceRoot, { watched: !welcome, waits: opening });
-  const { snapshot, worktrees, error, setError } = status;
+  const { snapshot, worktrees, readError } = status;
+  const [changeError, setChangeError] = useState('');
+  const error = changeError || readError;
   const [pending, setPending] = useState(false);
   const menu = useContextMenu<'where' | 'branch'>();
 
@@ -71,19 +73,19 @@ function Status(props: WorkspaceStatusProps) {
 
   const openMenu = (event: MouseEvent<HTMLElement>, kind: 'where' | 'branch') => {
     if (pending) return;
-    setError('');
+    setChangeError('');
     void status.refresh();
     menu.open(event, kind, 'element');
   };
   /** Closes the menu when it has worked, and otherwise shows there what went wrong. */
   const change = async (action: () => Promise<unknown>, failure: string) => {
     setPending(true);
-    setError('');
+    setChangeError('');
     try {
       await action();
       menu.close();
     } catch (reason) {
-      setError(workspaceErrorText(reason, failure));
+      setChangeError(workspaceErrorText(reason, failure));
     }
     setPending(false);
   };

@@ -17,7 +17,8 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
   if (!waits && !hasBegun) setHasBegun(true);
   const [snapshot, setSnapshot] = useState<GitChangesSnapshot | null>(null);
   const [worktrees, setWorktrees] = useState<GitWorktree[]>([]);
-  const [error, setError] = useState('');
+  /** Why the latest reading has failed. */
+  const [readError, setReadError] = useState('');
   const [requests] = useState(() => new LatestRequest());
 
   const refresh = useCallback(async () => {
@@ -30,9 +31,10 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
       if (!isLatest()) return;
       setSnapshot(answers[0]);
       setWorktrees(answers[1]);
+      setReadError('');
     } catch (failure) {
       if (!isLatest()) return;
-      setError(workspaceErrorText(failure, 'Failed to read workspace status.'));
+      setReadError(workspaceErrorText(failure, 'Failed to read workspace status.'));
     }
   }, [workspaceRoot, requests]);
 
@@ -60,6 +62,7 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
     // Whatever is being read may still be from before.
     const isLatest = requests.begin();
     setSnapshot(switched);
+    setReadError('');
     orvanteelDesktop.listGitWorktrees({ workspaceRoot }).then(
       list => {
         if (isLatest()) setWorktrees(list);
@@ -70,5 +73,5 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
     );
   };
 
-  return { snapshot, worktrees, error, setError, refresh, switchBranch };
+  return { snapshot, worktrees, readError, refresh, switchBranch };
 }

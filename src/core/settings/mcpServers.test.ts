@@ -56,6 +56,27 @@ test('what stands for a server and is none can be seen and removed', async () =>
   );
 });
 
+test('a server that is saved again keeps what the form does not show, but tells no other site', async () => {
+  const program = { command: 'npx', args: ['old'], env: { TOKEN: 't' }, cwd: '/here' };
+  const site = { url: 'https://a.example/v1', headers: { Authorization: 'secret' } };
+  const { read, save } = await mcpFile(JSON.stringify({ mcpServers: { program, site } }));
+  const saved = async (name: string, server: object) => {
+    await save({ action: 'upsert', name, server });
+    return (await read()).mcpServers[name];
+  };
+  expect(await saved('program', { command: 'npx' })).toEqual({
+    command: 'npx',
+    env: { TOKEN: 't' },
+    cwd: '/here',
+  });
+  expect(await saved('site', { url: 'https://a.example/v2' })).toEqual({
+    ...site,
+    url: 'https://a.example/v2',
+  });
+  expect(await saved('site', { url: 'https://b.example/v2' })).toEqual({ url: 'https://b.example/v2' });
+  expect(await saved('program', { url: 'https://b.example' })).toEqual({ url: 'https://b.example' });
+});
+
 test('nothing is saved over a damaged file', async () => {
   const { path, save } = await mcpFile('{"mcpServers": {"a": {},}}');
   await expect(save({ action: 'delete', name: 'a' })).rejects.toThrow(path);

@@ -101,8 +101,24 @@ export async function handleMcpSave(
     }
     const server = sanitizeMcpServerConfig(message.server);
     if (storedUrl && (server.url !== storedUrl || server.headers)) await forgetSignIn(true);
-    return { ...servers, [name]: server };
+    return { ...servers, [name]: { ...server, ...hiddenFields(servers[name], server), ...server } };
   });
+}
+
+/**
+ * What the stored server has and the form doesn't show, such as variables and headers with tokens. It stays with a server
+ * of the same kind; another site gets nothing that was meant for this one.
+ */
+function hiddenFields(stored: unknown, server: McpServerConfig): object {
+  if (!isObject(stored) || siteOf(stored) !== siteOf(server)) return {};
+  const { command, args, url, ...hidden } = stored;
+  return hidden;
+}
+
+/** Empty for a program. */
+function siteOf({ url }: { url?: unknown }): string {
+  const address = trimmedText(url);
+  return URL.canParse(address) ? new URL(address).origin : address;
 }
 
 /** Whatever stands there for a server, which the user can still remove. */

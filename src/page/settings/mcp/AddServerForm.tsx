@@ -23,7 +23,7 @@ interface AddServerFormProps {
   onSave: (name: string, server: McpServerConfig) => Promise<boolean>;
 }
 
-/** Saving under the name of a server that is there already replaces it. */
+/** Saving under the name of a server that is there already replaces what is shown of it. */
 export function AddServerForm({ isSaving, onProblem, onSave }: AddServerFormProps) {
   const [form, setForm] = useState(EMPTY_FORM);
   const formRef = useRef<HTMLFormElement>(null);

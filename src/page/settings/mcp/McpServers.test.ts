@@ -6,9 +6,20 @@ import { McpServers } from './McpServers.ts';
 /** Each request waits until the test answers it with the names of the servers that there are. */
 async function createServers() {
   const answers: ((...names: string[]) => Promise<void>)[] = [];
-  const screen = Object.assign(
-    new Store({ workspaceRoot: '/a', mcpStatus: [] as unknown[], mcpServers: {} }, { nextFrame: () => {} }),
+  const screen: any = Object.assign(
+    new Store(
+      {
+        workspaceRoot: '/a',
+        mcpStatus: [] as unknown[],
+        mcpServers: {},
+        draft: { mcp: { serverEnabled: { old: false, kept: false } } },
+      },
+      { nextFrame: () => {} },
+    ),
     {
+      edit(change: (draft: any) => any) {
+        screen.set({ draft: change(screen.get().draft) });
+      },
       request: () =>
         new Promise(resolve => {
           answers.push(async (...names) => {
@@ -26,13 +37,15 @@ async function createServers() {
 }
 
 test('an answer that was overtaken by a later one does not bring a removed server back', async () => {
-  const { servers, answers, shown } = await createServers();
+  const { servers, screen, answers, shown } = await createServers();
   void servers.refresh();
   void servers.delete('old');
   void servers.refresh();
   await answers[1]!('kept');
   await answers[0]!('old', 'kept');
   expect(shown()).toEqual(['kept', 1]);
+  // A server that is added by that name later isn't off from the start.
+  expect(screen.get().draft.mcp.serverEnabled).toEqual({ old: true, kept: false });
   await answers[2]!('kept', 'new');
   expect(shown()).toEqual(['kept,new', 2]);
 });

@@ -25,7 +25,17 @@ export class McpServers {
   readonly save = (name: string, server: McpServerConfig) =>
     this.#ask('settings:mcpSave', { action: 'upsert', name, server });
 
-  readonly delete = (name: string) => this.#ask('settings:mcpSave', { action: 'delete', name });
+  readonly delete = async (name: string) => {
+    await this.#ask('settings:mcpSave', { action: 'delete', name });
+    // Whoever adds one by that name later wants it to work.
+    if (this.#screen.get().draft.mcp.serverEnabled[name] === false) this.setEnabled(name, true);
+  };
+
+  readonly setEnabled = (name: string, enabled: boolean) =>
+    this.#screen.edit(draft => ({
+      ...draft,
+      mcp: { serverEnabled: { ...draft.mcp.serverEnabled, [name]: enabled } },
+    }));
 
   readonly signOut = (name: string, url: string) =>
     this.#ask('settings:mcpSave', { action: 'signOut', name, url });

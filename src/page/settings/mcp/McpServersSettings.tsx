@@ -118,12 +118,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
               onCancelConnect={() => void cancelSignIn()}
               onDisconnect={() => void run({ name, action: 'disconnect' }, () => mcp.signOut(name, url))}
               onRemove={() => void run({ name, action: 'remove' }, () => mcp.delete(name))}
-              onSwitch={enabled =>
-                screen.edit(draft => ({
-                  ...draft,
-                  mcp: { serverEnabled: { ...draft.mcp.serverEnabled, [name]: enabled } },
-                }))
-              }
+              onSwitch={enabled => mcp.setEnabled(name, enabled)}
             />
           );
         })}

@@ -85,6 +85,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     beforeAccountChange: () => withTimeout(remote.closeAll(), DASHBOARD_PATIENCE_MS, () => {}),
     openExternal,
     openPath: path => system.openPath(path),
+    trash: path => system.trash(path),
     mcp: {
       createManager: options => new PluginAwareMcpManager(options),
       forgetSession: (...server) =>

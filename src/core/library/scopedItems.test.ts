@@ -1,6 +1,6 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { LibraryKind } from '../../protocol/settingsRequests.ts';
 import {
@@ -142,12 +142,13 @@ test('a description can be changed and taken away', async () => {
 });
 
 test('refuses what would reach beyond the scope, or damage a file', async () => {
-  const { pathOf, read } = await libraryWith({ 'settings.json': '{}' });
+  const { pathOf } = await libraryWith({ 'settings.json': '{}' });
   const item = { kind: 'rules', scope: 'user', name: 'a' } as const;
   const outside = 'Path is outside the scoped directory.';
   await expect(updateScopedItem({ ...item, path: '../settings.json' })).rejects.toThrow(outside);
-  await expect(deleteScopedItem({ ...item, path: pathOf('settings.json') })).rejects.toThrow(outside);
-  expect(await read('settings.json')).toBe('{}');
+  const trash = vi.fn();
+  await expect(deleteScopedItem({ ...item, path: pathOf('settings.json') }, trash)).rejects.toThrow(outside);
+  expect(trash).not.toHaveBeenCalled();
   await expect(createScopedItem({ ...item, scope: 'project' })).rejects.toThrow(
     'Project scope requires an open workspace.',
   );
@@ -156,20 +157,25 @@ test('refuses what would reach beyond the scope, or damage a file', async () => 
   await expect(updateScopedItem({ ...item, path: 'latin.md' })).rejects.toThrow('not UTF-8 text');
 });
 
-test('deleting a skill removes its folder once nothing else is in it', async () => {
+test('a deleted skill goes to the trash, with its folder when nothing else is in it', async () => {
   const { pathOf } = await libraryWith({
     'skills/a/SKILL.md': 'A',
     'skills/b/SKILL.md': 'B',
     'skills/b/form.pdf': '',
   });
+  const trashed: string[] = [];
+  const trash = async (path: string) => {
+    trashed.push(path);
+    await rm(path, { recursive: true });
+  };
   for (const path of ['a/SKILL.md', pathOf('skills/b/SKILL.md')]) {
-    await deleteScopedItem({ kind: 'skills', scope: 'user', path });
+    await deleteScopedItem({ kind: 'skills', scope: 'user', path }, trash);
   }
-  expect(await readdir(pathOf('skills'))).toEqual(['b']);
+  expect(trashed).toEqual([pathOf('skills/a'), pathOf('skills/b/SKILL.md')]);
+  for (const path of ['a/SKILL.md', 'b/SKILL.md']) {
+    await expect(deleteScopedItem({ kind: 'skills', scope: 'user', path }, trash)).rejects.toThrow('ENOENT');
+  }
   expect(await readdir(pathOf('skills/b'))).toEqual(['form.pdf']);
-  await expect(deleteScopedItem({ kind: 'skills', scope: 'user', path: 'a/SKILL.md' })).rejects.toThrow(
-    'ENOENT',
-  );
 });
 
 test("the project's command goes before the user's of the same name, unless it is switched off", async () => {

@@ -1,6 +1,6 @@
 import { readFile as readFileWithCallback, stat as statWithCallback, type Stats } from 'node:fs';
-import { mkdir, readdir, unlink } from 'node:fs/promises';
-import { dirname, join, parse, resolve } from 'node:path';
+import { mkdir, readdir } from 'node:fs/promises';
+import { basename, dirname, join, parse, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
@@ -117,11 +117,19 @@ function saysTheSame(
   );
 }
 
-export async function deleteScopedItem(input: ItemPlace & { path: string }): Promise<void> {
+/** `trash` moves a file or folder to where its user can get it back from. */
+export async function deleteScopedItem(
+  input: ItemPlace & { path: string },
+  trash: (path: string) => Promise<void>,
+): Promise<void> {
   const path = resolveScopedPath(input);
-  await inFileOrder(path, () => unlink(path));
   const folder = dirname(path);
-  if (input.kind === 'skills' && folder !== requireFolder(input)) await removeDirectoryIfEmpty(folder);
+  await inFileOrder(path, async () => {
+    const hasOwnFolder = input.kind === 'skills' && folder !== requireFolder(input);
+    const [first, ...others] = hasOwnFolder ? await readdir(folder) : [];
+    const isAlone = first === basename(path) && others.length === 0;
+    await trash(isAlone ? folder : path);
+  });
 }
 
 /** The enabled commands, one for each slug: the project's goes before the user's. */

@@ -10,9 +10,11 @@ type Message = Record<string, unknown>;
 /** What the settings screens ask of the user's and the project's rules, skills and commands. */
 export class LibraryRequests {
   readonly #library: Library;
+  readonly #trash: (path: string) => Promise<void>;
 
-  constructor(library: Library) {
+  constructor(library: Library, trash: (path: string) => Promise<void>) {
     this.#library = library;
+    this.#trash = trash;
   }
 
   async list({ scope, kind }: Message, workspaceRoot?: string) {
@@ -37,11 +39,8 @@ export class LibraryRequests {
   }
 
   async delete(message: Message, workspaceRoot?: string): Promise<{ ok: true }> {
-    await this.#library.deleteScopedItem({
-      workspaceRoot,
-      ...readPlace(message),
-      path: readPath(message.path, 'Path is required.'),
-    });
+    const item = { ...readPlace(message), path: readPath(message.path, 'Path is required.') };
+    await this.#library.deleteScopedItem({ workspaceRoot, ...item }, this.#trash);
     return { ok: true };
   }
 

@@ -62,6 +62,7 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
     beforeAccountChange: async () => {},
     openExternal: async () => {},
     openPath: async () => '',
+    trash: async () => {},
     listGitWorktrees: async () => [],
     mcp: {
       ...noMcp,

@@ -83,6 +83,8 @@ export interface SettingsHostNeeds extends WorkspaceSources {
   openExternal(url: string): Promise<void>;
   /** Answers why the file could not be opened; empty when it was. */
   openPath(path: string): Promise<string>;
+  /** Moves it to the system's trash. */
+  trash(path: string): Promise<void>;
   mcp: McpServices;
   plugins: PluginServices;
   library: Library;
@@ -145,7 +147,7 @@ export class DesktopSettingsHost {
     this.#workspaces = new Workspaces(needs);
     this.#openExternal = url => needs.openExternal(url);
     this.#codexSignIns = new CodexSignIns(needs.gatewayAuthManager, this.#openExternal);
-    this.#library = new LibraryRequests(needs.library);
+    this.#library = new LibraryRequests(needs.library, path => needs.trash(path));
   }
 
   /** Answers false for messages that are not about settings; those are left to the caller. */

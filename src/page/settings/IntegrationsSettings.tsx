@@ -50,7 +50,6 @@ function CodexGateway({ screen, gateway: { id, label } }: GatewayProps) {
         }
       />
       <CodexAccountList
-        revision={activity}
         adding={activity?.gatewayId === id}
         onAdd={() => void screen.connectGateway(id)}
         onConnectedChange={connected => screen.takeGatewayStatus({ gatewayId: id, connected })}

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { settled } from '../../../testing/pageStore.ts';
+import { codexUsage } from './codex/codexUsage.ts';
 import { isStale, SettingsScreen } from './SettingsScreen.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -198,4 +199,13 @@ test('a sign-in that fails says why, unless the user may still be in the browser
     expect(screen.get()).toMatchObject({ changingAccount: false });
     expect(screen.get().error?.text).toBe(shown);
   }
+});
+
+test('a Codex sign-in that ends after the settings were closed is heard of elsewhere', async () => {
+  const { screen, asked } = await openSettings();
+  void screen.connectGateway('codex');
+  await settled();
+  const before = codexUsage.get().accountChanges;
+  await asked.at(-1)!.answer({ gatewayStatus: { gatewayId: 'codex', connected: true } });
+  expect(codexUsage.get().accountChanges).toBeGreaterThan(before);
 });

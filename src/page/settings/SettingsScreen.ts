@@ -15,6 +15,7 @@ import type { PageWindow } from '../state/pageWindow.ts';
 import { TIMED_OUT, type SettingsClient } from '../state/SettingsClient.ts';
 import { Store } from '../state/store.ts';
 import { useStore } from '../state/useStore.ts';
+import { noteAccountChange } from './codex/codexUsage.ts';
 import { LibraryItems } from './library/LibraryItems.ts';
 import { McpServers } from './mcp/McpServers.ts';
 import { switchModel } from './modelSwitch.ts';
@@ -427,6 +428,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     const isLatest = this.#gatewayChange.begin();
     this.set({ gatewayActivity: { gatewayId, action, signIn: null }, gatewayFeedback: '' });
     const gatewayFeedback = await change().catch(invokeErrorMessage);
+    // Also when the settings are closed by now: the overview shows the accounts, too.
+    noteAccountChange();
     if (isLatest()) this.set({ gatewayFeedback, gatewayActivity: null });
   }
 

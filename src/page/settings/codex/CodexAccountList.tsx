@@ -10,8 +10,6 @@ import { useCodexAccounts } from './useCodexAccounts.ts';
 import './CodexAccountList.css';
 
 interface CodexAccountListProps {
-  /** The accounts are read again whenever it changes. */
-  revision: unknown;
   /** The browser has the turn. */
   adding: boolean;
   onAdd: () => void;
@@ -20,8 +18,8 @@ interface CodexAccountListProps {
 }
 
 /** All connected accounts. */
-export function CodexAccountList({ revision, adding, onAdd, onConnectedChange }: CodexAccountListProps) {
-  const { accounts, isRead, error, busy, change } = useCodexAccounts(undefined, revision);
+export function CodexAccountList({ adding, onAdd, onConnectedChange }: CodexAccountListProps) {
+  const { accounts, isRead, error, busy, change } = useCodexAccounts();
   const listRef = useFocusAfterAction<HTMLDivElement>(busy);
   const isConnected = isRead ? accounts.length > 0 : undefined;
   const tellConnected = useLatest(onConnectedChange);

@@ -13,13 +13,19 @@ interface CodexUsageState {
   underWay: ReadonlySet<string>;
   /** The overview's row stays open or closed from one conversation to the next. */
   isRowExpanded: boolean;
+  /** Another number whenever an account may have come, gone or been chosen, wherever that was done. */
+  accountChanges: number;
 }
 
 export const codexUsage = new Store<CodexUsageState>({
   readings: new Map(),
   underWay: new Set(),
   isRowExpanded: false,
+  accountChanges: 0,
 });
+
+export const noteAccountChange = () =>
+  codexUsage.set({ accountChanges: codexUsage.get().accountChanges + 1 });
 
 export const useCodexUsageState = <Value>(select: (state: CodexUsageState) => Value) =>
   useStore(codexUsage, select);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { CodexAccountList } from '../../../protocol/codexAccounts.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { noteAccountChange, useCodexUsageState } from './codexUsage.ts';
 
 /** The connected accounts, with the one that this conversation uses. They are read again whenever `revision` changes. */
 export function useCodexAccounts(sessionId?: string, revision?: unknown) {
@@ -8,7 +9,7 @@ export function useCodexAccounts(sessionId?: string, revision?: unknown) {
   const [hasFailed, setHasFailed] = useState(false);
   const [changeError, setChangeError] = useState('');
   const [busy, setBusy] = useState(false);
-  const [changes, setChanges] = useState(0);
+  const changes = useCodexUsageState(state => state.accountChanges);
 
   useEffect(() => {
     let isWanted = true;
@@ -33,7 +34,7 @@ export function useCodexAccounts(sessionId?: string, revision?: unknown) {
     setChangeError('');
     try {
       await orvanteelDesktop.changeCodexAccount(action, id, sessionId);
-      setChanges(count => count + 1);
+      noteAccountChange();
     } catch (error) {
       setChangeError(invokeErrorMessage(error, 'Could not update the account.'));
     }

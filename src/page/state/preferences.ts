@@ -2,6 +2,7 @@ import type { ChatMode } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { getBaseModelValue } from '../../protocol/modelValues.ts';
 import { isFilledText, isObject } from '../../protocol/values.ts';
+import { remember } from '../kit/remember.ts';
 import { storedJson } from '../kit/storedJson.ts';
 import type { ModelValue } from '../rows/types.ts';
 import type { AppShellState, Conversation, MessageEdit, TextSize, ThemePreference } from './appState.ts';
@@ -82,7 +83,7 @@ export class Preferences {
     for (const [name, { key, write }] of storedFields) {
       app.react(
         state => [state[name]],
-        () => store(app.window.storage, key, write(app.get()[name])),
+        () => remember(app.window.storage, key, write(app.get()[name])),
       );
     }
     app.react(
@@ -171,17 +172,6 @@ function themeOf(value: unknown): ThemePreference {
 
 function textSizeOf(value: unknown): TextSize {
   return value === 'small' || value === 'large' ? value : 'medium';
-}
-
-/** Null takes it away. */
-export function store(storage: PageWindow['storage'], key: string, value: string | null) {
-  try {
-    if (value === null) storage.removeItem(key);
-    else storage.setItem(key, value);
-  } catch (error) {
-    // The choice still holds until the window closes.
-    console.warn(`[Desktop] Could not remember ${key}:`, error);
-  }
 }
 
 const itemsOf = (stored: string | null): unknown[] => {

@@ -1,9 +1,9 @@
 import { isObject } from '../../protocol/values.ts';
+import { remember } from '../kit/remember.ts';
 import { storedJson } from '../kit/storedJson.ts';
 import { EMPTY_RECORD, type ConversationRecord } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { PageWindow } from './pageWindow.ts';
-import { store } from './preferences.ts';
 import { derive } from './selectors.ts';
 import { unsavedFiles, type FileTab } from './workbenchTabs.ts';
 
@@ -56,7 +56,7 @@ export class UnsavedText {
       id,
       { ...file, saving: false, preview: { ...preview, content: '' } },
     ]);
-    store(this.#app.window.storage, KEY, stored.length > 0 ? JSON.stringify(stored) : null);
+    remember(this.#app.window.storage, KEY, stored.length > 0 ? JSON.stringify(stored) : null);
   };
 }
 

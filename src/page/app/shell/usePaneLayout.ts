@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { remember } from '../../kit/remember.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { useWindowSize } from '../../kit/useWindowSize.ts';
 import {
@@ -53,7 +54,7 @@ export function usePaneLayout({ sessionId }: { sessionId: string | null | undefi
   );
 
   useEffect(
-    () => localStorage.setItem(SIDEBAR_VISIBLE_KEY, String(state.sidebarWanted)),
+    () => remember(localStorage, SIDEBAR_VISIBLE_KEY, String(state.sidebarWanted)),
     [state.sidebarWanted],
   );
   useEffect(() => {
@@ -70,7 +71,7 @@ export function usePaneLayout({ sessionId }: { sessionId: string | null | undefi
       setSizes(latestSizes.current);
     };
     const persist = (pane: keyof PaneSizes) => () =>
-      localStorage.setItem(PANE_SIZE_KEYS[pane], String(latestSizes.current[pane]));
+      remember(localStorage, PANE_SIZE_KEYS[pane], String(latestSizes.current[pane]));
     return {
       resizeSidebar: resize('sidebar'),
       resizeRight: resize('right'),

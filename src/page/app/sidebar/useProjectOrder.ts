@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import { remember } from '../../kit/remember.ts';
 import {
   moveProjectInOrder,
   readProjectOrder,
@@ -14,7 +15,7 @@ export function useProjectOrder(repositories: RepositoryGroup[]) {
   const [order, setOrder] = useState(() => readProjectOrder(localStorage.getItem(STORAGE_KEY)));
   const reconciled = reconcileProjectOrder(order, repositories);
   if (reconciled !== order) setOrder(reconciled);
-  useEffect(() => localStorage.setItem(STORAGE_KEY, JSON.stringify(order)), [order]);
+  useEffect(() => remember(localStorage, STORAGE_KEY, JSON.stringify(order)), [order]);
 
   const projects = useMemo(
     () => sortRepositoriesByProjectOrder(repositories, reconciled),

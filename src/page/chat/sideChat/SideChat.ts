@@ -12,6 +12,7 @@ import type {
 } from '../../../protocol/sideChats.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
+import { remember } from '../../kit/remember.ts';
 import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
@@ -396,12 +397,12 @@ export class SideChat extends Store<SideChatState> {
   };
 
   readonly setMode = (mode: ChatMode) => {
-    this.#services.localStorage.setItem(`${this.key}:mode`, mode);
+    remember(this.#services.localStorage, `${this.key}:mode`, mode);
     this.set({ mode });
   };
 
   readonly setModel = (model: ModelValue) => {
-    this.#services.sessionStorage.setItem(`${this.key}:model`, model);
+    remember(this.#services.sessionStorage, `${this.key}:model`, model);
     this.set({ model });
   };
 
@@ -460,9 +461,7 @@ export class SideChat extends Store<SideChatState> {
 
   #keepDraft(text: string, references: MessageReference[]) {
     this.draft = { text, references };
-    const { localStorage } = this.#services;
-    if (text) localStorage.setItem(`${this.key}:draft`, text);
-    else localStorage.removeItem(`${this.key}:draft`);
+    remember(this.#services.localStorage, `${this.key}:draft`, text || null);
   }
 }
 

@@ -1,7 +1,7 @@
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { remember } from '../../kit/remember.ts';
 import { storedJson } from '../../kit/storedJson.ts';
-import { store } from '../../state/preferences.ts';
 import { Store } from '../../state/store.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 import { applyCommandName, commandSlugFromPath, kindTexts, scopedItemKinds } from './itemKinds.ts';
@@ -94,7 +94,7 @@ export class LibraryItems extends Store<LibraryItemsState> {
         const typed = this.#typedText();
         const hasAny =
           typed.edited || typed.unsavedById.length > 0 || Object.values(typed.newItemByKind).some(Boolean);
-        store(storage, key, hasAny ? JSON.stringify(typed) : null);
+        remember(storage, key, hasAny ? JSON.stringify(typed) : null);
       },
     );
   }

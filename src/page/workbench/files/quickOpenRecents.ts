@@ -1,4 +1,5 @@
 import { isObject } from '../../../protocol/values.ts';
+import { remember } from '../../kit/remember.ts';
 import { storedJson } from '../../kit/storedJson.ts';
 
 const KEY = 'orvanteel.quickOpenRecents';
@@ -15,11 +16,7 @@ export function rememberQuickOpenRecent(workspaceRoot: string, relativePath: str
   if (!workspaceRoot || !relativePath) return;
   const others = readQuickOpenRecents(workspaceRoot).filter(path => path !== relativePath);
   const paths = [relativePath, ...others].slice(0, MOST_PER_WORKSPACE);
-  try {
-    localStorage.setItem(KEY, JSON.stringify({ ...readAll(), [workspaceRoot]: paths }));
-  } catch {
-    // A full storage must not keep the file from opening.
-  }
+  remember(localStorage, KEY, JSON.stringify({ ...readAll(), [workspaceRoot]: paths }));
 }
 
 function readAll(): Record<string, unknown> {

@@ -18,7 +18,7 @@ function snapshot(letters: Record<string, string>): GitChangesSnapshot {
 }
 
 /** Every request waits for the test, which answers the oldest one of its kind. */
-function openReview(host: Partial<GitReviewHost> = {}) {
+function openReview(host: Partial<GitReviewHost> = {}, setItem: (key: string) => void = () => {}) {
   const waiting: { name: string; input: any; resolve(answer: any): void; reject(error: Error): void }[] = [];
   const request = (name: string) => (input: unknown) =>
     new Promise<any>((resolve, reject) => waiting.push({ name, input, resolve, reject }));
@@ -37,7 +37,7 @@ function openReview(host: Partial<GitReviewHost> = {}) {
     },
     {
       desktop: desktop as unknown as GitReviewServices['desktop'],
-      localStorage: { getItem: () => null, setItem: () => {}, removeItem: () => {} },
+      localStorage: { getItem: () => null, setItem, removeItem: () => {} },
     },
   );
   const take = async (name: keyof GitReviewServices['desktop']) => {
@@ -62,6 +62,14 @@ function openReview(host: Partial<GitReviewHost> = {}) {
 
 const stagedPaths = ({ review }: ReturnType<typeof openReview>) =>
   review.get().snapshot!.entries.flatMap(({ staged, relativePath }) => (staged ? relativePath : []));
+
+test('a message is taken as it is typed, also when it can no longer be stored', () => {
+  const { review } = openReview({}, () => {
+    throw new DOMException('Full.', 'QuotaExceededError');
+  });
+  review.setCommitMessage('Long');
+  expect(review.get().commitMessage).toBe('Long');
+});
 
 test('a reading from before an action is dropped and done again', async () => {
   const opened = openReview();

@@ -9,6 +9,7 @@ import type {
 } from '../../../protocol/git.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { remember } from '../../kit/remember.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
 import { readRecentBranches, rememberRecentBranch } from './branches.ts';
@@ -291,10 +292,7 @@ export class GitReview extends Store<GitReviewState> {
 
   /** Kept until it is committed, also when the window closes first. */
   readonly setCommitMessage = (commitMessage: string) => {
-    const { localStorage } = this.#services;
-    const key = commitMessageKey(this.#workspaceRoot);
-    if (commitMessage) localStorage.setItem(key, commitMessage);
-    else localStorage.removeItem(key);
+    remember(this.#services.localStorage, commitMessageKey(this.#workspaceRoot), commitMessage || null);
     this.set({ commitMessage });
   };
 

@@ -14,6 +14,7 @@ import { Button } from '../../kit/Button.tsx';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { PanelNote } from '../../kit/PanelNote.tsx';
+import { remember } from '../../kit/remember.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { useFocusAfterRemoval } from '../../kit/useFocusAfterRemoval.ts';
@@ -141,7 +142,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
 
   const toggleFiles = () => {
     setFilesVisible(!areFilesVisible);
-    localStorage.setItem(FILES_VISIBLE_KEY, String(!areFilesVisible));
+    remember(localStorage, FILES_VISIBLE_KEY, String(!areFilesVisible));
   };
 
   return (

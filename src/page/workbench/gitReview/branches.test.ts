@@ -21,6 +21,7 @@ test('branches used last stand first, in each repository its own', () => {
   const storage = {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => void stored.set(key, value),
+    removeItem: (key: string) => void stored.delete(key),
   };
   for (const branch of ['gone', 'x', 'y', 'x']) rememberRecentBranch(storage, '/a b', branch);
   const recent = readRecentBranches(storage, '/a b');

@@ -1,11 +1,12 @@
 import type { GitBranchInfo, GitChangesSnapshot } from '../../../protocol/git.ts';
 import { isFilledText } from '../../../protocol/values.ts';
+import { remember } from '../../kit/remember.ts';
 import { storedJson } from '../../kit/storedJson.ts';
 
 const MOST_RECENT = 10;
 const MINUTES_PER_DAY = 24 * 60;
 
-type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem'>;
+type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 const storageKey = (repositoryRoot: string) =>
   `orvanteel.git.recentBranches:${encodeURIComponent(repositoryRoot)}`;
@@ -22,11 +23,7 @@ export function rememberRecentBranch(
   branch: string,
 ): string[] {
   const recent = [...new Set([branch, ...readRecentBranches(storage, repositoryRoot)])].slice(0, MOST_RECENT);
-  try {
-    storage.setItem(storageKey(repositoryRoot), JSON.stringify(recent));
-  } catch {
-    // It still holds for now.
-  }
+  remember(storage, storageKey(repositoryRoot), JSON.stringify(recent));
   return recent;
 }
 

@@ -62,7 +62,7 @@ export class AppStore extends PageState {
   readonly #stops: Off[];
   readonly #early: (() => void)[] = [];
   // Lists may arrive in another order than they were asked for; an older one would hide what is new.
-  #bootstrapRequests = 0;
+  bootstrapRequests = 0;
   #newestBootstrap = 0;
 
   constructor(desktop: OrvanteelDesktop, host: OrvanteelHost, window: PageWindow) {
@@ -165,7 +165,7 @@ export class AppStore extends PageState {
     this.set({ bootstrapping: true, ...(!keepsError && { errorText: '' }) });
     try {
       await this.saver.flushUiState();
-      const request = ++this.#bootstrapRequests;
+      const request = ++this.bootstrapRequests;
       const bootstrap = await this.desktop.bootstrap();
       this.takeBootstrap(bootstrap, request);
     } catch (error) {
@@ -175,10 +175,12 @@ export class AppStore extends PageState {
     }
   };
 
-  takeBootstrap(bootstrap: DesktopBootstrap, request = ++this.#bootstrapRequests) {
-    if (request < this.#newestBootstrap) return;
-    this.#newestBootstrap = request;
-    const appState = this.submissions.applyOverrides(bootstrap);
+  takeBootstrap(bootstrap: DesktopBootstrap, request?: number) {
+    const number = request ?? ++this.bootstrapRequests;
+    if (number < this.#newestBootstrap) return;
+    this.#newestBootstrap = number;
+    const repositories = this.conversations.withChanges(bootstrap.repositories, request);
+    const appState = this.submissions.applyOverrides({ ...bootstrap, repositories });
     const { opensActiveSession, activeSessionId = '' } = bootstrap;
     const repository = opensActiveSession && findRepositoryOfSession(appState.repositories, activeSessionId);
     this.set({

@@ -361,6 +361,7 @@ export class ChatEvents {
       void this.#app.selection.refreshWorkspaceFilePaths();
     }
     const saved = this.#save(id, patch, 'Failed to save completed chat snapshot');
+    if (isBackground) this.#app.conversations.keepFlags(id, { unread: true }, saved);
     void saved.then(() => this.#app.refreshBootstrap({ keepsError: true }));
     this.takeSession(session, rows, {
       contextUsage: contextUsage === undefined ? (current?.contextUsage ?? null) : contextUsage,

@@ -212,11 +212,12 @@ export class ConversationActions {
     if (targets.length === 0 || (archived && targets.some(({ id }) => this.#app.runOf(id)))) return;
     await this.#app.saver.flushUiState();
     const ids = targets.map(({ id }) => id);
-    for (const id of ids) this.#app.conversations.patchConversationSummary(id, { archived });
     this.#app.set({ errorText: '' });
-    const results = await Promise.allSettled(
-      ids.map(id => this.#app.saver.saveUiState({ sessionId: id, patch: { archived } })),
+    const saves: Promise<void>[] = [];
+    this.#app.together(() =>
+      saves.push(...ids.map(id => this.#app.conversations.saveFlags(id, { archived }))),
     );
+    const results = await Promise.allSettled(saves);
     const failed = results.find(result => result.status === 'rejected');
     if (!failed) {
       if (archived && ids.includes(this.#app.get().selectedConversationId)) {
@@ -255,7 +256,9 @@ export class ConversationActions {
     if (selectedRepositoryId === id || ids.includes(selectedConversationId)) {
       this.#app.selection.reselectAfterRemoval(ids, [id]);
     }
-    this.#app.conversations.changeRepositories(group => (group.id === id ? null : group));
+    const withoutIt = (group: RepositoryGroup) => (group.id === id ? null : group);
+    this.#app.conversations.changeRepositories(withoutIt);
+    this.#app.conversations.keepChange(withoutIt, Promise.resolve());
     const expanded = [...this.#app.get().expandedRepositoryIds].filter(expandedId => expandedId !== id);
     this.#app.set({ expandedRepositoryIds: new Set(expanded) });
   };

@@ -15,7 +15,12 @@ export interface SessionTarget {
 
 type Flags = Partial<Pick<DesktopSessionSummary, 'pinned' | 'archived' | 'unread'>>;
 
+/** Null takes the repository out of the sidebar. */
+type RepositoryChange = (repository: RepositoryGroup) => RepositoryGroup | null;
+
 interface Page extends PageState {
+  /** How many lists have been asked for. */
+  readonly bootstrapRequests: number;
   readonly saver: UiStateSaver;
   readonly selection: { reselectAfterRemoval(removedIds: string[]): void };
 }
@@ -23,6 +28,8 @@ interface Page extends PageState {
 /** The conversations as the sidebar lists them, with what can be done to one without opening it. */
 export class ConversationList {
   readonly #app: Page;
+  /** What the user has changed, and how many lists had been asked for by the time it was stored. */
+  readonly #changes = new Map<RepositoryChange, number>();
 
   constructor(app: Page) {
     this.#app = app;
@@ -41,17 +48,42 @@ export class ConversationList {
     // The last three are told of the sidebar's entry alone.
     const { messageCount, draft, draftPreview, ...shared } = fields;
     this.#app.changeConversation(id, () => shared);
-    this.changeRepositories(repository => {
-      const index = repository.sessions.findIndex(session => session.id === id);
-      const summary = repository.sessions[index];
-      if (!summary || hasAlready(summary, fields)) return repository;
-      const sessions = repository.sessions.with(index, { ...summary, ...fields });
-      return { ...repository, sessions: sortSessionSummaries(sessions) };
-    });
+    this.changeRepositories(repository => withFields(repository, id, fields));
   }
 
-  /** Without an answer, the repository leaves the sidebar. */
-  changeRepositories(change: (repository: RepositoryGroup) => RepositoryGroup | null) {
+  /** Lists that were asked for before this was stored don't undo it. */
+  keepChange(change: RepositoryChange, stored: Promise<unknown>) {
+    this.#changes.set(change, Infinity);
+    stored.then(
+      () => this.#changes.set(change, this.#app.bootstrapRequests),
+      () => this.#changes.delete(change),
+    );
+  }
+
+  /** A list that has just come, with what the user has changed since. Without its number, it may be older than all. */
+  withChanges(repositories: RepositoryGroup[], request = 0): RepositoryGroup[] {
+    for (const [change, requestsBefore] of this.#changes) {
+      if (request > requestsBefore) this.#changes.delete(change);
+    }
+    return [...this.#changes.keys()].reduce(
+      (changed, change) => changed.flatMap(repository => change(repository) ?? []),
+      repositories,
+    );
+  }
+
+  /** Shows the flags at once; rejects when they can't be stored. */
+  saveFlags(id: string, flags: Flags): Promise<void> {
+    this.patchConversationSummary(id, flags);
+    const saved = this.#app.saver.saveUiState({ sessionId: id, patch: flags });
+    this.keepFlags(id, flags, saved);
+    return saved;
+  }
+
+  keepFlags(id: string, flags: Flags, stored: Promise<unknown>) {
+    this.keepChange(repository => withFields(repository, id, flags), stored);
+  }
+
+  changeRepositories(change: RepositoryChange) {
     const { appState } = this.#app.get();
     if (!appState) return;
     const repositories = appState.repositories.flatMap(repository => change(repository) ?? []);
@@ -92,9 +124,8 @@ export class ConversationList {
     const { id } = session;
     await this.#app.saver.flushUiState();
     const { pinned, archived, unread } = this.findSessionSummary(id) ?? session;
-    this.patchConversationSummary(id, flags);
     try {
-      await this.#app.saver.saveUiState({ sessionId: id, patch: flags });
+      await this.saveFlags(id, flags);
       return true;
     } catch (error) {
       this.patchConversationSummary(id, { pinned, archived, unread });
@@ -118,18 +149,8 @@ export class ConversationList {
     if (unread.length === 0) return;
     await this.#app.saver.flushUiState();
     this.#app.set({ errorText: '' });
-    const ids = new Set(unread.map(({ id }) => id));
-    this.changeRepositories(repository => {
-      if (!repository.sessions.some(({ id }) => ids.has(id))) return repository;
-      const sessions = repository.sessions.map(session =>
-        ids.has(session.id) ? { ...session, unread: false } : session,
-      );
-      return { ...repository, sessions };
-    });
-    for (const id of ids) this.#app.changeConversation(id, () => ({ unread: false }));
-    const saves = [...ids].map(id =>
-      this.#app.saver.saveUiState({ sessionId: id, patch: { unread: false } }),
-    );
+    const saves: Promise<void>[] = [];
+    this.#app.together(() => saves.push(...unread.map(({ id }) => this.saveFlags(id, { unread: false }))));
     const failed = (await Promise.allSettled(saves)).find(({ status }) => status === 'rejected');
     if (!failed) return;
     await this.#app.refreshBootstrap();
@@ -137,8 +158,7 @@ export class ConversationList {
   };
 
   markUnread(id: string) {
-    this.patchConversationSummary(id, { unread: true });
-    this.#app.saver.saveUiState({ sessionId: id, patch: { unread: true } }).catch(error => {
+    this.saveFlags(id, { unread: true }).catch(error => {
       console.warn('[Desktop] Failed to mark a conversation unread:', error);
     });
   }
@@ -179,4 +199,16 @@ export class ConversationList {
       this.#app.showError(error, 'Failed to copy repository path.');
     }
   };
+}
+
+function withFields(
+  repository: RepositoryGroup,
+  id: string,
+  fields: Partial<DesktopSessionSummary>,
+): RepositoryGroup {
+  const index = repository.sessions.findIndex(session => session.id === id);
+  const summary = repository.sessions[index];
+  if (!summary || hasAlready(summary, fields)) return repository;
+  const sessions = repository.sessions.with(index, { ...summary, ...fields });
+  return { ...repository, sessions: sortSessionSummaries(sessions) };
 }

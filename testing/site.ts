@@ -11,6 +11,7 @@ export async function startSite(answer: RequestListener, wantedPort = 0) {
     port,
     address: `http://127.0.0.1:${port}`,
     async stop() {
+      if (!server.listening) return;
       const closed = once(server, 'close');
       server.close();
       server.closeAllConnections();

@@ -9,6 +9,8 @@ const CLEANUP_LIMIT_MS = 2000;
 /** What an action sets off in a page may take so long after the action was given up. */
 const STUCK_SCRIPT_MS = 1000;
 const LONGEST_ADDRESS = 500;
+/** Why a load failed is told by the window, which may be later than its end. */
+const LATE_FAILURE_MS = 500;
 
 const DISCONNECTED = 'Browser debugger disconnected. Inspect the page before retrying.';
 const RELEASED = 'Browser debugger was disconnected or released. Inspect the page before retrying.';
@@ -362,13 +364,23 @@ class CallHandle implements DebuggerHandle {
   }
 }
 
-/** Until the page has loaded what it loads next. Its frames may go on loading others. */
+/** Until the page has loaded what it loads next; fails when it couldn't. Its frames may go on loading others. */
 export function waitForPageLoad(guest: GuestPage, signal: AbortSignal): Promise<void> {
   const stops: (() => void)[] = [];
   const loaded = new Promise<void>((resolve, reject) => {
+    let failure: Error | undefined;
     stops.push(
       guest.onLoadFinished(resolve),
-      guest.onLoadStopped(resolve),
+      guest.onLoadFailed(({ description, url, mainFrame }) => {
+        if (!mainFrame) return;
+        failure = new Error(`${description} loading '${url}'`);
+        // While it goes on loading, it may have been sent elsewhere.
+        if (!guest.loadingMainFrame()) reject(failure);
+      }),
+      guest.onLoadStopped(() => {
+        if (failure) reject(failure);
+        else setTimeout(resolve, LATE_FAILURE_MS);
+      }),
       guest.onDestroyed(() =>
         reject(new Error('The browser tab closed or crashed. Inspect the tab before retrying.')),
       ),

@@ -30,6 +30,8 @@ export interface GuestPage {
   url(): string;
   title(): string;
   loadingMainFrame(): boolean;
+  /** Another document has been asked for, and nothing of it has come yet. Until then the debugger gets no answer. */
+  leavingDocument(): boolean;
   /** Resolves when the page has stopped loading; rejects when the address can't be loaded. */
   load(url: string): Promise<void>;
   stop(): void;
@@ -49,6 +51,8 @@ export interface GuestPage {
     fn: (event: { code: number; description: string; url: string; mainFrame: boolean }) => void,
   ): Off;
   onConsole(fn: (message: { level: string; message: string }) => void): Off;
+  /** The page asked something that nobody could answer. Its console tells of it too. */
+  onDialogClosed(fn: (message: string) => void): Off;
   /** The page wanted a new window. None opens. */
   onWindowRequest(fn: (url: string) => void): Off;
   /** Keys that belong to the application while the guest has the focus; neither guest nor host page sees them.

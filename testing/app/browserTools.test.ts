@@ -18,17 +18,26 @@ const PAGE = `<!doctype html><title>Counter</title>
     if (parent !== self) parent.postMessage(seen.mock, '*');
   </script>
   <button onclick="seen.count++">Count</button> <button onclick="for (;;);">Hang</button> <a href="/next">Next</a>
+  <button onclick="seen.answer = confirm('Sure?')">Ask</button> <a href="/silent">Silent</a>
   <textarea aria-label="Notes"></textarea> <input aria-label="Name" value="Ada">
   <script>for (const type of ['beforeinput', 'input', 'change'])
     addEventListener(type, ({ target }) => seen.events.push(target.ariaLabel + ' ' + type), true);</script>`;
 
-/** Every path has the same page; that of "/framed" also has a frame, of another site. */
+const LARGE_PAGE = Array.from({ length: 500 }, (_, index) => `<button>Row ${index}</button>`).join('');
+
+/** Every path has the same page; that of "/framed" also has a frame, of another site, and that of "/large" more to read.
+ *  "/silent" never answers, and "/file" is a download. */
 async function siteForTest(port?: number): Promise<Site> {
   const site = await startSite(({ url }, response) => {
+    if (url === '/silent') return;
+    if (url === '/file')
+      return void response.writeHead(200, { 'content-disposition': 'attachment' }).end('1');
     const frame = url?.startsWith('/framed')
       ? `<iframe src="http://localhost:${site.port}/frame"></iframe>`
       : '';
-    response.writeHead(200, { 'content-type': 'text/html' }).end(PAGE + frame);
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(PAGE + frame + (url === '/large' ? LARGE_PAGE : ''));
   }, port);
   onTestFinished(() => site.stop());
   return site;
@@ -61,7 +70,9 @@ async function beginTurn(app: RunningApp, service: StandInService) {
   /** Answers what the tool says, or the text of its error. */
   const use = async (toolName: string, args: object = {}) => {
     const call = { server: 'orvanteel-browser', toolName, arguments: args };
-    const { isError, content } = await turn.tool('CallMcpTool', call);
+    const result = await turn.tool('CallMcpTool', call);
+    if (result.output_truncated) return result;
+    const { isError, content } = result;
     return isError && toolName !== 'browser_batch' ? content[0].text : JSON.parse(content[0].text);
   };
   const refOf = async (name: string) => {
@@ -72,7 +83,7 @@ async function beginTurn(app: RunningApp, service: StandInService) {
     end();
     await app.waitFor('button', 'Send message');
   };
-  return { use, refOf, finish };
+  return { use, refOf, finish, turn };
 }
 
 test('the agent works in a page beside the chat until the user takes over', async () => {
@@ -133,7 +144,8 @@ test('the agent works in a page beside the chat until the user takes over', asyn
 test('scripts that run before the page reach the frames of the origins that the agent names', async () => {
   const { app, beginTurn } = await startAgent();
   const { use, finish } = await beginTurn();
-  const { port } = await siteForTest();
+  const site = await siteForTest();
+  const { port } = site;
   const [own, other] = [`http://127.0.0.1:${port}`, `http://localhost:${port}`];
   await use('browser_navigate', { url: `${own}/framed` });
   await use('browser_lock', { action: 'acquire' });
@@ -156,6 +168,9 @@ test('scripts that run before the page reach the frames of the origins that the 
   await use('browser_lock', { action: 'release' });
   await use('browser_navigate', { url: `${own}/framed?again` });
   expect(await mocks()).toEqual(['none', 'none']);
+  await use('browser_lock', { action: 'acquire' });
+  await site.stop();
+  expect(await command('Page.reload')).toContain('ERR_CONNECTION_REFUSED');
   await finish();
 });
 
@@ -190,6 +205,38 @@ test('a page that the agent has sent into an endless loop answers its user again
   expect(await next.refOf('Count')).toBeTruthy();
   expect(await (await app.guest()).evaluate('innerWidth')).toBeGreaterThan(size.width);
   await next.finish();
+});
+
+test('the agent reads a large page in parts, and leaves pages that never answer or never rest', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, refOf, finish, turn } = await beginTurn();
+  const { address } = await siteForTest();
+  await use('browser_navigate', { url: `${address}/large` });
+  await use('browser_lock', { action: 'acquire' });
+  const { full_output_path } = await use('browser_snapshot');
+  const part = { target_file: full_output_path, offset: 10, limit: 20 };
+  const { content } = await turn.tool('read_file', part);
+  expect(content.split('\n')).toHaveLength(20);
+  const [, count] = /button "Count" \[ref=([^\]]+)/.exec(content)!;
+  const batch = await use('browser_batch', { actions: [{ tool: 'browser_click', ref: count }] });
+  const after = await turn.tool('read_file', { target_file: batch.full_output_path, limit: 50 });
+  expect(after.content).toMatch(/^ *\d+ \| {5}button "Count" \[ref=/m);
+  const page = await app.guest();
+  expect(await page.evaluate('seen.count')).toBe(1);
+
+  expect(await use('browser_navigate', { url: `${address}/file` })).toContain('it may be a download');
+  await use('browser_navigate', { url: address });
+  await use('browser_lock', { action: 'acquire' });
+  const asked = await use('browser_click', { ref: await refOf('Ask') });
+  expect(asked.dialogs).toEqual(["The page's confirm was closed unanswered: Sure?"]);
+  await use('browser_click', { ref: await refOf('Silent') });
+  expect(await use('browser_snapshot')).toContain('The tab still shows the page before it.');
+  expect(await use('browser_snapshot')).toMatchObject({ url: `${address}/` });
+
+  await page.evaluate('void setTimeout(() => { for (;;); })');
+  await isBusy(page);
+  expect(await use('browser_navigate', { url: `${address}/next` })).toMatchObject({ title: 'Counter' });
+  await finish();
 });
 
 test('what the user is writing into a file goes on there while the agent opens a page', async () => {

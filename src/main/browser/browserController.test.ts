@@ -23,6 +23,7 @@ function openGuest(browser: BrowserController, id: number) {
     url: () => 'http://site.test/',
     title: () => 'Site',
     loadingMainFrame: () => false,
+    leavingDocument: () => false,
     load: vi.fn(async (_url: string) => {}),
     stop: vi.fn(),
     debugger: {
@@ -48,6 +49,7 @@ function openGuest(browser: BrowserController, id: number) {
         'LoadFailed',
         'LoadFinished',
         'LoadStopped',
+        'DialogClosed',
       ].map(name => [`on${name}`, on(name)]),
     ),
   };
@@ -226,6 +228,25 @@ test('an address that could not be loaded is tried again; one that is shown is n
   page.loadingMainFrame = () => true;
   page.load.mockImplementationOnce(async () => void (page.loadingMainFrame = () => false));
   expect(await loaded()).toBe(3);
+});
+
+test('a page that never ends loading is read as far as it has come, and its load is waited for once', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { browser, show, call } = openWindow();
+  const { page, session, tell } = openGuest(browser, 1);
+  show(1);
+  page.loadingMainFrame = () => true;
+  session.answer = () => ({ nodes: [{ nodeId: '1', role: { value: 'button' } }] });
+  tell('NavigationStart', { mainFrame: true });
+  const reading = call('browser_snapshot');
+  await vi.advanceTimersByTimeAsync(9900);
+  expect(session.sent).toEqual([]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect((await reading).notice).toMatch(/The page is still loading; a later snapshot may show more\.$/);
+  const again = call('browser_snapshot');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await again).toMatchObject({ snapshot: 'button ""' });
 });
 
 test('the console of a page is kept while its conversation is open, the latest 50 messages', async () => {

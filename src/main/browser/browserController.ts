@@ -89,7 +89,9 @@ export class BrowserController implements BrowserBackend {
     page.onNavigationStart(({ mainFrame }) => {
       this.references.invalidate(page.id);
       guest.forgetDocument();
-      if (mainFrame) this.debuggers.invalidateDocument(page.id);
+      if (!mainFrame) return;
+      guest.leftAt = performance.now();
+      this.debuggers.invalidateDocument(page.id);
     });
     page.onConsole(({ level, message }) => record(level, message));
     page.onLoadFailed(({ code, description, url, mainFrame }) => {

@@ -12,6 +12,7 @@ import { runBrowserCdpCommand } from '../../core/browser/runBrowserCdpCommand.ts
 import { diffBrowserSnapshots, formatBrowserSnapshot } from '../../core/browser/snapshot.ts';
 import { signalWithTimeout } from '../../core/signalWithTimeout.ts';
 import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
+import { cutText } from '../../protocol/values.ts';
 import type { AttachedGuest } from './attachedGuest.ts';
 import type { BrowserController, Operation } from './browserController.ts';
 
@@ -19,6 +20,10 @@ type Args = Record<string, any>;
 
 const LONGEST_PICTURE_SIDE = 1600;
 const LONGEST_AWAITED_EVALUATION_MS = 15_000;
+/** Some pages never end loading, and would never be read. */
+const LOAD_PATIENCE_MS = 10_000;
+const MOST_DIALOGS = 5;
+const LONGEST_DIALOG = 500;
 
 const elementActions: Record<string, ActionWord> = {
   ...batchActionNames,
@@ -56,13 +61,15 @@ export class ToolSteps {
       case 'browser_tabs':
         return text(await this.#changeTabs(operation, args));
       case 'browser_navigate':
-        return text(await this.#navigate(operation, args));
+        return text(await this.#navigate(operation, args).catch(explainAbort));
       case 'browser_snapshot':
         return text(await this.#snapshot(operation, await this.#open(operation, args), args));
       case 'browser_take_screenshot':
         return this.#takePicture(operation, await this.#open(operation, args));
       case 'browser_cdp':
-        return text(await this.#inspect(operation, await this.#openHeld(operation, args), args));
+        return text(
+          await this.#inspect(operation, await this.#openHeld(operation, args), args).catch(explainAbort),
+        );
       case 'browser_batch':
         return this.#batch(operation, await this.#openHeld(operation, args), args);
       default: {
@@ -145,7 +152,13 @@ export class ToolSteps {
     const viewId = this.#browser.tab(args.viewId).id;
     await this.#browser.command(operation, 'select', viewId);
     const guest = this.#browser.guest(viewId);
-    await untilLoaded(guest, operation.signal);
+    await untilLoaded(guest, operation.signal, guest.leftAt + LOAD_PATIENCE_MS - performance.now());
+    if (guest.page.leavingDocument()) {
+      guest.page.stop();
+      throw new Error(
+        'The next page has not answered for 10 seconds, so loading it was stopped. The tab still shows the page before it. Take a fresh snapshot.',
+      );
+    }
     return { viewId, guest };
   }
 
@@ -183,7 +196,10 @@ export class ToolSteps {
     signal.throwIfAborted();
     references.store(sessionId, viewId, page.id, generation, full.references);
 
-    const { snapshotId, snapshot, truncated, notice } = full;
+    const { snapshotId, snapshot, truncated } = full;
+    const notice = page.loadingMainFrame()
+      ? `${full.notice} The page is still loading; a later snapshot may show more.`
+      : full.notice;
     const options = JSON.stringify([maxDepth, filter, isInteractiveOnly]);
     const { baseline } = guest;
     guest.baseline = { sessionId, options, snapshot, snapshotId };
@@ -250,7 +266,7 @@ export class ToolSteps {
         assertTarget();
         const element = args.ref === undefined ? undefined : find(args.ref);
         const options = action === 'drag' ? { ...args, destination: find(args.targetRef) } : args;
-        return this.#perform(debug, operation, {
+        return this.#perform(debug, guest, operation, {
           action,
           target: element,
           options,
@@ -268,14 +284,26 @@ export class ToolSteps {
     }
   }
 
-  #perform(
+  async #perform(
     debug: DebuggerHandle,
+    { page }: AttachedGuest,
     { signal }: Operation,
     action: Omit<BrowserAction, 'value' | 'signal' | 'pageScript'> & { options: Args },
   ) {
     const { text, key, value } = action.options;
     const pageScript = (this.#actionScript ??= this.#readActionScript());
-    return performBrowserAction(debug, { ...action, value: text ?? key ?? value, signal, pageScript });
+    const dialogs: string[] = [];
+    const stop = page.onDialogClosed(message => {
+      if (dialogs.length < MOST_DIALOGS) dialogs.push(cutText(message, LONGEST_DIALOG));
+    });
+    try {
+      const given = { ...action, value: text ?? key ?? value, signal, pageScript };
+      const answer = await performBrowserAction(debug, given);
+      // Whoever isn't told takes a question that was answered with "no" for one that was never asked.
+      return dialogs.length > 0 ? { ...answer, dialogs } : answer;
+    } finally {
+      stop();
+    }
   }
 
   async #batch(operation: Operation, target: Target, args: Args): Promise<BrowserToolResult> {
@@ -297,6 +325,7 @@ export class ToolSteps {
     // What the agent saw is out of date from the first step on.
     references.invalidate(id);
     const generation = references.generation(id);
+    const wasLoading = guest.page.loadingMainFrame();
     const assertScope = () => {
       signal.throwIfAborted();
       this.#assertHeld(
@@ -307,7 +336,7 @@ export class ToolSteps {
     };
     const assertSamePage = () => {
       assertScope();
-      if (references.generation(id) !== generation || guest.page.loadingMainFrame()) {
+      if (references.generation(id) !== generation || (guest.page.loadingMainFrame() && !wasLoading)) {
         throw new Error(
           'The page navigated or references were invalidated during the batch. Remaining steps were stopped.',
         );
@@ -317,15 +346,15 @@ export class ToolSteps {
       assertSamePage();
       const action = batchActionNames[step.tool]!;
       const answer = await debuggers.run({ guest: guest.page, sessionId, signal }, debug =>
-        this.#perform(debug, operation, {
+        this.#perform(debug, guest, operation, {
           action,
           target: elements[index],
           options: step,
           assertTarget: assertSamePage,
         }),
       );
-      const { scroll, typing, key } = answer;
-      return { dispatched: true, ...(scroll && { scroll }), ...(typing && { typing }), ...(key && { key }) };
+      const { ok, ...details } = answer;
+      return { dispatched: true, ...details };
     };
     const observe = async () => {
       assertScope();
@@ -388,17 +417,28 @@ export class ToolSteps {
   }
 }
 
-/** Until the main frame has loaded. Fails when it shows what the browser must not show. */
-async function untilLoaded({ page }: AttachedGuest, signal: AbortSignal): Promise<void> {
+/** Until the main frame has loaded, or the time is over. Fails when it shows what the browser must not show. */
+async function untilLoaded({ page }: AttachedGuest, signal: AbortSignal, limitMs?: number): Promise<void> {
   signal.throwIfAborted();
   if (page.loadingMainFrame()) {
     const stops: (() => void)[] = [];
     const loaded = new Promise<void>(resolve => {
       stops.push(page.onLoadStopped(resolve), page.onDestroyed(resolve));
+      if (limitMs === undefined) return;
+      const timer = setTimeout(resolve, Math.max(0, limitMs));
+      stops.push(() => clearTimeout(timer));
     });
     await abortable(loaded, signal).finally(() => stops.forEach(stop => stop()));
   }
   browserUrl(page.url());
+}
+
+/** What the network layer says of an address that has no page tells nobody why. */
+function explainAbort(error: Error): never {
+  if (!error.message.startsWith('ERR_ABORTED ')) throw error;
+  throw new Error(
+    `${error.message}. It has no page to show: it may be a download, which requires user takeover, an empty answer, or an address that the browser must not open.`,
+  );
 }
 
 function text(value: object): BrowserToolResult {

@@ -1,3 +1,4 @@
+import { cutText } from '../../protocol/values.ts';
 import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
@@ -18,6 +19,9 @@ import { readPageIcon } from './pageIcon.ts';
 
 /** A page that is not drawn never answers a request for its picture. */
 const CAPTURE_LIMIT = 3000;
+/** No script works that long before anybody leaves its page, unless it never ends. */
+const STUCK_SCRIPT_MS = 2000;
+const LONGEST_TITLE = 1000;
 const BLOCKED = { code: -20, description: 'ERR_BLOCKED_BY_CLIENT' };
 
 interface GuestNeeds {
@@ -46,6 +50,7 @@ export class GuestPageView implements GuestPage {
   readonly #loadStopped = new Emitter();
   readonly #loadFailed = new Emitter<[event: LoadFailure]>();
   readonly #console = new Emitter<[message: ConsoleMessage]>();
+  readonly #dialogClosed = new Emitter<[message: string]>();
   readonly #windowRequested = new Emitter<[url: string]>();
   readonly #userInput = new Emitter<[kind: UserInput]>();
   readonly #destroyed = new Emitter();
@@ -59,6 +64,8 @@ export class GuestPageView implements GuestPage {
   #icon: string | undefined;
   #toldIcon = '';
   #loading = false;
+  /** Nothing of the next document has come yet. */
+  #isLeaving = false;
   #changedAt = -Infinity;
   /** The shown document stands for one that could not be loaded. */
   #showsError = false;
@@ -87,6 +94,7 @@ export class GuestPageView implements GuestPage {
   readonly onLoadStopped = this.#loadStopped.on;
   readonly onLoadFailed = this.#loadFailed.on;
   readonly onConsole = this.#console.on;
+  readonly onDialogClosed = this.#dialogClosed.on;
   readonly onWindowRequest = this.#windowRequested.on;
   readonly onUserInput = this.#userInput.on;
   readonly onDestroyed = this.#destroyed.on;
@@ -100,6 +108,9 @@ export class GuestPageView implements GuestPage {
   /** A document without a title is called by its address, as browsers do. */
   title() {
     return this.#title || this.#url.replace(/^https?:\/\//, '');
+  }
+  leavingDocument() {
+    return this.#isLeaving;
   }
   loadingMainFrame() {
     return this.#loading;
@@ -127,7 +138,9 @@ export class GuestPageView implements GuestPage {
     frames.message.on(message => this.#onMessage(message));
     frames.console.on(message => this.#console.emit(message));
     frames.navigationStarted.on(frameId => {
-      this.#navigationStarted.emit({ mainFrame: frameId === this.#needs.targetId });
+      const mainFrame = frameId === this.#needs.targetId;
+      if (mainFrame) this.#isLeaving = true;
+      this.#navigationStarted.emit({ mainFrame });
     });
     this.#listen();
     await Promise.all([
@@ -145,6 +158,8 @@ export class GuestPageView implements GuestPage {
       this.failed({ ...BLOCKED, url, mainFrame: true });
       throw new Error(`${BLOCKED.description} (${BLOCKED.code}) loading '${url}'`);
     }
+    // On its way to another document, it doesn't answer the debugger.
+    if (!this.#isLeaving) await this.#endStuckScript();
     const { errorText } = await this.#session.send('Page.navigate', { url, transitionType: 'typed' });
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${url}'`);
     if (this.#loading) await this.#nextStop();
@@ -279,6 +294,7 @@ export class GuestPageView implements GuestPage {
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!isMain(frame.id)) return;
       this.#changedAt = performance.now();
+      this.#isLeaving = false;
       this.#showsError = frame.unreachableUrl !== undefined;
       this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       this.#title = '';
@@ -304,16 +320,15 @@ export class GuestPageView implements GuestPage {
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (!isMain(frameId) || !this.#loading) return;
-      this.#loading = false;
+      this.#loading = this.#isLeaving = false;
       this.#loadStopped.emit();
       this.#tellMoved('loadstop');
     });
     session.on('Page.javascriptDialogOpening', ({ type, message }) => {
       if (type === 'beforeunload') return;
-      this.#console.emit({
-        level: 'warning',
-        message: `The page's ${type} was closed unanswered: ${message}`,
-      });
+      const told = `The page's ${type} was closed unanswered: ${message}`;
+      this.#console.emit({ level: 'warning', message: told });
+      this.#dialogClosed.emit(told);
     });
   }
 
@@ -331,7 +346,7 @@ export class GuestPageView implements GuestPage {
         return this.windowRequested(message.url);
       case 'head': {
         const before = this.title();
-        this.#title = message.title.trim();
+        this.#title = cutText(message.title.trim(), LONGEST_TITLE);
         this.#icon = message.icon;
         if (this.title() !== before) this.#tell('titlechange', { title: this.title() });
         if (!this.#loading) void this.#tellIcon();
@@ -343,6 +358,20 @@ export class GuestPageView implements GuestPage {
     let allowed = /^(https?:|about:blank$)/i.test(url.trim());
     this.#willNavigate.emit({ url, cancel: () => (allowed = false) });
     return allowed;
+  }
+
+  /** The next document may need the process in which the shown one runs. */
+  async #endStuckScript() {
+    const answered = this.#session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
+    const timer = setTimeout(
+      () => unlessGone(this.#session.send('Runtime.terminateExecution')),
+      STUCK_SCRIPT_MS,
+    );
+    let giveUp: NodeJS.Timeout | undefined;
+    const tooLong = new Promise(resolve => (giveUp = setTimeout(resolve, 2 * STUCK_SCRIPT_MS)));
+    await Promise.race([answered, tooLong]);
+    clearTimeout(timer);
+    clearTimeout(giveUp);
   }
 
   async #reloadWithoutCache() {

@@ -7,7 +7,7 @@ import type { StandInService } from '../../../testing/service/standInService.ts'
 import type { ModelDescriptor } from '../../protocol/backend.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { resolveWorkspaceIdentity } from '../storage/identity.ts';
-import { DesktopRepositoryStore } from '../storage/repositories.ts';
+import { DesktopRepositoryStore, repositoryId } from '../storage/repositories.ts';
 import type { BootstrapBuilder } from './bootstrapBuilder.ts';
 
 let home: string;
@@ -117,6 +117,10 @@ test('a project whose conversations cannot be read hides no other one, and the u
   expect(report.mock.calls).toEqual([[expect.stringContaining("conversations of locked can't be read")]]);
   expect((await repositories.list()).activeSessionId).toBe('among the locked ones');
   expect(await sessions.listProjects()).toMatchObject([{ workspaceRoot: open }]);
+
+  await repositories.remove(repositoryId(locked));
+  expect(await listed()).toEqual({ open: 1 });
+  expect((await repositories.list()).activeSessionId).toBe(session.id);
 });
 
 test('the page is told how the service really is, unless the account has changed meanwhile', async () => {

@@ -82,7 +82,8 @@ export class BootstrapBuilder {
     const repositories = await this.#withSessions(list.repositories);
     const sessions = repositories.flatMap(repository => repository.sessions);
     const active = sessions.find(session => session.id === list.activeSessionId) ?? sessions.at(0);
-    const isGone = active?.id !== list.activeSessionId && this.#unreadable.size === 0;
+    const areAllRead = !repositories.some(({ workspaceRoot }) => this.#unreadable.has(workspaceRoot));
+    const isGone = active?.id !== list.activeSessionId && areAllRead;
     if (isGone) await this.#sources.repositories.noteActiveSession(active?.id);
     return {
       repositories,

@@ -195,6 +195,23 @@ test.runIf(process.platform === 'linux')(
 );
 
 test.runIf(process.platform === 'linux')(
+  'an application that was removed while it runs still asks the keyring',
+  async () => {
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nonexistent');
+    const { execPath } = process;
+    process.execPath = '/removed/node';
+    onTestFinished(() => {
+      process.execPath = execPath;
+      vi.unstubAllEnvs();
+    });
+    const failure = await osKeyringEntry('Orvanteel Test', 'nobody')
+      .get()
+      .catch(error => error);
+    expect(failure.message).not.toContain('/removed/node');
+  },
+);
+
+test.runIf(process.platform === 'linux')(
   'a session bus that never answers is given up, and holds up nothing else meanwhile',
   async () => {
     const path = join(await folderForTest(), 'bus');

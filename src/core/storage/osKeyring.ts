@@ -41,11 +41,17 @@ export function osKeyringEntry(service: string, account: string, patienceMs = PA
  */
 async function waitForSecretService(patienceMs: number) {
   const script = `new (require(process.argv[1]).AsyncEntry)('', '', ${JSON.stringify(options)}); process.exit()`;
-  const keyring = createRequire(import.meta.url).resolve('@napi-rs/keyring');
-  await promisify(execFile)(process.execPath, ['-e', script, keyring], {
-    timeout: patienceMs,
-    killSignal: 'SIGKILL',
-  });
+  try {
+    const keyring = createRequire(import.meta.url).resolve('@napi-rs/keyring');
+    await promisify(execFile)(process.execPath, ['-e', script, keyring], {
+      timeout: patienceMs,
+      killSignal: 'SIGKILL',
+    });
+  } catch (error) {
+    // Of an application that was removed while it runs, only what is loaded is left, and nothing to try it with.
+    const isRemoved = ['ENOENT', 'MODULE_NOT_FOUND'].includes((error as NodeJS.ErrnoException).code!);
+    if (!isRemoved) throw error;
+  }
 }
 
 export function osStoreName(): string {

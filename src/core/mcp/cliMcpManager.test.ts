@@ -434,6 +434,16 @@ test('a server whose headers were refused waits until they are others, or work a
   server.token = 'second';
   await call();
   expect(await waits()).toBe(false);
+
+  // The same without headers: nobody signs in to a server without HTTPS.
+  server.token = undefined;
+  await configure({ remote: { url: server.address } });
+  await call();
+  server.token = 'for a moment';
+  await expect(call()).rejects.toThrow('Authentication required');
+  server.token = undefined;
+  await call();
+  expect(await waits()).toBe(false);
 });
 
 /** Finds its HTTPS servers on this computer, and signs in without a browser. */
@@ -472,8 +482,8 @@ class LocalManager extends CliMcpManager {
   }
 }
 
-/** Accepts one token at a time. */
-async function httpServer(token: string) {
+/** Accepts one token at a time, or requests without any. */
+async function httpServer(token: string | undefined) {
   const sessions = new Map<string, StreamableHTTPServerTransport>();
   const find = async (request: IncomingMessage) => {
     const id = request.headers['mcp-session-id'];
@@ -491,7 +501,8 @@ async function httpServer(token: string) {
     return transport;
   };
   const answer = async (request: IncomingMessage, response: ServerResponse) => {
-    if (request.headers.authorization !== `Bearer ${running.token}`) {
+    const expected = running.token && `Bearer ${running.token}`;
+    if (request.headers.authorization !== expected) {
       await running.refusing();
       return response.writeHead(401).end('401');
     }

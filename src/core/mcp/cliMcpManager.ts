@@ -187,8 +187,8 @@ export class CliMcpManager implements McpManager {
         method: 'tools/call',
         params: { name: toolName, arguments: args },
       });
-      // No sign-in will ever say so.
-      if (isUrlServer(entry) && hasHeaders(entry)) this.#authChallenges.delete(challengeKey(entry));
+      // Where nobody can sign in, only a call shows that the server accepts them again.
+      if (isUrlServer(entry) && !mayHoldSignIn(entry)) this.#authChallenges.delete(challengeKey(entry));
       return result;
     } catch (error) {
       const isRefused = httpStatusOf(error) === 401;

@@ -99,6 +99,31 @@ test('rules, skills and commands of both scopes are made, edited, switched and d
   }
 });
 
+test('by keyboard, a new rule goes where it was meant at last, and the keyboard where it can go on', async () => {
+  const { app, project } = await openLibrary();
+  const card = app.within('region', 'Rules');
+  const choose = async (entry: 'User' | 'Project') => {
+    await app.press('Enter');
+    await app.waitFor('menuitem', `${entry} rule`);
+    await app.press('ArrowDown');
+    if (entry === 'Project') await app.press('ArrowDown');
+    await app.press('Enter');
+    await expect.poll(() => card.findAll('textbox', 'Name')).toMatchObject([{ focused: true }]);
+  };
+  const isOnNew = () => expect.poll(() => card.findAll('button', 'New')).toMatchObject([{ focused: true }]);
+  await card.click('button', 'New');
+  await app.press('Escape');
+  await choose('User');
+  await app.type('textbox', 'Name', 'kind');
+  await app.press('Shift+Tab');
+  await isOnNew();
+  await choose('Project');
+  await app.press('Enter');
+  await card.waitFor('switch', 'Toggle kind');
+  await isOnNew();
+  expect(await readdir(join(project, '.orvanteel/rules'))).toEqual(['kind.md']);
+});
+
 test('what other programs have written since the tab was opened stays', async () => {
   const { app, project } = await openLibrary();
   const rule = join(app.home, '.orvanteel/rules/brief.md');

@@ -1,4 +1,4 @@
-import { useEffect, useRef, type ReactNode } from 'react';
+import { useEffect, useRef, type ReactNode, type RefObject } from 'react';
 import type { LibraryKind } from '../../../protocol/settingsRequests.ts';
 import { Button } from '../../kit/Button.tsx';
 import { LabelledField } from '../../kit/LabelledField.tsx';
@@ -15,6 +15,7 @@ interface ItemEditorProps {
   note?: ReactNode;
   content: string;
   isSaving: boolean;
+  formRef?: RefObject<HTMLFormElement | null>;
   onChange: (change: { name?: string; content?: string }) => void;
   onSave: () => void;
   onCancel: () => void;
@@ -23,9 +24,10 @@ interface ItemEditorProps {
 /** The text of one rule, skill or command, in its place in the list. */
 export function ItemEditor(props: ItemEditorProps) {
   const { kind, label, name, note, content, isSaving, onChange, onSave, onCancel } = props;
-  const formRef = useRef<HTMLFormElement>(null);
+  const ownRef = useRef<HTMLFormElement>(null);
+  const { formRef = ownRef } = props;
   // It is higher than the row that was clicked.
-  useEffect(() => void formRef.current?.scrollIntoView({ block: 'nearest' }), []);
+  useEffect(() => void formRef.current?.scrollIntoView({ block: 'nearest' }), [formRef]);
   const texts = kindTexts[kind];
   const warning = kind === 'skills' ? checkSkillFrontmatter(content) : '';
   return (
@@ -60,7 +62,7 @@ export function ItemEditor(props: ItemEditorProps) {
       />
       {warning && <SettingsNote kind="warning">{warning}</SettingsNote>}
       <div className="item-editor-actions">
-        <Button type="submit" primary disabled={isSaving}>
+        <Button type="submit" primary pending={isSaving}>
           Save
         </Button>
         <Button disabled={isSaving} onClick={onCancel}>

@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState, type ReactNode } from 'react';
+import { memo, useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
 import { ChevronDown, FolderGit2, RefreshCw, Trash2, UserRound } from 'lucide-react';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
@@ -44,6 +44,8 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
     !listed.some(({ id }) => id === edited.item.id);
   const rows = isEditedGone ? [...listed, edited.item] : listed;
   const listRef = useFocusAfterEditing(edited);
+  const newItemRef = useRef<HTMLFormElement>(null);
+  const newButtonRef = useFocusOnceClosed(newItem !== null);
   const errorNote = error && <ActionError>{error.text}</ActionError>;
   // In a long list, one at its top would be out of sight.
   const hasErrorInRow = rows.some(({ id }) => id === error?.itemId);
@@ -55,14 +57,26 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
       actions={
         <>
           {refresh && (
-            <IconButton name="Refresh skills" disabled={refresh.disabled} onClick={() => void refresh.run()}>
+            <IconButton
+              name="Refresh skills"
+              // Truly disabled, it would lose the focus.
+              aria-disabled={refresh.disabled}
+              onClick={() => {
+                if (!refresh.disabled) void refresh.run();
+              }}
+            >
               <Icon of={RefreshCw} />
             </IconButton>
           )}
           <NewButton
             kind={kind}
             hasWorkspace={hasWorkspace}
-            onChoose={scope => items.startNew(kind, scope, hasWorkspace)}
+            ref={newButtonRef}
+            onChoose={scope => {
+              items.startNew(kind, scope, hasWorkspace);
+              // Its editor may have been open already.
+              requestAnimationFrame(() => newItemRef.current?.querySelector('input')?.focus());
+            }}
           />
         </>
       }
@@ -70,6 +84,7 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
       {newItem && (
         <ItemEditor
           kind={kind}
+          formRef={newItemRef}
           label={`New ${texts.singular}`}
           name={{ value: newItem.name, label: texts.nameLabel }}
           content={newItem.content}
@@ -106,9 +121,10 @@ interface NewButtonProps {
   kind: LibraryKind;
   hasWorkspace: boolean;
   onChoose: (scope: LibraryScope) => void;
+  ref: RefObject<HTMLButtonElement | null>;
 }
 
-function NewButton({ kind, hasWorkspace, onChoose }: NewButtonProps) {
+function NewButton({ kind, hasWorkspace, onChoose, ref }: NewButtonProps) {
   const menu = useContextMenu();
   const { singular } = kindTexts[kind];
   const choose = (scope: LibraryScope) => {
@@ -119,6 +135,7 @@ function NewButton({ kind, hasWorkspace, onChoose }: NewButtonProps) {
   return (
     <>
       <Button
+        ref={ref}
         aria-haspopup="menu"
         aria-expanded={menu.state !== null}
         onClick={event => menu.open(event, undefined, 'element')}
@@ -248,4 +265,16 @@ function useFocusAfterEditing(edited: EditedItem | null) {
       ?.focus();
   }, [editedId, id]);
   return listRef;
+}
+
+/** Whoever has worked in a new item's editor by keyboard goes on at the button that opened it. */
+function useFocusOnceClosed(isOpen: boolean) {
+  const buttonRef = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (!isOpen) return;
+    return () => {
+      if (document.activeElement === document.body) buttonRef.current?.focus();
+    };
+  }, [isOpen]);
+  return buttonRef;
 }

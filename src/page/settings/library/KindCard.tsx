@@ -272,8 +272,9 @@ function useFocusOnceClosed(isOpen: boolean) {
   const buttonRef = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (!isOpen) return;
+    const button = buttonRef.current;
     return () => {
-      if (document.activeElement === document.body) buttonRef.current?.focus();
+      if (document.activeElement === document.body) button?.focus();
     };
   }, [isOpen]);
   return buttonRef;

@@ -85,6 +85,21 @@ test('a long section grows by the hundred, and the keyboard goes on with the fir
   expect(await gallery.findAll('button', /^Show/)).toEqual([]);
 });
 
+test('after a marketplace is removed, the keyboard goes on beside it', async () => {
+  await open('usual');
+  await gallery.click('button', 'Community');
+  for (const [title, next] of [
+    ['shelf', 'Acme tools actions'],
+    ['Acme tools', 'All'],
+  ]) {
+    await gallery.click('button', `${title} actions`);
+    await gallery.press('ArrowDown');
+    await gallery.press('Enter');
+    await gallery.waitForGone('heading', title);
+    await expect.poll(focused).toBe(next);
+  }
+});
+
 test('a refused secret is entered anew, and the server is connected with the right one', async () => {
   await open('usual');
   await gallery.click('button', /^Issue tracker/);

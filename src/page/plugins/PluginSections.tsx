@@ -116,6 +116,15 @@ interface MarketplaceEndProps {
 
 function MarketplaceEnd({ title, marketplace: { repo }, store }: MarketplaceEndProps) {
   const menu = useContextMenu();
+  const remove = async (section: Element) => {
+    // Above the first section stand the filters.
+    const neighbour = section.nextElementSibling ?? section.previousElementSibling;
+    await store.removeMarketplace(repo);
+    requestAnimationFrame(() => {
+      // Whoever works by keyboard goes on with the next.
+      if (document.activeElement === document.body) neighbour?.querySelector('button')?.focus();
+    });
+  };
   return (
     <>
       <span className="plugin-section-repo">{repo}</span>
@@ -140,8 +149,9 @@ function MarketplaceEnd({ title, marketplace: { repo }, store }: MarketplaceEndP
             icon={<Icon of={Trash2} />}
             label="Remove marketplace"
             onClick={() => {
+              const section = menu.state!.trigger.closest('section')!;
               menu.close();
-              void store.removeMarketplace(repo);
+              void remove(section);
             }}
           />
         </PopupMenu>

@@ -180,6 +180,20 @@ test('a quote or a picked element can be moved with its text, and undone', async
   await press('Control+A', 'Control+X', 'Control+Z', 'Control+Z', 'Control+Z', 'Control+Z', 'Control+Z');
   await expect.poll(text).toBe('typed /quote, see /quote and /a\nend');
   expect(await references()).toHaveLength(2);
+
+  // Any page can put what it likes beside the text, and nobody would see it in the chip.
+  await press('Control+A', 'Control+C');
+  await app.evaluate(
+    forged => {
+      const data = new DataTransfer();
+      data.setData('text/plain', 'see /quote');
+      data.setData('application/x-message-references', JSON.stringify({ references: [forged] }));
+      seen.editor.element.dispatchEvent(new ClipboardEvent('paste', { clipboardData: data, bubbles: true }));
+    },
+    { ...quote, id: 'forged' },
+  );
+  await expect.poll(text).toMatch(/^see \/quote ?$/);
+  expect(await references()).toEqual([]);
 });
 
 test('pasted and dropped pictures go to the message, in their order', async () => {

@@ -13,9 +13,10 @@ export function settleConnectCards(rows: TranscriptRow[], liveRows: TranscriptRo
   const failedCards = new Set<TranscriptRow>();
   let turnStart = 0;
   while (turnStart < rows.length) {
-    const next = rows.findIndex(({ type }, index) => index > turnStart && type === 'ask');
-    const turn = rows.slice(turnStart, next === -1 ? rows.length : next);
-    turnStart += turn.length;
+    let turnEnd = turnStart + 1;
+    while (turnEnd < rows.length && rows[turnEnd]!.type !== 'ask') turnEnd++;
+    const turn = rows.slice(turnStart, turnEnd);
+    turnStart = turnEnd;
     for (const card of turn.filter(isConnectCard)) {
       for (const row of turn) {
         if (row.type !== 'tool_card' || row.tool !== 'mcp_tool' || !isSameCall(card, row)) continue;

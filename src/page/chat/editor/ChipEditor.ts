@@ -1,5 +1,4 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
-import { parseJsonObject } from '../../../protocol/values.ts';
 import { isWritingOutside } from '../../kit/lastInput.ts';
 import {
   chipText,
@@ -34,8 +33,9 @@ export interface EditorContent {
   references?: MessageReference[];
 }
 
-/** What the clipboard holds beside the text. Only this editor reads it. */
-const REFERENCES_TYPE = 'application/x-message-references';
+/** What was copied last, here or in another editor. The clipboard itself keeps only the text: into anything beside it, any
+ *  web page could write a quote that nobody sees. */
+let copied: { text: string; references: MessageReference[] } | undefined;
 
 type Position = [node: Node, offset: number];
 
@@ -338,7 +338,7 @@ export class ChipEditor {
       ['quote', 'element'].includes(kind),
     );
     event.clipboardData.setData('text/plain', text);
-    if (references.length > 0) event.clipboardData.setData(REFERENCES_TYPE, JSON.stringify({ references }));
+    copied = { text, references };
     event.preventDefault();
     return true;
   }
@@ -356,7 +356,7 @@ export class ChipEditor {
     const lines = withLineFeeds(data.getData('text/plain'));
     // Even a single cell ends its row.
     const text = isTable ? lines.replace(/\n$/, '') : lines;
-    const references = parseJsonObject(data.getData(REFERENCES_TYPE))?.references;
+    const references = copied?.text === text ? copied.references : undefined;
     this.#leaveChips();
     if (text) this.#change(() => this.#insertLines(text, references));
   }
@@ -455,7 +455,7 @@ export class ChipEditor {
   }
 
   /** Typing several lines at once would wrap each in an element. */
-  #insertLines(text: string, references?: unknown) {
+  #insertLines(text: string, references?: MessageReference[]) {
     let end = text.length;
     while (text[end - 1] === '\n') end--;
     if (end > 0) {

@@ -202,7 +202,12 @@ class FakeWindow implements PageWindow {
 
   constructor(stored: object) {
     this.stored = new Map(Object.entries(stored));
+    const { stored: items } = this;
     this.storage = {
+      get length() {
+        return items.size;
+      },
+      key: index => [...items.keys()][index] ?? null,
       getItem: key => this.stored.get(key) ?? null,
       setItem: (key, value) => void this.stored.set(key, value),
       removeItem: key => void this.stored.delete(key),

@@ -162,13 +162,19 @@ test('a title that the user has chosen outlives one made up meanwhile', async ()
 
 test('a conversation that is deleted or archived gives way to the next one', async () => {
   const submitted = { lastSubmittedAt: '2026-01-01T00:00:00Z', title: 'Done' };
-  const { app, desktop } = await openPage([
-    { id: 'a', ...submitted },
-    { id: 'b', ...submitted },
-    { id: 'c', ...submitted, archived: true },
-  ]);
+  const sideDrafts = ['side-chat:a:draft', 'side-chat:a:side-chat-1:draft', 'side-chat:b:draft'];
+  const { app, desktop, window } = await openPage(
+    [
+      { id: 'a', ...submitted },
+      { id: 'b', ...submitted },
+      { id: 'c', ...submitted, archived: true },
+    ],
+    {},
+    Object.fromEntries(sideDrafts.map(key => [key, 'Begun'])),
+  );
   await app.actions.deleteConversation(targetOf(app, 'a'));
   await settled();
+  expect(sideDrafts.filter(key => window.stored.has(key))).toEqual(['side-chat:b:draft']);
   expect(app.get().currentConversation?.id).toBe('b');
   expect(app.get().conversations.has('a')).toBe(false);
   await app.conversations.archiveConversation(targetOf(app, 'b'), true);

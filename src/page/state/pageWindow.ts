@@ -6,7 +6,7 @@ import type { Drawer } from './store.ts';
 
 /** What the application's state needs of the browser window, so that tests can do without one. */
 export interface PageWindow extends Drawer, Omit<OrvanteelWindow, 'reportTerminalDrawn'> {
-  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>;
   prefersDark(): boolean;
   onPrefersDark(fn: (dark: boolean) => void): Off;
   /** Messages that the window has sent to itself; nobody else's are heard. */

@@ -2,6 +2,7 @@ import type { DesktopBootstrap } from '../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { sideKeyOf } from '../kit/sideKeyOf.ts';
 import type { Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { ConversationList } from './conversationList.ts';
@@ -109,6 +110,10 @@ export class Submissions {
     this.#deletedIds.add(id);
     this.#app.forgetRecord(id);
     this.#app.saver.forgetConversation(id);
+    // What was begun to be written in its side chats; of one that was never sent, nobody else knows.
+    const { storage } = this.#app.window;
+    const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!);
+    for (const key of keys) if (key.startsWith(`${sideKeyOf(id, 'side-chat')}:`)) storage.removeItem(key);
   }
 
   applyOverrides(bootstrap: DesktopBootstrap): DesktopBootstrap {

@@ -13,6 +13,7 @@ import type {
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
 import { remember } from '../../kit/remember.ts';
+import { sideKeyOf } from '../../kit/sideKeyOf.ts';
 import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
@@ -77,10 +78,6 @@ interface UnsentQuestion {
 const MODES: readonly unknown[] = ['agent', 'ask', 'plan'] satisfies ChatMode[];
 const NO_VIEW: SideChatState['view'] = { messages: [], running: false, transcript: [] };
 const NOTHING: SideQuestion = { text: '', tabs: [], images: [], references: [] };
-
-export function sideKeyOf(parentId: string, child: string): string {
-  return child === 'side-chat' ? `side-chat:${parentId}` : `side-chat:${parentId}:${child}`;
-}
 
 /**
  * A side chat as the page has it. It follows the side chat while it is shown; what the user has written stays while it

@@ -4,6 +4,7 @@ import { resolveDesktopContextUsageMetadata } from '../../../protocol/contextWin
 import type { ChatMode } from '../../../protocol/conversation.ts';
 import type { ApprovalPrompt } from '../../../protocol/prompts.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { sideKeyOf } from '../../kit/sideKeyOf.ts';
 import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
@@ -23,7 +24,7 @@ import type {
 } from '../../rows/types.ts';
 import { openSideChat } from './openSideChats.ts';
 import { TurnPrompts } from './runningTurn.ts';
-import { sideKeyOf, type SideChat, type SideChatState } from './SideChat.ts';
+import type { SideChat, SideChatState } from './SideChat.ts';
 import './SideChatView.css';
 
 interface SideChatViewProps {

@@ -1,5 +1,6 @@
 import type { Off } from '../../../protocol/off.ts';
-import { SideChat, sideKeyOf } from './SideChat.ts';
+import { sideKeyOf } from '../../kit/sideKeyOf.ts';
+import { SideChat } from './SideChat.ts';
 
 /** Those that have been shown since the page began, by their keys. */
 const sideChats = new Map<string, SideChat>();

@@ -110,7 +110,7 @@ export class GuestPageView implements GuestPage {
     return this.#title || this.#url.replace(/^https?:\/\//, '');
   }
   leavingDocument() {
-    return this.#isLeaving;
+    return this.#loading && this.#isLeaving;
   }
   loadingMainFrame() {
     return this.#loading;
@@ -159,7 +159,7 @@ export class GuestPageView implements GuestPage {
       throw new Error(`${BLOCKED.description} (${BLOCKED.code}) loading '${url}'`);
     }
     // On its way to another document, it doesn't answer the debugger.
-    if (!this.#isLeaving) await this.#endStuckScript();
+    if (!this.leavingDocument()) await this.#endStuckScript();
     const { errorText } = await this.#session.send('Page.navigate', { url, transitionType: 'typed' });
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${url}'`);
     if (this.#loading) await this.#nextStop();

@@ -85,6 +85,19 @@ test('a long section grows by the hundred, and the keyboard goes on with the fir
   expect(await gallery.findAll('button', /^Show/)).toEqual([]);
 });
 
+test('why an install failed is seen where it was pressed, far down in the list', async () => {
+  await open('usual');
+  await gallery.click('button', 'Install Odds and ends');
+  await gallery.waitFor('alert');
+  expect(
+    await gallery.evaluate(() => {
+      const { left, top, width, height } = document.querySelector('[role=alert]')!.getBoundingClientRect();
+      const shown = document.elementFromPoint(left + width / 2, top + height / 2);
+      return Boolean(shown?.closest('[role=alert]'));
+    }),
+  ).toBe(true);
+});
+
 test('after a marketplace is removed, the keyboard goes on beside it', async () => {
   await open('usual');
   await gallery.click('button', 'Community');

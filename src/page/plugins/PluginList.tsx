@@ -70,7 +70,11 @@ export function PluginList({ store, state, startsInSearch }: PluginListProps) {
           </button>
         ))}
       </div>
-      {error && <PluginAlert>{error}</PluginAlert>}
+      {error && (
+        <div className="plugin-list-error">
+          <PluginAlert>{error}</PluginAlert>
+        </div>
+      )}
       {status === 'unavailable' && (
         <PluginAlert onTryAgain={() => void store.refresh()} disabled={busy === 'refresh'}>
           Couldn't load the plugin list.

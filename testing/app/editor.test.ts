@@ -116,6 +116,14 @@ test('one can write in front of a chip that begins a line', async () => {
   await expect.poll(text).toBe('');
 });
 
+test('a chip that is deleted as a word leaves its line as it is', async () => {
+  await fill({ text: 'one\n\n/fix', references: [fix] });
+  await press('Control+Backspace');
+  await expect.poll(text).toBe('one\n\n');
+  await press('a');
+  await expect.poll(text).toBe('one\n\na');
+});
+
 test('a chip opens what it stands for, and goes with its blank when its button is pressed', async () => {
   await fill({
     text: 'first /fix then /review',

@@ -568,6 +568,10 @@ function piecesOf(editor: HTMLElement): Piece[] {
     for (const node of parent.childNodes) {
       if (node instanceof Text) add(node, node.data);
       else if (isChip(node)) add(node, chipText(node));
+      else if (isChipEdge(node)) {
+        // Deleting a word can take the chip alone. What is left keeps its line open.
+        if (!isChip(nodeBehind(node))) add(node, '');
+      }
       // Alone in its line, it only keeps the line open.
       else if (node instanceof HTMLBRElement)
         add(node, parent !== editor && parent.childNodes.length === 1 ? '' : '\n');
@@ -582,7 +586,7 @@ function piecesOf(editor: HTMLElement): Piece[] {
   };
   visit(editor);
   // The last line break is never seen: the browser keeps one behind an empty line and where everything was deleted.
-  const last = pieces.at(-1);
+  const last = pieces.findLast(({ node }) => !(node instanceof Text && node.data === ''));
   if (last && !isChip(last.node)) last.text = last.text.replace(/\n$/, '');
   return pieces;
 }
@@ -607,8 +611,8 @@ function nodeBeside(node: Node, offset: number, step: 1 | -1): Node | null | und
   return offset === 0 ? node.previousSibling : undefined;
 }
 
-function nodeBehind(chip: Node): Node | null {
-  let next = chip.nextSibling;
+function nodeBehind(node: Node): Node | null {
+  let next = node.nextSibling;
   // Deleting leaves empty texts.
   while (next instanceof Text && next.data === '') next = next.nextSibling;
   return next;

@@ -37,12 +37,20 @@ test('what a message still waited for when its conversation was left follows it,
 test('a picture that is ready late belongs to the draft that it was added to, wherever the user is', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', ...started }]);
   await open(app, 'b');
+  const { loadSession } = desktop.requests;
+  let finish!: () => void;
+  const isRead = new Promise<void>(resolve => (finish = resolve));
+  desktop.requests.loadSession = id => isRead.then(() => loadSession!(id));
   app.composer.onAddImage(image, 'a');
-  const back = open(app, 'a');
+  await open(app, 'a');
+  const loads = desktop.sent('loadSession').length;
   app.composer.onAddImage(other, 'a');
-  await back;
+  await settled();
+  finish();
   await settled();
   expect(app.get().composerImages).toEqual([image, other]);
+  // A long conversation isn't read once more while it is on its way.
+  expect(desktop.sent('loadSession')).toHaveLength(loads);
   app.composer.onDraftChange('changed since', [], 'a');
   app.leftComposer.send('look', [], 'a');
   await settled();

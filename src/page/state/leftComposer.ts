@@ -92,14 +92,28 @@ export class LeftComposer {
   async #load(id: string): Promise<Conversation | null | undefined> {
     const isShown = () => this.#app.get().currentConversation?.id === id;
     for (;;) {
+      // What the user is about to be shown was read without this.
+      await this.#untilOpened(id);
       if (isShown()) return null;
       await this.#app.saver.flushUiState();
       const session = await this.#app.desktop.loadSession(id);
       if (isShown()) return null;
       if (!session) return undefined;
-      // What the user is about to be shown was read without this.
       if (this.#app.get().loadingSessionId !== id) return this.#app.saver.withUnsaved(session);
     }
+  }
+
+  /** Until the conversation is no longer on its way, as it is there, can't be loaded or another one was chosen. */
+  #untilOpened(id: string): Promise<void> {
+    return new Promise(resolve => {
+      const check = () => {
+        if (this.#app.get().loadingSessionId === id) return;
+        stop();
+        resolve();
+      };
+      const stop = this.#app.subscribe(check);
+      check();
+    });
   }
 
   #save(sessionId: string, patch: Parameters<UiStateSaver['saveUiState']>[0]['patch']) {

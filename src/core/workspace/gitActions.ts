@@ -67,7 +67,8 @@ export async function updateGitIndex(
 
 async function stage(root: string, paths: string[]): Promise<GitRunResult> {
   // With the option, one file that can't be read keeps none of the others back.
-  const add = (some: string[]) => runGitOnManyPaths(root, ['add', '--ignore-errors'], some, 'change');
+  const add = (some: string[]) =>
+    runGitOnManyPaths(root, ['add', '--ignore-errors'], some, 'change', { goesOn: true });
   const result = await add(paths);
   if (result.code === 0) return result;
   // Git stages nothing at all when one path has gone that it doesn't know (any more), or has a link in place of its folder.

@@ -140,7 +140,10 @@ test('stages the others when some have gone, are staged already or cannot be rea
 
   // Git can't take up a repository without any commit.
   sh('git init -q empty; touch empty/x last.txt');
-  await expect(stage('empty/', 'last.txt')).rejects.toThrow('empty');
+  // Such long names don't fit into one call of git.
+  const longNames = Array.from({ length: 110 }, (_, index) => `${index}`.padStart(200, '0'));
+  sh(`touch ${longNames.join(' ')}`);
+  await expect(stage('empty/', ...longNames, 'last.txt')).rejects.toThrow('empty');
   expect(sh('git diff --cached --name-only')).toContain('last.txt');
 });
 

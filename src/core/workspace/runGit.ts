@@ -65,22 +65,23 @@ export function runGitOnPaths(
   return runGit(folder, ['--literal-pathspecs', ...args, '--', ...paths], purpose);
 }
 
-/** For a list of any length; stops at the first failure. */
+/** For a list of any length. Stops at the first failure, unless it `goesOn` and tells of that at the end. */
 export async function runGitOnManyPaths(
   folder: string,
   args: string[],
   paths: string[],
   purpose?: GitPurpose,
+  { goesOn = false } = {},
 ): Promise<GitRunResult> {
   let result: GitRunResult = { stdout: '', stderr: '', code: 0, missing: false };
-  for (let start = 0; start < paths.length && result.code === 0;) {
+  for (let start = 0; start < paths.length && (goesOn || result.code === 0);) {
     let end = start + 1;
     for (let chars = paths[start]!.length; end < paths.length; end++) {
       chars += paths[end]!.length + 1;
       if (chars > MAX_PATH_CHARS) break;
     }
     const next = await runGitOnPaths(folder, args, paths.slice(start, end), purpose);
-    result = { ...next, stdout: result.stdout + next.stdout };
+    result = { ...(result.code === 0 ? next : result), stdout: result.stdout + next.stdout };
     start = end;
   }
   return result;

@@ -133,6 +133,8 @@ export class WindowHost {
     await Promise.race([this.#opening.catch(() => {}), sleep(8000, undefined, { ref: false })]);
     if (this.#isGone || !this.#session) return this.#end();
     await this.#untilSettled();
+    // Its user may have closed it meanwhile.
+    if (this.#isGone) return;
     const { browser } = this.connection;
     const gone = new Promise<void>(resolve => void this.gone.on(resolve));
     const closeUnasked = () => unlessGone(browser.send('Target.closeTarget', { targetId: this.#targetId }));

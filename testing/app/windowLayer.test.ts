@@ -218,6 +218,20 @@ test('while work holds up the end, the windows are closed, and a new start waits
   expect(await (await next).evaluate(() => localStorage.starts)).toBe('2');
 });
 
+test('a window that closes by itself while the application quits holds up nothing', async () => {
+  const app = await launch();
+  const browser = await app.browser();
+  const { targetInfo } = await app.session.send('Target.getTargetInfo');
+  // Quitting first waits for what is on its way from the page.
+  await app.evaluate(() => {
+    for (let n = 0; n < 10; n++) void orvanteelDesktop.invoke('echo', 'x'.repeat(20_000_000));
+  });
+  process.kill(app.pid, 'SIGTERM');
+  await logged(app, /before quit/);
+  await browser.send('Target.closeTarget', { targetId: targetInfo.targetId });
+  expect(await app.exited).toEqual({ code: 0, signal: null });
+});
+
 test('a second start brings the first window to the front and ends; another home has its own', async () => {
   const home = await folderForTest();
   const first = await launch({ home });

@@ -105,6 +105,24 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   await expect.poll(focused).toMatch(/^a\.txt/);
 });
 
+test('whoever chooses a file’s tab or opens a changed file writes in it; the arrow keys stay among the tabs', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': '' });
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  const focused = () =>
+    app.evaluate(() => `${document.activeElement!.role} ${document.activeElement!.ariaLabel}`);
+  await openFromNewTab(app, 'Changes');
+  await panel.within('region', 'a.txt').click('button', 'Open file');
+  await expect.poll(focused).toBe('textbox a.txt');
+
+  await panel.click('tab', 'Changes');
+  await app.press('ArrowLeft');
+  await panel.waitFor('textbox', 'a.txt');
+  expect(await focused()).toBe('tab a.txt');
+  await panel.click('tab', 'Changes');
+  await panel.click('tab', 'a.txt');
+  await expect.poll(focused).toBe('textbox a.txt');
+});
+
 test('a terminal keeps its size while the panel is hidden, and its screen while another conversation is shown', async () => {
   const { app, panel } = await openPanel();
   await openFromNewTab(app, 'Terminal');

@@ -117,9 +117,11 @@ export class Workbench {
     this.change(workbench => ({ ...workbench, error: invokeErrorMessage(error, fallback) }), id);
   }
 
-  readonly chooseTab = (id: string) => {
-    this.noteAsked();
-    this.change(workbench => chooseTab(workbench, id));
+  /** Who takes the focus along goes on in the tab, as in a file where they left it. */
+  readonly chooseTab = (id: string, { takesFocus }: { takesFocus: boolean }) => {
+    if (takesFocus) this.noteAsked();
+    const lineToShow = { tabId: id, askedAt: performance.now() };
+    this.change(workbench => ({ ...chooseTab(workbench, id), ...(takesFocus && { lineToShow }) }));
   };
 
   /** The user wants to see something in a panel, and may write there once it is in view. */

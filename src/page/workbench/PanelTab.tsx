@@ -14,7 +14,8 @@ interface PanelTabProps {
   closeTooltip?: string;
   selected: boolean;
   hasUnsavedChanges?: boolean;
-  onChoose: () => void;
+  /** Whoever only passes over it with the arrow keys stays among the tabs. */
+  onChoose: (choice: { takesFocus: boolean }) => void;
   onClose: () => void;
   onContextMenu: MouseEventHandler<HTMLElement>;
 }
@@ -37,7 +38,7 @@ export function PanelTab({
     const tabs = [...event.currentTarget.parentElement!.querySelectorAll<HTMLElement>(':scope > [role=tab]')];
     const index = tabs.indexOf(event.currentTarget);
     const next = { ArrowLeft: index - 1, ArrowRight: index + 1, Home: 0, End: -1 }[event.key];
-    if (event.key === 'Enter' || event.key === ' ') onChoose();
+    if (event.key === 'Enter' || event.key === ' ') onChoose({ takesFocus: true });
     else if (next === undefined) return;
     event.preventDefault();
     const other = next === undefined ? undefined : tabs.at(next % tabs.length);
@@ -53,7 +54,8 @@ export function PanelTab({
       aria-selected={selected}
       aria-label={label}
       title={tooltip}
-      onClick={onChoose}
+      // The arrow keys click too, without a press of the mouse.
+      onClick={({ detail }) => onChoose({ takesFocus: detail > 0 })}
       onKeyDown={onKeyDown}
       // The browser would begin to scroll.
       onMouseDown={event => event.button === 1 && event.preventDefault()}

@@ -59,7 +59,7 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
               closeTooltip={`Close ${title}`}
               selected={tab.id === activeTabId}
               hasUnsavedChanges={hasUnsavedChanges(tab)}
-              onChoose={() => app.workbench.chooseTab(tab.id)}
+              onChoose={choice => app.workbench.chooseTab(tab.id, choice)}
               onClose={() => app.closing.closeTabs([tab.id])}
               onContextMenu={event => tabMenu.open(event, tab.id)}
             />

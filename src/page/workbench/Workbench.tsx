@@ -307,7 +307,7 @@ function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTa
       hasUnsavedEditorChanges={workbench.tabs.some(
         other => other.kind === 'file' && other.workspaceRoot === workspaceRoot && hasUnsavedChanges(other),
       )}
-      onOpenFile={path => void opening.openWorkspaceFile(path, undefined, tab)}
+      onOpenFile={path => void opening.openWorkspaceFile(path, 'last', tab)}
       onFilesDiscarded={paths => void files.reloadDiscarded(workspaceRoot, paths)}
       onWorkingTreeChanged={() => files.reload({ root: workspaceRoot })}
       onRepositoryInitialized={files.watchWorkspace}
@@ -330,7 +330,7 @@ function Launcher({ isCreatingTerminal }: { isCreatingTerminal: boolean }) {
       onOpenSideChat={hasConversation ? () => workbench.openSideChat() : undefined}
       onOpenBrowser={url => browserTabs.open({ url })}
       onOpenTerminal={() => void workbench.createTerminal()}
-      onOpenFile={path => void workbench.openWorkspaceFile(path)}
+      onOpenFile={path => void workbench.openWorkspaceFile(path, 'last')}
       onSearchInFiles={workbench.searchInFiles}
     />
   );

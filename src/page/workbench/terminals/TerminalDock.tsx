@@ -60,7 +60,7 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
               label={terminalDockTabTitle(terminal, workspaceName)}
               tooltip={tooltip(terminal, terminalDockTabTitle(terminal, workspaceName))}
               selected={terminal.id === activeId}
-              onChoose={() => choose(terminal.id)}
+              onChoose={choice => choose(terminal.id, choice)}
               onClose={() => close([terminal.id])}
               onContextMenu={event => menu.open(event, terminal.id)}
             />
@@ -217,8 +217,8 @@ function useDockTerminals({
       noteAsked();
       void create();
     },
-    choose(activeId: string) {
-      noteAsked();
+    choose(activeId: string, { takesFocus }: { takesFocus: boolean }) {
+      if (takesFocus) noteAsked();
       change({ activeId });
     },
     close(ids: string[]) {

@@ -220,3 +220,20 @@ test('a text that was saved while another item was opened is not offered as unsa
   await items.edit(rule);
   expect(items.get().edited).toMatchObject({ content: 'Written later' });
 });
+
+test('a text that could not be saved does not take the place of an item that was opened meanwhile', async () => {
+  const other = { ...rule, id: 'other', path: '/other.md' };
+  files = [rule, other];
+  await items.edit(rule);
+  items.changeEdited({ content: 'Typed' });
+  files = [{ ...rule, content: 'Written elsewhere' }, other];
+  beforeAnswer = async () => {
+    beforeAnswer = () => {};
+    await items.edit(other);
+    items.changeEdited({ content: 'Typed, too' });
+  };
+  await items.saveEdited();
+  expect(items.get().edited).toMatchObject({ item: other, content: 'Typed, too' });
+  await items.edit(rule);
+  expect(items.get().edited).toMatchObject({ item: rule, content: 'Typed' });
+});

@@ -240,7 +240,8 @@ export class LibraryItems extends Store<LibraryItemsState> {
           ? isSameSkillText(text, present.content)
           : text === present.content;
       if (!isPresent(item.content) && !isPresent(edited.replaceable)) {
-        this.set({ edited: { ...edited, replaceable: present.content } });
+        // Another item may have been opened meanwhile.
+        if (this.get().edited === edited) this.set({ edited: { ...edited, replaceable: present.content } });
         const what = kindTexts[kind].singular;
         throw new Error(
           `This ${what} was changed elsewhere in the meantime. Save again to replace it with your text.`,

@@ -124,6 +124,26 @@ test("a switched model changes alone, also where the project's list of models is
   expect(sent()[1].models.modelOverrides).toEqual({ a: off, b: on, c: off, d: off });
 });
 
+test('a model that is back at its default is not saved again with the next setting', async () => {
+  const { screen, asked, change, saves, sent } = await openSettings();
+  const withOverrides = (modelOverrides: object) => {
+    const settings = { ...stored, models: { enabledModelIds: [], modelOverrides } };
+    return { globalSettings: settings, effectiveSettings: settings };
+  };
+  void screen.load();
+  await asked.at(-1)!.answer({ workspaceRoot: '/one', allModels: [{ value: 'a' }], ...withOverrides({}) });
+  for (const enabled of [false, true]) {
+    screen.switchModel('a', enabled);
+    await vi.advanceTimersByTimeAsync(300);
+    await saves()
+      .at(-1)!
+      .answer(withOverrides(sent().at(-1).models.modelOverrides));
+  }
+  change({ chatTheme: 'light' });
+  await vi.advanceTimersByTimeAsync(300);
+  expect(sent().at(-1)).toEqual({ general: { chatTheme: 'light' } });
+});
+
 test('settings that were read before a change do not undo it', async () => {
   const { screen, asked, change, saves } = await openSettings();
   const signingIn = screen.signIn();

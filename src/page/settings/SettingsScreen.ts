@@ -186,8 +186,13 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   readonly switchModel = (value: string, enabled: boolean) => {
     this.#modelSwitches.set(value, enabled);
     this.edit(draft => {
-      const modelOverrides = { ...draft.models.modelOverrides, [value]: { enabled } };
-      return { ...draft, models: { ...draft.models, modelOverrides } };
+      const { enabledModelIds, modelOverrides } = draft.models;
+      // As it will be stored, or it would seem unsaved for good. A project's list stays as it is.
+      const models =
+        enabledModelIds.length > 0
+          ? { enabledModelIds, modelOverrides: { ...modelOverrides, [value]: { enabled } } }
+          : switchModel(draft.models, this.get().models, value, enabled);
+      return { ...draft, models };
     });
   };
 

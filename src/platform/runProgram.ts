@@ -67,13 +67,18 @@ export function runProgram(program: string, args: string[], options: ProgramOpti
 
 /**
  * For what a program writes that may outlive us: the system would end it for writing to a pipe that nobody reads any more.
- * The space is free again once nobody has the file open.
+ * The space is free again once nobody has the file open. Undefined where no file can be made: then a pipe has to do.
  */
-function openNamelessFile(): number {
+function openNamelessFile(): number | undefined {
   const path = join(tmpdir(), `orvanteel-${randomUUID()}`);
-  const file = openSync(path, 'ax+', 0o600);
-  rmSync(path);
-  return file;
+  try {
+    const file = openSync(path, 'ax+', 0o600);
+    rmSync(path);
+    return file;
+  } catch (error) {
+    console.warn('No temporary file could be made:', error);
+    return undefined;
+  }
 }
 
 function readEnd(file: number): string {

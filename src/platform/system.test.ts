@@ -62,6 +62,13 @@ describe.runIf(process.platform === 'linux')('opening', () => {
     await vi.waitFor(() => expect(existsSync(`${go}.on`)).toBe(true), 5000);
   });
 
+  test('something opens also where no temporary file can be made', async () => {
+    await standIn('xdg-open', 'exit 0');
+    const folder = await scratch();
+    vi.stubEnv('TMPDIR', '/not/there');
+    expect(await shell.openPath(folder)).toBe('');
+  });
+
   test('an address that cannot be opened is not told to whoever shows the error', async () => {
     await standIn('xdg-open', 'echo "no way to open $1" >&2; exit 3');
     const opened = shell.openExternal('https://e.test/?state=secret');

@@ -68,6 +68,7 @@ export class PlainPage {
       debugger: new PageDebugger({ connection, targetId, reload, inputBegins: never }),
       reload: options => reload(options?.ignoreCache),
       onLoadFinished: this.#loaded.on,
+      onLoadFailed: never,
       onLoadStopped: never,
       onDestroyed: never,
     } as Partial<GuestPage> as GuestPage;

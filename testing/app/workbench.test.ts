@@ -121,6 +121,15 @@ test('whoever chooses a file’s tab or opens a changed file writes in it; the a
   await panel.click('tab', 'Changes');
   await panel.click('tab', 'a.txt');
   await expect.poll(focused).toBe('textbox a.txt');
+
+  // A search that was left open leaves the keyboard to the message.
+  await app.press('Control+f');
+  await panel.waitFor('textbox', 'Find');
+  await app.within('navigation').click('button', 'New Agent');
+  await app.waitFor('heading', /^What should we work on/);
+  await app.within('navigation').click('button', /^Where is the tide/);
+  await panel.waitFor('textbox', 'Find');
+  await expect.poll(focused).toMatch(/^textbox Message/);
 });
 
 test('a terminal keeps its size while the panel is hidden, and its screen while another conversation is shown', async () => {

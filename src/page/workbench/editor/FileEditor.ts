@@ -74,7 +74,9 @@ export class FileEditor {
   /** Draws the text into the element, until `hide`. */
   show(parent: HTMLElement, host: EditorHost) {
     this.#host = host;
-    this.#view = new EditorView({ state: this.#state, parent, scrollTo: this.#scroll });
+    this.#view = new EditorView({ state: this.#state, scrollTo: this.#scroll });
+    // A search that was left open takes the focus as it is drawn, but only in the page.
+    parent.append(this.#view.dom);
   }
 
   hide() {

@@ -291,6 +291,23 @@ test('beside a conversation that cannot be loaded the panel works, and keeps its
   ]);
 });
 
+test('terminals that cannot be listed cost no other tab, and the panel tells of it', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', workbench: withFile }, { id: 'b' }], {
+    ...reading,
+    createTerminal: () => ({ terminal: { id: 't', title: 'zsh' }, buffer: '' }),
+    listTerminals: () => {
+      throw new Error('The terminals are busy.');
+    },
+  });
+  await app.workbench.createTerminal();
+  await select(app, 'b');
+  await select(app, 'a');
+  const { tabs, error } = app.recordOf('a').workbench!;
+  expect([tabs.map(({ title }) => title), error]).toEqual([['a.ts'], 'The terminals are busy.']);
+  await app.saver.flushUiState();
+  expect(desktop.sessions.get('a')).toMatchObject({ workbench: { tabs: [{ title: 'a.ts' }] } });
+});
+
 test('the tabs of a conversation come back with it, except what can no longer be shown', async () => {
   const first = await openPage([{ id: 'a' }], reading);
   const { workbench } = first.app;

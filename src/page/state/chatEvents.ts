@@ -65,7 +65,12 @@ export class ChatEvents {
     this.#app = app;
   }
 
-  readonly handleChatEvent = (event: ChatEvent) => this.#app.together(() => this.#handle(event));
+  readonly handleChatEvent = (event: ChatEvent) => {
+    const handle = () => this.#handle(event);
+    // Whoever has pressed Stop sees that first. To draw a long reply as ended can take a while.
+    if (event.type === 'run_stopped') this.#app.afterFrame(handle);
+    else this.#app.together(handle);
+  };
 
   #handle(event: ChatEvent) {
     const { sessionId: id } = event;

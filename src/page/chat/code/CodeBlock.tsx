@@ -17,9 +17,16 @@ interface CodeBlockProps {
   className?: string;
   /** So many are shown until the reader wants more. */
   initialLines?: number;
+  /** The text that it stands in needs many fonts. */
+  manyFonts?: boolean;
 }
 
-export function CodeBlock({ children, className = '', initialLines = INITIAL_LINES }: CodeBlockProps) {
+export function CodeBlock({
+  children,
+  className = '',
+  initialLines = INITIAL_LINES,
+  manyFonts,
+}: CodeBlockProps) {
   const [expanded, setExpanded] = useState(false);
   const { copied, copy } = useCopy(1200);
   const { text, lines, language } = read(children, className);
@@ -48,7 +55,7 @@ export function CodeBlock({ children, className = '', initialLines = INITIAL_LIN
         </IconButton>
       </div>
       <pre tabIndex={0}>
-        <HighlightedCode html={html} />
+        <HighlightedCode html={html} manyFonts={manyFonts} />
       </pre>
       {isLong && !expanded && (
         <button type="button" className="code-expand" onClick={() => setExpanded(true)}>

@@ -129,8 +129,19 @@ function TaskMark({ checked }: ComponentProps<'input'>) {
   );
 }
 
+interface CodeOfBlock {
+  text: string;
+  className: string;
+  manyFonts?: boolean;
+}
+
 /** The text and the language of a code block, from what stands in its `pre` element. */
-export function codeBlockOf({ children }: ComponentProps<'pre'>): { text: string; className: string } {
-  const { props } = children as ReactElement<{ className?: string; children?: string }>;
-  return { text: props.children ?? '', className: props.className ?? '' };
+export function codeBlockOf({ children }: ComponentProps<'pre'>): CodeOfBlock {
+  const { props } = children as ReactElement<{
+    className?: string;
+    children?: string;
+    'data-many-fonts'?: boolean;
+  }>;
+  const { className = '', children: text = '', 'data-many-fonts': manyFonts } = props;
+  return { text, className, manyFonts };
 }

@@ -38,7 +38,7 @@ const IsStreaming = createContext(false);
 const components: Components = { pre: BlockCode, code: InlineCode };
 
 function BlockCode(props: { children?: ReactNode }) {
-  const { text, className } = codeBlockOf(props);
+  const { text, className, manyFonts } = codeBlockOf(props);
   const streaming = useContext(IsStreaming);
   const language = className.startsWith('language-') ? className : 'language-text';
   useEffect(() => {
@@ -49,7 +49,9 @@ function BlockCode(props: { children?: ReactNode }) {
       {streaming ? (
         <CodeSkeleton text={text} language={className.replace('language-', '') || 'code'} />
       ) : (
-        <CodeBlock className={language}>{text}</CodeBlock>
+        <CodeBlock className={language} manyFonts={manyFonts}>
+          {text}
+        </CodeBlock>
       )}
     </div>
   );

@@ -90,7 +90,11 @@ export function readMarkdown(
 }
 
 function divideLongTexts(node: Element, inTurn: boolean) {
-  if (node.tagName === 'code') return;
+  if (node.tagName === 'code') {
+    // A block's code alone may need few.
+    if (inTurn) node.properties.dataManyFonts = true;
+    return;
+  }
   node.children = node.children.flatMap<ElementContent>(child => {
     if (child.type === 'element') divideLongTexts(child, inTurn);
     if (child.type !== 'text') return [child];

@@ -18,19 +18,21 @@ export const FIRST_RESPONSIVE: Responsive = { presetId: OWN_SIZE, size: VIEWPORT
 interface ResponsiveControlsProps {
   responsive: Responsive;
   scale: number;
-  onChange(responsive: Responsive): void;
+  onChange(change: (responsive: Responsive) => Responsive): void;
 }
 
 /** The size that the page is shown in. */
 export function ResponsiveControls({ responsive, scale, onChange }: ResponsiveControlsProps) {
   const { presetId, size, fits } = responsive;
-  const change = (changes: Partial<Responsive>) => onChange({ ...responsive, ...changes });
+  const change = (changes: Partial<Responsive>) => onChange(before => ({ ...before, ...changes }));
   const field = (side: keyof Size) => (
     <SizeField
       side={side}
       value={size[side]}
       onType={() => change({ presetId: OWN_SIZE })}
-      onChange={value => change({ presetId: OWN_SIZE, size: { ...size, [side]: value } })}
+      onChange={value =>
+        onChange(before => ({ ...before, presetId: OWN_SIZE, size: { ...before.size, [side]: value } }))
+      }
     />
   );
   return (

@@ -38,10 +38,10 @@ export function MarkdownPreview({ content, placeKey }: MarkdownPreviewProps) {
 const components: Components = { a: DocumentLink, img: Picture, pre: Code };
 
 function Code(props: ComponentProps<'pre'>) {
-  const { text, className } = codeBlockOf(props);
+  const { text, className, manyFonts } = codeBlockOf(props);
   return (
     <div className="md-pre">
-      <CodeBlock className={className || 'language-text'} initialLines={Infinity}>
+      <CodeBlock className={className || 'language-text'} initialLines={Infinity} manyFonts={manyFonts}>
         {text}
       </CodeBlock>
     </div>

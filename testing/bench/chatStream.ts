@@ -20,11 +20,14 @@ compare({
     const service = await startStandInService();
     service.turn(turn => turn.raw(stream));
     const client = new BackendClient(service.url, service.accessToken);
-    let received = 0;
+    let text = '';
     const start = performance.now();
-    await client.streamChat({ messages: [] } as unknown as ChatRequest, { onToken: () => received++ });
+    await client.streamChat({ messages: [] } as unknown as ChatRequest, {
+      onToken: words => (text += words),
+    });
     const duration = performance.now() - start;
     await service.close();
+    const received = text.split(' ').length - 1;
     if (received !== tokenCount) throw new Error(`Only ${received} of ${tokenCount} events arrived.`);
     return duration;
   },

@@ -111,7 +111,9 @@ export function askRow(message: CanonicalMessage, id: string): AskRow {
 
 export const askText = ({ displayText, text }: CanonicalMessage): string => displayText ?? text ?? '';
 
-export const messageTurnId = ({ localMeta }: CanonicalMessage): string => trimmedText(localMeta?.turnId);
+/** Empty without a message, too: a place in the history may no longer hold one. */
+export const messageTurnId = (message: CanonicalMessage | undefined): string =>
+  trimmedText(message?.localMeta?.turnId);
 
 function messageReferences({ localMeta }: CanonicalMessage): MessageReference[] {
   return Array.isArray(localMeta?.references) ? localMeta.references.filter(isObject) : [];

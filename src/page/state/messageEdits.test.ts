@@ -88,6 +88,24 @@ test('what was written for a message never shows at another that has taken its p
   expect(openEdit(app.get())?.draft).toBeUndefined();
 });
 
+test('an editor goes with its message, and the messages that are left can be changed', async () => {
+  const { app, desktop, window } = await openPage([conversation('a')]);
+  write(app, rowOf('a', 2), 'due')();
+  const messages = [userMessage('one', 'a1'), reply('1')];
+  desktop.push({ type: 'history_replace', sessionId: 'a', messages, reason: 'backend' });
+
+  const restarted = await openPage(
+    [{ ...conversation('a'), messages }],
+    {},
+    Object.fromEntries(window.stored),
+  );
+  for (const page of [app, restarted.app]) {
+    expect(openEdit(page.get())).toBeUndefined();
+    page.edits.start(rowOf('a', 0));
+    expect(openEdit(page.get())?.messageId).toBe(rowOf('a', 0));
+  }
+});
+
 test('what waits behind a change that could not be sent also waits after a restart', async () => {
   const waiting = { id: 'q', text: 'next', images: [], tabs: [], references: [] };
   const { app, desktop, window } = await openPage([conversation('a')], {

@@ -93,7 +93,8 @@ export function openEdit({ messageEdits, currentConversation }: AppShellState): 
   return edit && isFor(currentConversation, edit) ? edit : undefined;
 }
 
-/** False when another message has taken the place of the one that was to be changed. */
+/** False when the message that was to be changed has gone, or another has taken its place. */
 function isFor({ id, messages }: Conversation, { messageId, turnId }: MessageEdit): boolean {
-  return messageTurnId(messages[userIndexFromRowId(messageId, id)]) === turnId;
+  const index = userIndexFromRowId(messageId, id);
+  return isUserMessageAfterSummary(messages, index) && messageTurnId(messages[index]) === turnId;
 }

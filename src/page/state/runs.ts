@@ -281,7 +281,7 @@ export class Runs {
     const { id, messages, model, mode } = conversation;
     const index = messages.findLastIndex(({ role }) => role === 'user');
     const turn: ActiveTurn = {
-      turnId: (messages[index] && messageTurnId(messages[index])) || newTurnId(id),
+      turnId: messageTurnId(messages[index]) || newTurnId(id),
       canonicalAskId: historyRowId(id, index, 'user'),
     };
     const rows = this.#app.recordOf(id).committedRows ?? conversation.chat;

@@ -5,7 +5,7 @@ import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequest
 import { contains, findRealPath } from '../storage/fileOrder.ts';
 import { expandHome } from '../storage/identity.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';
-import { DEFAULT_DISCOVERY } from '../storage/settingsDocument.ts';
+import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
 import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';

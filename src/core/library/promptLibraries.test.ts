@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import { loadConfig } from '../storage/config.ts';
-import { DEFAULT_DISCOVERY } from '../storage/settingsDocument.ts';
+import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 import { getEffectiveSettings, saveGlobalSettings, saveProjectSettings } from '../storage/settingsFiles.ts';
 import { discoverExternalSkills, importExternalSkill } from './externalSkills.ts';
 import { loadPromptLibraries } from './promptLibraries.ts';

@@ -37,7 +37,7 @@ import {
   openServiceClient,
   type SignIn,
 } from './serviceAccount.ts';
-import { getDefaultSettings } from '../storage/settingsDocument.ts';
+import { getDefaultSettings } from '../../protocol/settingsDocument.ts';
 import {
   applyProjectSettings,
   getEffectiveSettings,

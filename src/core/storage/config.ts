@@ -7,7 +7,7 @@ import { inFileOrder } from './fileOrder.ts';
 import { readUserSettings } from './damagedSettings.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { changeInOrder } from './processOrder.ts';
-import { asRecord, DEFAULT_DISCOVERY } from './settingsDocument.ts';
+import { asRecord, DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 
 /** Nothing answers there. */
 const NO_SERVICE_URL = 'https://api.orvanteel.example';

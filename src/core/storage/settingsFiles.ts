@@ -15,7 +15,7 @@ import {
   mergePartial,
   mergeSettings,
   normalizePartial,
-} from './settingsDocument.ts';
+} from '../../protocol/settingsDocument.ts';
 
 /** Within the project's folder. */
 const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');

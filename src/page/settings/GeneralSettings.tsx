@@ -1,12 +1,12 @@
+import type { SharedSettings } from '../../protocol/settings.ts';
 import { Button } from '../kit/Button.tsx';
 import { SettingsCard, SettingsRow } from './SettingsCard.tsx';
 import { SettingsChoice } from './SettingsChoice.tsx';
-import type { SettingsDocument } from './settingsDocument.ts';
 import { SignInButton } from './SignInButton.tsx';
 import { useSettings } from './SettingsScreen.ts';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 
-type General = SettingsDocument['general'];
+type General = SharedSettings['general'];
 
 const textSizeOptions = [
   { value: 'small', label: 'Small' },

@@ -1,4 +1,6 @@
 import type { Off } from '../../protocol/off.ts';
+import type { SharedSettings } from '../../protocol/settings.ts';
+import { normalizeSettings } from '../../protocol/settingsDocument.ts';
 import type {
   GatewayStatus,
   SettingsPayload,
@@ -19,14 +21,7 @@ import { noteAccountChange } from './codex/codexUsage.ts';
 import { LibraryItems } from './library/LibraryItems.ts';
 import { McpServers } from './mcp/McpServers.ts';
 import { switchModel } from './modelSwitch.ts';
-import {
-  documentOf,
-  normalizeSettings,
-  settingsForSave,
-  takeStored,
-  type SentSettings,
-  type SettingsDocument,
-} from './settingsDocument.ts';
+import { documentOf, settingsForSave, takeStored, type SentSettings } from './settingsChanges.ts';
 import { normalizeGatewayStatuses, normalizeLists, type SettingsLists } from './settingsLists.ts';
 
 const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;
@@ -50,9 +45,9 @@ interface SettingsScreenState extends SettingsLists {
   loading: boolean;
   error: { text: string; canRetry: boolean } | null;
   /** As the user has changed it. */
-  draft: SettingsDocument;
+  draft: SharedSettings;
   /** As it is stored, as far as the page knows. */
-  stored: SettingsDocument;
+  stored: SharedSettings;
   /** The user signs in or out here. */
   changingAccount: boolean;
   accountNote: string;
@@ -106,7 +101,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   /** Of the settings that are shown, as far as the answer hasn't shown that they are stored. */
   #sent: SentSettings = new Map();
   /** The user's own choice of models, as it is stored; the shown one may be the project's. */
-  #ownModels: SettingsDocument['models'];
+  #ownModels: SharedSettings['models'];
   /** By model, what the user has chosen here since the settings were read. */
   readonly #modelSwitches = new Map<string, boolean>();
   readonly #gatewayChange = new LatestRequest();
@@ -177,7 +172,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   }
 
   /** Changes the draft; the change is saved by itself. */
-  readonly edit = (change: (draft: SettingsDocument) => SettingsDocument) => {
+  readonly edit = (change: (draft: SharedSettings) => SharedSettings) => {
     this.set({ draft: normalizeSettings(change(this.get().draft)) });
     this.#changeNumber++;
     this.#saveSoon();

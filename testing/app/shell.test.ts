@@ -153,3 +153,44 @@ test('a conversation opens beside the panel that it was left with, and a hidden 
   expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Show right panel');
   expect(app.logs()).not.toContain('Blocked aria-hidden');
 });
+
+test('every view of the centre leads to every other', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  const navigation = app.within('navigation');
+  const conversation = (question: string, answer: string) => ({
+    open: () => navigation.click('button', new RegExp(`^${question}`)),
+    isShown: () => app.waitFor('StaticText', answer),
+  });
+  const views = [
+    conversation('Where is the tide?', 'Out.'),
+    conversation('And the wind?', 'North.'),
+    {
+      open: () => navigation.click('button', 'New Agent'),
+      isShown: () => app.waitFor('heading', 'What should we work on in harbour?'),
+    },
+    {
+      open: () => navigation.click('button', 'Plugins'),
+      isShown: () => app.waitFor('button', 'Close plugins'),
+    },
+  ];
+  for (const [question, answer] of [
+    ['Where is the tide?', 'Out.'],
+    ['And the wind?', 'North.'],
+  ]) {
+    await views[2]!.open();
+    await views[2]!.isShown();
+    service.turn(turn => turn.reply(answer!));
+    await sendMessage(app, question!);
+    await app.waitFor('button', 'Copy reply');
+  }
+  for (const [index, from] of views.entries()) {
+    for (const to of views.toSpliced(index, 1)) {
+      await from.open();
+      await from.isShown();
+      await to.open();
+      await to.isShown();
+    }
+  }
+});

@@ -53,8 +53,8 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
   const transcriptRef = useElementRef();
   const sessionId = useApp(state => state.currentConversation?.id ?? '');
   const isSelected = useApp(state => selectedConversation(state)?.id === sessionId);
-  const content = useHeldContent(useApp(centreContent));
   const isPluginsOpen = useApp(state => state.pluginsOpen);
+  const content = useHeldContent(useApp(centreContent), isPluginsOpen);
   const workspaceSelected = useApp(hasWorkspace);
 
   const overview = useOverviewColumn({
@@ -134,8 +134,12 @@ function useHasStarted() {
   return hasStarted;
 }
 
+type ShownContent = CentreContent | 'plugins';
+
 /** While another conversation opens, the one before stays in view for a moment, so that nothing flickers. */
-function useHeldContent(wanted: CentreContent) {
+function useHeldContent(centre: CentreContent, isPluginsOpen: boolean) {
+  // Behind the plugins nothing is in view that could stay.
+  const wanted: ShownContent = isPluginsOpen ? 'plugins' : centre;
   const [{ kind, hasWaited }, setShown] = useState({ kind: wanted, hasWaited: false });
   const isHeld = wanted === 'opening' && (kind === 'chat' || kind === 'welcome');
   if (!isHeld && kind !== wanted) setShown({ kind: wanted, hasWaited: false });
@@ -148,7 +152,7 @@ function useHeldContent(wanted: CentreContent) {
 }
 
 interface ContentProps {
-  kind: CentreContent;
+  kind: ShownContent;
   hasWaited: boolean;
   transcriptRef: RefObject<HTMLElement | null>;
 }
@@ -158,6 +162,7 @@ function Content({ kind, hasWaited, transcriptRef }: ContentProps) {
   const selectedTitle = useApp(state => selectedConversation(state)?.title);
   switch (kind) {
     case 'starting':
+    case 'plugins':
       return null;
     case 'creatingWorktree':
       return (

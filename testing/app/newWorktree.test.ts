@@ -31,3 +31,30 @@ test.each([
   // Nobody is left with a worktree that nothing was said in.
   if (ending === 'is asked to quit') expect(sh('git worktree list').trim().split('\n')).toHaveLength(1);
 });
+
+test('“Local” leads back into the project, also when that is a folder inside its repository', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await appForTest({ backendUrl });
+  const project = await openProject(app, 'harbour', { 'README.md': '# Harbour' });
+  const worktree = join(app.home, 'side');
+  execFileSync(
+    '/bin/sh',
+    [
+      '-ec',
+      `git init -qb main && git add harbour && git -c user.name=Ada -c user.email=ada@example.com commit -qm Start
+      git worktree add -q ${worktree}`,
+    ],
+    { cwd: app.home },
+  );
+  await app.evaluate(() => location.reload());
+  await app.click('button', /Local/);
+  await app.click('option', /^side/);
+  await app.click('button', 'Work in: side');
+  await app.click('option', /^Local/);
+  await app.waitFor('button', 'Work in: Local');
+  const { repositories } = await app.evaluate(() => (globalThis as any).orvanteelDesktop.bootstrap());
+  const folders = repositories.flatMap(({ sessions }: any) =>
+    sessions.map((each: any) => each.workspaceRoot),
+  );
+  expect(folders.sort()).toEqual([project, worktree]);
+});

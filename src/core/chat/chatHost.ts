@@ -266,11 +266,20 @@ export interface WorkspaceServices {
   createGeneratedGitWorktree(
     projectRoot: string,
     baseBranch: string,
+    report: (notice: string) => void,
   ): Promise<{ workspaceRoot: string; workspaceName: string; branch: string }>;
   /** True when it was removed; never fails. */
-  removeUnusedManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<boolean>;
-  /** Fails with git's reason; does nothing for a folder that is there. */
-  restoreManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<void>;
+  removeUnusedManagedGitWorktree(
+    projectRoot: string,
+    workspaceRoot: string,
+    report: (notice: string) => void,
+  ): Promise<boolean>;
+  /** Fails with git's reason; does nothing for a worktree that is there. */
+  restoreManagedGitWorktree(
+    projectRoot: string,
+    workspaceRoot: string,
+    report: (notice: string) => void,
+  ): Promise<void>;
   readonly terminals: {
     list(): { id: string; cwd: string }[];
     /** Whether it does more than to wait for the next command. */

@@ -79,7 +79,7 @@ test('a conversation that comes back from the archive has its worktree again, on
 
 type WorktreeConversation = Awaited<ReturnType<typeof worktreeConversation>>;
 
-test.each<[string, (place: WorktreeConversation) => Promise<() => void>]>([
+test.each<[string, (place: WorktreeConversation) => Promise<() => unknown>]>([
   [
     'a side chat',
     async ({ host: { state }, session }) => {
@@ -105,13 +105,38 @@ test.each<[string, (place: WorktreeConversation) => Promise<() => void>]>([
       return () => terminals.write(id, '\x04');
     },
   ],
+  [
+    'a job in the background of a terminal',
+    async ({ terminals, session: { workspaceRoot } }) => {
+      const { id } = terminals.create(workspaceRoot, { ownerSessionId: 'any' });
+      await expect.poll(() => terminals.isAtWork(id)).toBe(false);
+      terminals.write(id, 'sleep 60 & echo sta""rted\n');
+      await expect.poll(() => terminals.getBuffer(id)).toContain('started');
+      return () => terminals.write(id, 'kill $!\n');
+    },
+  ],
+  [
+    "another project's conversation",
+    async ({ host: { sessions }, session: { workspaceRoot } }) => {
+      const other = await sessions.createSession({ workspaceRoot });
+      await sessions.saveSession(other);
+      return () => sessions.clearSession(other.id);
+    },
+  ],
+  [
+    'a project',
+    async ({ host: { repositories }, session: { workspaceRoot } }) => {
+      const { id } = await repositories.ensure(join(workspaceRoot, '.'));
+      return () => repositories.remove(id);
+    },
+  ],
 ])('archiving takes no worktree from under %s', async (_worker, begin) => {
   const conversation = await worktreeConversation();
   const { archive, isThere } = conversation;
   const end = await begin(conversation);
   await archive(true);
   expect(await isThere()).toBe(true);
-  end();
+  await end();
   await expect
     .poll(async () => {
       await archive(true);

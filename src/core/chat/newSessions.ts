@@ -11,7 +11,7 @@ import { forkCompactedTranscript } from '../storage/forkCompactedTranscript.ts';
 import { sanitizeProtocolHistory } from '../storage/historyLog.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
 import { modelsOf, type ChatHost } from './chatHost.ts';
-import { cleanupUnusedManagedWorktree, whileNoRunIsActive } from './managedWorktrees.ts';
+import { cleanupUnusedManagedWorktree, reporter, whileNoRunIsActive } from './managedWorktrees.ts';
 import { persistSession, requireSession } from './sessionWrites.ts';
 
 /** A conversation can do without the list of models: it then begins with the user's default. */
@@ -27,6 +27,7 @@ type NewSessionHost = Pick<
   | 'workspace'
   | 'settings'
   | 'tools'
+  | 'push'
   | 'isQuitting'
 >;
 
@@ -95,6 +96,7 @@ export function createWorktreeSession(
     const { workspaceRoot, workspaceName } = await host.workspace.createGeneratedGitWorktree(
       projectRoot,
       baseBranch,
+      reporter(host),
     );
     try {
       // Whoever wanted to work in it gets the message back with the next start, and sends it again.

@@ -3,7 +3,7 @@ import type { ChatHost, ChatRunState, SideChatsOwner } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
 
 interface DeletionSources {
-  host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace' | 'tools'>;
+  host: Pick<ChatHost, 'state' | 'sessions' | 'repositories' | 'remote' | 'workspace' | 'tools' | 'push'>;
   engine: Pick<ChatEngine, 'cancelDesktopRun'>;
   sideChats: SideChatsOwner;
 }

@@ -38,7 +38,7 @@ const PATCH_FIELDS: {
 
 /** Stores what the page has changed of a conversation. Wrong fields are left out, and the rest is stored. */
 export async function saveSessionUiState(
-  host: Pick<ChatHost, 'state' | 'sessions' | 'remote' | 'workspace' | 'tools'>,
+  host: Pick<ChatHost, 'state' | 'sessions' | 'repositories' | 'remote' | 'workspace' | 'tools' | 'push'>,
   sessionId: string,
   sentPatch: unknown,
   keptRows?: KeptRows,

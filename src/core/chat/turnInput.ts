@@ -57,7 +57,7 @@ export interface PreparedTurn {
 }
 
 interface TurnSources {
-  host: Pick<ChatHost, 'gatewayAccounts' | 'libraries' | 'workspace'>;
+  host: Pick<ChatHost, 'gatewayAccounts' | 'libraries' | 'workspace' | 'push'>;
   config: CliConfig;
   client: BackendClient;
   session: DesktopSession;

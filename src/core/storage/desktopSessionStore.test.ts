@@ -411,10 +411,10 @@ test('a worktree in use by another conversation counts as in use until that one 
   const session = await store.createSession({ workspaceRoot: worktree, projectRoot: project });
   expect(session).toMatchObject({ workspaceKind: 'worktree', workspaceName: 'worktree' });
   await store.saveSession(session);
-  expect(await store.hasActiveSessionForWorkspace(project, worktree, 'another')).toBe(true);
-  expect(await store.hasActiveSessionForWorkspace(project, worktree, session.id)).toBe(false);
+  expect(await store.hasActiveSessionForWorkspace(worktree, 'another')).toBe(true);
+  expect(await store.hasActiveSessionForWorkspace(worktree, session.id)).toBe(false);
   await store.updateSession(session.id, { archived: true });
-  expect(await store.hasActiveSessionForWorkspace(project, worktree, 'another')).toBe(false);
+  expect(await store.hasActiveSessionForWorkspace(worktree, 'another')).toBe(false);
 });
 
 test("with a conversation go its long outputs in the worktree's storage, and no other conversation", async () => {

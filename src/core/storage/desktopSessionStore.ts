@@ -12,6 +12,7 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { recencyOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { isRunOf } from '../../protocol/sideChats.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
+import { contains, findRealPath } from './fileOrder.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
 import { storedHistoryIndex } from './historyLog.ts';
 import {
@@ -367,19 +368,24 @@ export class DesktopSessionStore {
     return [...projectByRoot.values()];
   }
 
-  /** Whether a conversation besides the given one, and not archived, works in this folder. */
-  async hasActiveSessionForWorkspace(
-    projectRoot: string,
-    workspaceRoot: string,
-    exceptSessionId: string,
-  ): Promise<boolean> {
-    const summaries = await this.listSessionSummaries(projectRoot);
-    return summaries.some(
-      summary =>
-        summary.id !== exceptSessionId &&
-        !summary.archived &&
-        sameWorkspacePath(summary.workspaceRoot, workspaceRoot),
+  /** The conversations of all projects that work in the folder or below it. */
+  async listSessionsIn(folder: string): Promise<DesktopSessionSummary[]> {
+    const roots = await storageRootsOnDisk();
+    const summaries = await Promise.all(roots.map(root => this.#storesAt(root).summaryIndex.list('')));
+    const realFolder = await findRealPath(folder);
+    const isInside = await Promise.all(
+      // An old record names no folder. It is from before there were worktrees.
+      summaries.flat().map(async ({ workspaceRoot }) => {
+        return workspaceRoot !== '' && contains(realFolder, await findRealPath(workspaceRoot));
+      }),
     );
+    return summaries.flat().filter((_, index) => isInside[index]);
+  }
+
+  /** Whether a conversation besides the given one, and not archived, works in this folder. */
+  async hasActiveSessionForWorkspace(workspaceRoot: string, exceptSessionId: string): Promise<boolean> {
+    const summaries = await this.listSessionsIn(workspaceRoot);
+    return summaries.some(summary => summary.id !== exceptSessionId && !summary.archived);
   }
 
   /** Where a side chat of the conversation is kept. */

@@ -26,8 +26,15 @@ export async function initializeGitRepository(workspaceRoot: string): Promise<Gi
   return getGitChanges(workspaceRoot);
 }
 
-/** Only in a repository without any changes, also outside the workspace. */
-export async function switchGitBranch(workspaceRoot: string, branch: string): Promise<GitChangesSnapshot> {
+/**
+ * Only in a repository without any changes, also outside the workspace. `report` is told what a hook had to say that
+ * failed.
+ */
+export async function switchGitBranch(
+  workspaceRoot: string,
+  branch: string,
+  report?: (notice: string) => void,
+): Promise<GitChangesSnapshot> {
   const root = await findRepositoryRoot(workspaceRoot);
   if (!(await listLocalBranches(root)).includes(branch)) {
     throw new Error('The selected branch does not exist locally.');
@@ -39,7 +46,13 @@ export async function switchGitBranch(workspaceRoot: string, branch: string): Pr
   const result = await inFileOrder(root, () =>
     runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change'),
   );
-  throwIfFailed(result, `Failed to switch to ${branch}.`);
+  if (result.code !== 0) {
+    // The hook runs when all is done, and git passes its failure on as its own.
+    const head = await runGit(root, ['symbolic-ref', '--quiet', 'HEAD']);
+    if (head.stdout.trim() !== `refs/heads/${branch}`)
+      throwIfFailed(result, `Failed to switch to ${branch}.`);
+    report?.(hookNotice(`The branch ${branch} is checked out`, result));
+  }
   return getGitChanges(workspaceRoot);
 }
 
@@ -186,6 +199,11 @@ export async function listLocalBranches(folder: string): Promise<string[]> {
 
 export function throwIfFailed({ code, stderr }: GitRunResult, otherwise: string) {
   if (code !== 0) throw new Error(stderr.trim() || otherwise);
+}
+
+/** What was done nevertheless, and what the hook had to say. */
+export function hookNotice(done: string, result: GitRunResult): string {
+  return `${done}, but a hook of the repository failed: ${wordsOf(result) || 'it gave no reason.'}`;
 }
 
 /** Git gives the reason on either output: "nothing to commit" is no error to it. */

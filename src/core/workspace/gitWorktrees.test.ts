@@ -2,6 +2,7 @@ import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { switchGitBranch } from './gitActions.ts';
 import {
   createGeneratedGitWorktree,
   createGitWorktreeAt,
@@ -11,7 +12,7 @@ import {
 } from './gitWorktrees.ts';
 
 test('makes a worktree on a new branch, and removes it only when nothing is lost', async () => {
-  const { home, root, sh } = await repositoryWith({ 'sub/a.txt': '1\n' });
+  const { home, root, sh } = await repositoryWith({ 'sub/a.txt': '1\n', 'build/tracked': '1\n' });
   const created = await createGeneratedGitWorktree(root, 'main');
   const { workspaceRoot, workspaceName, branch } = created;
   expect(workspaceRoot).toBe(join(home, '.orvanteel/desktop/worktrees', workspaceName));
@@ -23,7 +24,9 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
 
   const remove = (folder = workspaceRoot) => removeUnusedManagedGitWorktree(root, folder);
   sh('printf ".env\nnode_modules\n" > .git/info/exclude');
-  sh(`mkdir ${workspaceRoot}/sub/node_modules; touch ${workspaceRoot}/sub/node_modules/x`);
+  sh(`cd ${workspaceRoot}
+    mkdir sub/node_modules .venv; touch sub/node_modules/x .venv/python; echo "*" >.venv/.gitignore
+    ln -s ../node_modules`);
   const own = join(home, 'own');
   sh(`git worktree add -q -b own ${own}`);
   expect(await remove(root)).toBe(false);
@@ -31,6 +34,12 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
   for (const [use, undo] of [
     ['touch new', 'rm new'],
     ['touch .env', 'rm .env'],
+    // A folder that git tracks isn't made again as a whole.
+    ['touch build/.env', 'rm build/.env'],
+    ...['assume-unchanged', 'skip-worktree'].map(flag => [
+      `git update-index --${flag} sub/a.txt; echo mine >sub/a.txt`,
+      `git update-index --no-${flag} sub/a.txt; git restore sub/a.txt`,
+    ]),
     ['git switch -q --detach', `git switch -q ${branch}`],
     ['git worktree lock .', 'git worktree unlock .'],
   ]) {
@@ -70,6 +79,61 @@ test('makes a worktree anew whose folder was deleted by hand, and says when its 
   sh(`rm -r ${workspaceRoot}; git worktree prune; git branch -D work ${branch}`);
   const restored = restoreManagedGitWorktree(root, workspaceRoot);
   await expect(restored).rejects.toThrow(`Its branch ${branch} was deleted.`);
+});
+
+test('a worktree comes back whole, whatever has happened to its folder', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  const { workspaceRoot, branch } = await createGeneratedGitWorktree(root, 'main');
+  const restore = async () => {
+    const notices: string[] = [];
+    await restoreManagedGitWorktree(root, workspaceRoot, notice => notices.push(notice));
+    expect((await listGitWorktrees(root))[1]).toMatchObject({ path: workspaceRoot, branch });
+    return notices;
+  };
+  const inPlace = 'cat a; git status --short';
+
+  // Something that still ran has written to it.
+  expect(await removeUnusedManagedGitWorktree(root, workspaceRoot)).toBe(true);
+  sh(`mkdir -p ${workspaceRoot}/dist; echo mine >${workspaceRoot}/dist/b`);
+  expect(await restore()).toEqual([expect.stringContaining(`they are in ${workspaceRoot}.found now.`)]);
+  expect(sh(`cd ${workspaceRoot}; ${inPlace}; cat ${workspaceRoot}.found/dist/b`)).toBe('1\nmine\n');
+
+  // The application was killed while it removed the worktree, before and after the last look at the files.
+  sh(`echo late >${workspaceRoot}/new; mv ${workspaceRoot} ${workspaceRoot}.leaving`);
+  expect(await restore()).toEqual([]);
+  expect(sh(`cd ${workspaceRoot}; ${inPlace}`)).toBe('1\n?? new\n');
+  sh(`rm ${workspaceRoot}/new; mv ${workspaceRoot} ${workspaceRoot}.x.removed`);
+  expect(await restore()).toEqual([]);
+  expect(sh(`cd ${workspaceRoot}; ${inPlace}`)).toBe('1\n');
+
+  // Git was killed while it checked the files out.
+  sh(`cd ${workspaceRoot}; rm a "$(git rev-parse --git-path index)"
+    echo initializing >"$(git rev-parse --git-path locked)"`);
+  await restore();
+  expect(sh(`cd ${workspaceRoot}; ${inPlace}`)).toBe('1\n');
+  expect(await removeUnusedManagedGitWorktree(root, workspaceRoot)).toBe(true);
+  expect(sh(`cd ${dirname(workspaceRoot)}; ls`)).not.toContain('removed');
+});
+
+test('a hook that fails keeps nobody from a new worktree or another branch, and a failure leaves nothing', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh(`git branch other; cat >.git/hooks/post-checkout; chmod +x .git/hooks/post-checkout`);
+  await writeFile(join(root, '.git/hooks/post-checkout'), '#!/bin/sh\necho No git-lfs >&2\nexit 2\n');
+  const notices: string[] = [];
+  const report = (notice: string) => void notices.push(notice);
+  const { workspaceRoot } = await createGeneratedGitWorktree(root, 'main', report);
+  expect(sh(`cat ${workspaceRoot}/a`)).toBe('1\n');
+  expect(await switchGitBranch(root, 'other', report)).toMatchObject({ currentBranch: 'other' });
+  expect(notices).toEqual([
+    `The worktree ${workspaceRoot} was made, but a hook of the repository failed: No git-lfs`,
+    'The branch other is checked out, but a hook of the repository failed: No git-lfs',
+  ]);
+
+  const before = sh('git branch; git worktree list');
+  sh(`echo "a filter=broken" >.git/info/attributes
+    git config filter.broken.smudge false; git config filter.broken.required true`);
+  await expect(createGeneratedGitWorktree(root, 'main', report)).rejects.toThrow('filter');
+  expect(sh('git branch; git worktree list')).toBe(before);
 });
 
 test('refuses a branch that cannot be made or started from', async () => {

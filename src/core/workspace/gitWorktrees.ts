@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, rm, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
@@ -7,27 +7,35 @@ import { readTextIfPresent } from '../storage/atomicWrites.ts';
 import { findRealPath } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
-import { GENERATED_FOLDERS } from './generatedFolders.ts';
-import { listLocalBranches, throwIfFailed } from './gitActions.ts';
+import { hookNotice, listLocalBranches, throwIfFailed } from './gitActions.ts';
 import { findRepositoryRoot } from './gitRepository.ts';
 import { runGit, type GitRunResult } from './runGit.ts';
+import { findReasonToKeep } from './worktreeContent.ts';
 
 const CANNOT_LIST = 'Could not list worktrees. Check that Git is installed and up to date.';
 const MAX_BRANCH_CHARS = 255;
 const UNKNOWN_SWITCH_PATTERN = /unknown (?:switch|option).*['‘`]z/is;
 /** What git ends with when it doesn't know an option, whatever language it says so in. */
 const USAGE_ERROR = 129;
-/** Folders and files that tools make anew. */
-const REMADE_NAMES = new Set([...GENERATED_FOLDERS, 'target', '.venv', '__pycache__', '.DS_Store']);
+/** At the end of the names of folders that may be deleted. */
+const REMOVED = '.removed';
 const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
 /** The main one comes first; none outside of a repository. */
 export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
-  return (await readWorktrees(folder)).filter(({ isGone }) => !isGone).map(({ isGone: _, ...each }) => each);
+  return (await readWorktrees(folder))
+    .filter(({ isGone }) => !isGone)
+    .map(({ isGone: _gone, isUnfinished: _unfinished, ...each }) => each);
 }
 
-/** Also those whose folder is gone, though git still counts with them. */
-async function readWorktrees(folder: string): Promise<(GitWorktree & { isGone: boolean })[]> {
+interface ReadWorktree extends GitWorktree {
+  /** Its folder is gone, though git still counts with it. */
+  isGone: boolean;
+  /** Git was ended while it made this one. */
+  isUnfinished: boolean;
+}
+
+async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
   const top = await runGit(folder, ['rev-parse', '--show-toplevel']);
   if (top.code !== 0) return [];
   let listing = await runGit(folder, ['worktree', 'list', '--porcelain', '-z']);
@@ -57,18 +65,23 @@ async function readWorktrees(folder: string): Promise<(GitWorktree & { isGone: b
       current: sameWorkspacePath(path, withoutLineEnd(top.stdout)),
       locked: fields.some(field => field.startsWith('locked')),
       isGone: fields.some(field => field.startsWith('prunable')),
+      isUnfinished: fields.includes('locked initializing'),
     };
   });
 }
 
-/** Makes a new branch and a folder of the application's own where it is checked out. */
+/**
+ * Makes a new branch and a folder of the application's own where it is checked out. `report` is told what a hook had to
+ * say that failed.
+ */
 export async function createGeneratedGitWorktree(
   projectRoot: string,
   baseBranch: string,
+  report?: (notice: string) => void,
 ): Promise<{ workspaceRoot: string; workspaceName: string; branch: string }> {
   const workspaceName = randomUUID().replaceAll('-', '').slice(0, 7);
   const branch = generatedBranchOf(workspaceName);
-  const workspaceRoot = await createGitWorktreeAt(projectRoot, branch, baseBranch, workspaceName);
+  const workspaceRoot = await createGitWorktreeAt(projectRoot, branch, baseBranch, workspaceName, report);
   return { workspaceRoot, workspaceName, branch };
 }
 
@@ -77,63 +90,195 @@ export async function createGitWorktreeAt(
   newBranch: string,
   baseBranch: string,
   folderName: string,
+  report?: (notice: string) => void,
 ): Promise<string> {
   if (!(await isNewBranchName(projectRoot, newBranch))) throw new Error('Enter a valid new branch name.');
-  if (!(await listLocalBranches(projectRoot)).includes(baseBranch)) {
-    throw new Error('Select an existing local starting branch.');
-  }
+  const branches = await listLocalBranches(projectRoot);
+  if (!branches.includes(baseBranch)) throw new Error('Select an existing local starting branch.');
   const commit = await runGit(projectRoot, ['rev-parse', '--verify', `refs/heads/${baseBranch}^{commit}`]);
   if (commit.code !== 0) throw new Error('The starting branch must contain a commit.');
   const worktrees = getManagedWorktreesDirectory();
   await mkdir(worktrees, { recursive: true });
   const folder = join(worktrees, folderName);
   // From the commit rather than from the branch, so that the new one follows no upstream.
-  const args = ['worktree', 'add', '-b', newBranch, folder, commit.stdout.trim()];
-  throwIfFailed(await runGit(projectRoot, args, 'change'), 'Failed to create worktree.');
+  const args = ['-b', newBranch, folder, commit.stdout.trim()];
+  const added = await addWorktree(projectRoot, folder, args, report);
+  // Git makes the branch first, and keeps it when the files can't be checked out.
+  if (added.code !== 0 && !branches.includes(newBranch)) {
+    await runGit(projectRoot, ['branch', '--quiet', '-D', newBranch], 'change');
+  }
+  throwIfFailed(added, 'Failed to create worktree.');
   return folder;
 }
 
-/** Removes a worktree that was made here, unless that would lose anything. Its branch stays. Never fails. */
+/** Either the worktree is there afterwards, whole, or nothing of it. */
+async function addWorktree(
+  projectRoot: string,
+  folder: string,
+  args: string[],
+  report?: (notice: string) => void,
+): Promise<GitRunResult> {
+  const wasThere = await exists(folder);
+  const added = await runGit(projectRoot, ['worktree', 'add', '--quiet', ...args], 'change');
+  if (added.code === 0 || wasThere) return added;
+  // The hook runs when all is done, and git passes its failure on as its own.
+  if (await isWorktree(folder)) {
+    report?.(hookNotice(`The worktree ${folder} was made`, added));
+    return { ...added, code: 0 };
+  }
+  await runGit(projectRoot, ['worktree', 'remove', '--force', '--force', folder], 'change');
+  return added;
+}
+
+/**
+ * Removes a worktree that was made here, unless that would lose anything; `report` is told why it stays. Its branch
+ * stays. Never fails.
+ */
 export async function removeUnusedManagedGitWorktree(
   projectRoot: string,
   workspaceRoot: string,
+  report?: (notice: string) => void,
 ): Promise<boolean> {
   const folder = await findManagedWorktree(workspaceRoot);
   if (!folder) return false;
+  await takeBack(folder);
   const [, ...added] = await listGitWorktrees(projectRoot).catch(() => []);
   const worktree = added.find(({ path }) => sameWorkspacePath(path, folder));
-  if (!worktree || worktree.detached || worktree.locked || !(await holdsNoWork(folder))) return false;
+  if (!worktree) return false;
+  const reason = await remove(projectRoot, folder, worktree).catch(async (error: Error) => {
+    await takeBack(folder);
+    return error.message;
+  });
+  if (reason) report?.(`The worktree ${folder} was kept: ${reason}`);
+  return !reason;
+}
+
+/**
+ * Answers why it can't be removed. The application may be ended after any of the steps: until the last look at the files
+ * they can be taken back whole, and from then on the worktree can be made anew.
+ */
+async function remove(
+  projectRoot: string,
+  folder: string,
+  worktree: GitWorktree,
+): Promise<string | undefined> {
+  if (worktree.detached) return 'no branch is checked out in it.';
+  if (worktree.locked) return 'it is locked.';
+  const found = await runGit(folder, ['rev-parse', '--absolute-git-dir']);
+  const gitFolder = withoutLineEnd(found.stdout);
+  if (found.code !== 0) return found.stderr.trim();
+  const reason = await findReasonToKeep(folder, gitFolder);
+  if (reason) return reason;
   await keepState(folder, worktree);
-  return (await runGit(projectRoot, ['worktree', 'remove', folder], 'change')).code === 0;
+  await rename(folder, leavingFolderOf(folder));
+  // Nobody finds the folder any more, but somebody may have written to it just before.
+  const lateReason = await findReasonToKeep(leavingFolderOf(folder), gitFolder);
+  if (lateReason) {
+    const isBack = await takeBack(folder);
+    return isBack ? lateReason : `${lateReason} It is in ${leavingFolderOf(folder)} now.`;
+  }
+  const removed = `${folder}.${randomUUID()}${REMOVED}`;
+  await rename(leavingFolderOf(folder), removed);
+  const forgotten = await runGit(projectRoot, ['worktree', 'remove', folder], 'change');
+  if (forgotten.code !== 0) {
+    await rename(removed, folder);
+    return forgotten.stderr.trim();
+  }
+  await deleteRemoved();
+  return undefined;
+}
+
+/** Also what is left of those whose removal was cut off. */
+async function deleteRemoved() {
+  const worktrees = getManagedWorktreesDirectory();
+  for (const name of await readdir(worktrees)) {
+    if (!name.endsWith(REMOVED)) continue;
+    await rm(join(worktrees, name), { recursive: true, force: true, maxRetries: 5 }).catch(error => {
+      console.warn(`[Desktop] Could not delete all of a removed worktree:`, error);
+    });
+  }
+}
+
+/** Undoes the first step of a removal. False when there was none, or something else has taken the folder's place. */
+function takeBack(folder: string): Promise<boolean> {
+  return rename(leavingFolderOf(folder), folder).then(
+    () => true,
+    () => false,
+  );
 }
 
 /**
  * Makes a worktree anew that was removed here or by hand, with the branch that it had. Where that branch is checked out
- * elsewhere, the folder gets its last commit only. Leaves everything else as it is.
+ * elsewhere, the folder gets its last commit only. What else has come to lie there is put aside, and `report` is told
+ * where. Leaves everything else as it is.
  */
-export async function restoreManagedGitWorktree(projectRoot: string, workspaceRoot: string): Promise<void> {
+export async function restoreManagedGitWorktree(
+  projectRoot: string,
+  workspaceRoot: string,
+  report?: (notice: string) => void,
+): Promise<void> {
   const folder = await findManagedWorktree(workspaceRoot);
-  if (!folder || (await exists(folder))) return;
+  if (!folder || (await isWorktree(folder))) return;
   await findRepositoryRoot(projectRoot);
-  const { branch, head, isRegistered } = await findLastState(projectRoot, folder);
+  const aside = await putAside(folder);
+  try {
+    if (!(await takeBack(folder))) await checkOutRemoved(projectRoot, folder, report);
+  } catch (error) {
+    if (aside) await rename(aside, folder);
+    throw error;
+  }
+  if (aside) {
+    report?.(
+      `The worktree ${folder} has been checked out again. Other files had come to lie there; they are in ${aside} now.`,
+    );
+  }
+}
+
+async function checkOutRemoved(projectRoot: string, folder: string, report?: (notice: string) => void) {
+  const { branch, head, isRegistered, isUnfinished } = await findLastState(projectRoot, folder);
   if (isRegistered) {
     await keepState(folder, { branch, head });
+    const force = isUnfinished ? ['--force', '--force'] : [];
     // Only this one: others may lie on a disk that will be back.
-    const removed = await runGit(projectRoot, ['worktree', 'remove', folder], 'change');
+    const removed = await runGit(projectRoot, ['worktree', 'remove', ...force, folder], 'change');
     throwIfFailed(removed, `Git still counts with ${folder}.`);
   }
-  const added = await checkOutAgain(projectRoot, folder, branch, head);
+  const added = await checkOutAgain(projectRoot, folder, { branch, head }, report);
   throwIfFailed(added, `Could not check out ${branch || head} again.`);
   await rm(branchFileOf(folder), { force: true });
+}
+
+/** Whether git works in the folder, with all files checked out: the index comes last. */
+async function isWorktree(folder: string): Promise<boolean> {
+  const link = await readFile(join(folder, '.git'), 'utf8').catch(() => '');
+  const [, path] = /^gitdir: (.+?)[\r\n]*$/s.exec(link) ?? [];
+  if (!path) return false;
+  const gitFolder = resolve(folder, path);
+  // As long as the repository itself is away, nobody can tell.
+  return (await exists(join(gitFolder, 'index'))) || !(await exists(resolve(gitFolder, '../..')));
+}
+
+/** Makes room for the folder. Answers where its content is now, if there was any. */
+async function putAside(folder: string): Promise<string | undefined> {
+  // Deletes an empty one only.
+  const isGone = await rmdir(folder).then(
+    () => true,
+    () => false,
+  );
+  if (isGone || !(await exists(folder))) return undefined;
+  let aside = `${folder}.found`;
+  for (let number = 2; await exists(aside); number++) aside = `${folder}.found-${number}`;
+  await rename(folder, aside);
+  return aside;
 }
 
 async function checkOutAgain(
   projectRoot: string,
   folder: string,
-  branch: string,
-  head: string,
+  { branch, head }: Pick<GitWorktree, 'branch' | 'head'>,
+  report?: (notice: string) => void,
 ): Promise<GitRunResult> {
-  const add = (...args: string[]) => runGit(projectRoot, ['worktree', 'add', '--quiet', ...args], 'change');
+  const add = (...args: string[]) => addWorktree(projectRoot, folder, args, report);
   if (!branch) return add('--detach', folder, head);
   if ((await listLocalBranches(projectRoot)).includes(branch)) {
     const added = await add(folder, branch);
@@ -158,10 +303,10 @@ async function keepState(folder: string, { branch, head }: Pick<GitWorktree, 'br
 /** What was checked out in a worktree that is gone. The branch is empty when there was none, the commit when it isn't known. */
 async function findLastState(projectRoot: string, folder: string) {
   const registered = (await readWorktrees(projectRoot)).find(({ path }) => sameWorkspacePath(path, folder));
-  if (registered) return { branch: registered.branch, head: registered.head, isRegistered: true };
+  if (registered) return { ...registered, isRegistered: true };
   const kept = (await readTextIfPresent(branchFileOf(folder))) ?? generatedBranchOf(basename(folder));
   const [branch = '', head = ''] = kept.split('\n');
-  return { branch, head, isRegistered: false };
+  return { branch, head, isRegistered: false, isUnfinished: false };
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */
@@ -174,20 +319,6 @@ function decodeGitQuotedPath(quoted: string): string {
     return Buffer.from([BYTE_BY_ESCAPE[part] ?? part.charCodeAt(0)]);
   });
   return Buffer.concat(bytes).toString();
-}
-
-/** Git would also delete ignored files, but these can be settings, notes or results that exist nowhere else. */
-async function holdsNoWork(folder: string): Promise<boolean> {
-  const args = ['status', '--porcelain', '-z', '--untracked-files=normal', '--ignored'];
-  // Filters decide about it as well, and removing it starts them too.
-  const { code, stdout } = await runGit(folder, args, 'change');
-  const isRemade = (record: string) =>
-    record.startsWith('!! ') &&
-    record
-      .slice(3)
-      .split('/')
-      .some(name => REMADE_NAMES.has(name));
-  return code === 0 && stdout.split('\0').filter(Boolean).every(isRemade);
 }
 
 function getManagedWorktreesDirectory(): string {
@@ -210,6 +341,9 @@ async function findManagedWorktree(workspaceRoot: string): Promise<string | null
 const generatedBranchOf = (workspaceName: string) => `orvanteel/${workspaceName}`;
 
 const branchFileOf = (worktree: string) => `${worktree}.branch`;
+
+/** Where a worktree lies while it is being removed. */
+const leavingFolderOf = (worktree: string) => `${worktree}.leaving`;
 
 function exists(path: string) {
   return access(path).then(

@@ -4,7 +4,7 @@ import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { programEnd } from '../programEnd.ts';
 import { findProgram, isExecutableFile } from '../programs.ts';
 
-/** Bytes of each output stream that are kept; a command that writes more is stopped. */
+/** Bytes of each output stream that are kept. */
 const MAX_GIT_OUTPUT = 8 * 1024 * 1024;
 const NETWORK_TIMEOUT_MS = 30_000;
 /** Windows allows 32,767 characters for a whole command line. */
@@ -35,16 +35,17 @@ export interface GitRunResult {
   isUnfiltered?: boolean;
 }
 
-/** Never fails. */
+/** Never fails. A command that writes more than `maxOutput` bytes is stopped. */
 export async function runGit(
   folder: string,
   args: string[],
   purpose: GitPurpose = 'look',
+  maxOutput = MAX_GIT_OUTPUT,
 ): Promise<GitRunResult> {
   const program = await findGit();
   if (!program) return { stdout: '', stderr: '', code: 1, missing: true };
   try {
-    return await run(program, folder, args, purpose);
+    return await run(program, folder, args, purpose, maxOutput);
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
     const missing = !(await isExecutableFile(program));
@@ -103,6 +104,7 @@ async function run(
   folder: string,
   args: string[],
   purpose: GitPurpose,
+  maxOutput: number,
 ): Promise<GitRunResult> {
   const network = purpose === 'sync';
   const command: LookingGit =
@@ -136,7 +138,7 @@ async function run(
     hasEnded = true;
     clearTimeout(timer);
   });
-  const outputs = [child.stdout, child.stderr].map(stream => collect(stream, stop));
+  const outputs = [child.stdout, child.stderr].map(stream => collect(stream, maxOutput, stop));
   try {
     const code = await programEnd(child);
     // Whatever still writes without end, ends by this.
@@ -154,9 +156,9 @@ async function run(
   }
 }
 
-function collect(stream: Readable, stop: () => void): Buffer[] {
+function collect(stream: Readable, maxOutput: number, stop: () => void): Buffer[] {
   const chunks: Buffer[] = [];
-  let room = MAX_GIT_OUTPUT;
+  let room = maxOutput;
   stream.on('data', (chunk: Buffer) => {
     if (chunk.length > room) stop();
     if (room > 0) chunks.push(chunk.subarray(0, room));

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { Off } from '../../protocol/off.ts';
 import type { TerminalEvent, TerminalPlacement, TerminalRecord } from '../../protocol/terminals.ts';
@@ -99,13 +99,13 @@ export class TerminalManager {
       .filter(record => !placement || record.placement === placement);
   }
 
-  /** Whether a program has the keyboard, and not the shell. */
+  /** Whether it runs anything besides the shell, also in the background. */
   isAtWork(id: string): boolean {
     const terminal = this.#terminalById.get(id);
     if (!terminal) return false;
     const { pty, record } = terminal;
     // A script may bear the name of the same shell.
-    if (process.platform === 'linux') return foregroundGroupOf(pty.pid) !== pty.pid;
+    if (process.platform === 'linux') return hasOthersInSession(pty.pid);
     return basename(pty.process) !== basename(record.shell);
   }
 
@@ -194,16 +194,20 @@ export class TerminalManager {
   }
 }
 
-/** The process group that gets what is typed in the terminal of this shell. */
-function foregroundGroupOf(pid: number): number {
-  try {
-    const status = readFileSync(`/proc/${pid}/stat`, 'utf8');
-    // Behind the name, which can hold anything.
-    return Number(status.slice(status.lastIndexOf(')')).split(' ')[6]);
-  } catch {
-    // It has ended.
-    return pid;
-  }
+/** Whether the shell has started programs that would end with the terminal. */
+function hasOthersInSession(shellPid: number): boolean {
+  return readdirSync('/proc').some(name => {
+    if (!/^\d+$/.test(name) || Number(name) === shellPid) return false;
+    try {
+      const status = readFileSync(`/proc/${name}/stat`, 'utf8');
+      // Behind the name, which can hold anything.
+      const [, state, , , session] = status.slice(status.lastIndexOf(')')).split(' ');
+      return Number(session) === shellPid && state !== 'Z';
+    } catch {
+      // It has ended.
+      return false;
+    }
+  });
 }
 
 /** In blocks that are dropped as a whole: cutting one long text each time would hold up everything else. */

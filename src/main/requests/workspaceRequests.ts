@@ -1,6 +1,6 @@
 import { trimmedText } from '../../protocol/values.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/dirtyPaths.ts';
-import { whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
+import { reporter, whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
 import { discardGitChanges } from '../../core/workspace/discardGitChanges.ts';
 import {
   commitGitChanges,
@@ -104,7 +104,7 @@ export function answerWorkspaceRequests(
       if (!branch || branch.length > 255) throw new Error('Select a valid branch.');
       const workspaceRoot = rootOf(input);
       return whileNoRunIsActive(chat.state, 'switching branches', async () => {
-        const changes = await switchGitBranch(workspaceRoot, branch);
+        const changes = await switchGitBranch(workspaceRoot, branch, reporter(chat));
         manyFilesChanged(workspaceRoot);
         return changes;
       });

@@ -70,10 +70,11 @@ export class ConversationActions {
   };
 
   /** Rejects when it failed; the list of worktrees shows why. */
-  readonly openWorktreeConversation = async (workspaceRoot: string, workspaceName: string) => {
+  readonly openWorktreeConversation = async (worktree: string, workspaceName: string) => {
     const repository = selectedRepository(this.#app.get());
     if (!repository) throw new Error('Select a project before opening a worktree.');
     this.#app.set({ newWorktreeChoice: null });
+    const workspaceRoot = await this.#workspaceIn(worktree, repository);
     const blank = findUntouchedBlank(repository, workspaceRoot);
     if (blank) {
       await this.#openBlank(repository, blank.id);
@@ -93,6 +94,13 @@ export class ConversationActions {
     this.#app.takeBootstrap(bootstrap);
     this.#app.selection.openSession(owner.id, session);
   };
+
+  /** The project can be a folder inside its repository, and what lies around it is none of the agent's business. */
+  async #workspaceIn(worktree: string, { workspaceRoot }: RepositoryGroup) {
+    const worktrees = await this.#app.desktop.listGitWorktrees({ workspaceRoot });
+    const own = worktrees.find(({ current }) => current);
+    return own && isSameWorkspacePath(own.path, worktree) ? workspaceRoot : worktree;
+  }
 
   async #openBlank(repository: RepositoryGroup, id: string) {
     const { currentConversation, loadingSessionId, selectedConversationId } = this.#app.get();

@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { GENERATED_FOLDERS } from './generatedFolders.ts';
+import { runGit } from './runGit.ts';
+
+/** Folders that tools make anew. */
+const REMADE_FOLDERS = new Set([...GENERATED_FOLDERS, 'target', '.venv', '__pycache__']);
+/** The list of all files of a very large repository. */
+const MAX_LISTING = 512 * 1024 * 1024;
+const SUBMODULE = '160000';
+
+/**
+ * Why a worktree can't be deleted without losing something; undefined when everything in it is committed or made anew by
+ * tools. `gitFolder` is what git keeps for the worktree: the files may have been moved away from where git expects them.
+ */
+export async function findReasonToKeep(folder: string, gitFolder: string): Promise<string | undefined> {
+  // Filters decide about it as well, so they have to run.
+  const run = (...args: string[]) =>
+    runGit(folder, [`--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args], 'change', MAX_LISTING);
+  const [status, index] = await Promise.all([
+    // Git would also delete ignored files, but these can be settings, notes or results that exist nowhere else.
+    run(
+      'status',
+      '--porcelain',
+      '-z',
+      '--untracked-files=normal',
+      '--ignored=matching',
+      '--ignore-submodules=none',
+    ),
+    run('ls-files', '-v', '--stage', '-z'),
+  ]);
+  if (status.code !== 0 || index.code !== 0)
+    return 'Git could not tell whether everything in it is committed.';
+
+  const isWhollyIgnored = async (path: string) =>
+    (await run('check-ignore', '--quiet', '--', `./${path}/${randomUUID()}`)).code === 0;
+  for (const record of status.stdout.split('\0').filter(Boolean)) {
+    const path = record.slice(3);
+    if (!record.startsWith('!! ') || !(await isRemade(folder, path, isWhollyIgnored))) return onlyHere(path);
+  }
+  for (const path of pathsThatStatusLeavesOut(index.stdout)) {
+    if (await holdsAnything(join(folder, path))) return onlyHere(path);
+  }
+  if (await holdsAnything(join(gitFolder, 'modules'))) return 'it has submodules.';
+  return undefined;
+}
+
+const onlyHere = (path: string) => `“${path}” in it is not committed.`;
+
+/** Whether an ignored path is such a folder or lies in one. One that has files in git can hold others of the user's own. */
+async function isRemade(
+  folder: string,
+  path: string,
+  isWhollyIgnored: (path: string) => Promise<boolean>,
+): Promise<boolean> {
+  const name = basename(path);
+  if (name === '.DS_Store') return true;
+  if (REMADE_FOLDERS.has(name)) {
+    // Many link the folder of another worktree.
+    if (path.endsWith('/') || (await lstat(join(folder, path))).isSymbolicLink()) return true;
+  }
+  const names = path.split('/');
+  for (let count = 1; count < names.length; count++) {
+    const parent = names.slice(0, count).join('/');
+    if (REMADE_FOLDERS.has(names[count - 1]!) && (await isWhollyIgnored(parent))) return true;
+  }
+  return false;
+}
+
+/** Files whose changes the user has told git to overlook, and submodules, whose commits may exist nowhere else. */
+function pathsThatStatusLeavesOut(listing: string): string[] {
+  return [...listing.matchAll(/(?:^|\0)(\S) (\d+) [^\t\0]*\t([^\0]+)/g)]
+    .filter(([, tag, mode]) => tag === 'S' || tag !== tag!.toUpperCase() || mode === SUBMODULE)
+    .map(([, , , path]) => path!);
+}
+
+async function holdsAnything(path: string): Promise<boolean> {
+  const status = await lstat(path).catch(() => null);
+  return status !== null && (!status.isDirectory() || (await readdir(path)).length > 0);
+}

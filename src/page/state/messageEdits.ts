@@ -95,6 +95,6 @@ export function openEdit({ messageEdits, currentConversation }: AppShellState): 
 
 /** False when the message that was to be changed has gone, or another has taken its place. */
 function isFor({ id, messages }: Conversation, { messageId, turnId }: MessageEdit): boolean {
-  const index = userIndexFromRowId(messageId, id);
-  return isUserMessageAfterSummary(messages, index) && messageTurnId(messages[index]) === turnId;
+  const message = messages[userIndexFromRowId(messageId, id)];
+  return message?.role === 'user' && messageTurnId(message) === turnId;
 }

@@ -454,3 +454,38 @@ test('after a crash a command says whether it was running or still waited for co
       .toMatch(new RegExp(`${message}[^]*I will run it\\.[^]*Wait[^]*${outcome}`));
   }
 });
+
+test('a reply shows pictures of the project, asks before it looks one up, and draws none that never ends', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  const square =
+    '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="30"><rect id="p0" width="9" height="9"/></svg>';
+  const levels = Array.from(
+    { length: 9 },
+    (_, id) => `<g id="p${id + 1}">${`<use href="#p${id}"/>`.repeat(10)}</g>`,
+  );
+  const endless = square.replace('</svg>', `${levels.join('')}</svg>`);
+  await openProject(app, 'harbour', { 'the quay.svg': square });
+  service.turn(async turn => {
+    await turn.say(
+      '![Quay](the%20quay.svg) [![Tide](https://tides.test/now.png?secret)](https://tides.test/) ' +
+        `![Endless](data:image/svg+xml;base64,${btoa(endless)}) ![Gone](gone.png) The end.`,
+    );
+    turn.reply();
+  });
+  await sendMessage(app, 'Show me the quay');
+  await app.waitUntil(
+    () => document.querySelector<HTMLImageElement>('.reply img[alt="Quay"]')?.naturalWidth === 30,
+  );
+  await app.waitFor('button', 'Copy reply');
+  expect(await app.text('log', 'Conversation')).toMatch(
+    /Tide\s*Show picture from tides\.test\s*Endless\s*Gone/,
+  );
+
+  await app.click('button', /Show picture from tides.test/);
+  await expect
+    .poll(() => app.text('log', 'Conversation'))
+    .toContain('Tide: nothing could be loaded from tides.test');
+  // Its link wasn't followed.
+  expect(app.logs()).not.toContain('Could not open external link');
+});

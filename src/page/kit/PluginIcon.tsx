@@ -1,5 +1,5 @@
-import { useState } from 'react';
 import { Plug } from 'lucide-react';
+import { ForeignPicture } from './ForeignPicture.tsx';
 import './PluginIcon.css';
 
 interface PluginIconProps {
@@ -9,20 +9,19 @@ interface PluginIconProps {
 }
 
 export function PluginIcon({ url, size }: PluginIconProps) {
-  const [brokenUrl, setBrokenUrl] = useState('');
+  const plug = <Plug size={Math.round(size * 0.46)} strokeWidth={1.75} />;
   // Anything but the picture itself would tell its server who looks at the plugin.
-  const hasImage = url?.startsWith('data:image/') && url !== brokenUrl;
+  const hasImage = url?.startsWith('data:image/');
   return (
     <span
       className="plugin-icon"
-      data-image={hasImage || undefined}
       style={{ width: size, height: size, borderRadius: Math.round(size * 0.24) }}
       aria-hidden
     >
       {hasImage ? (
-        <img src={url} alt="" decoding="async" draggable={false} onError={() => setBrokenUrl(url!)} />
+        <ForeignPicture src={url!} alt="" decoding="async" draggable={false} instead={plug} />
       ) : (
-        <Plug size={Math.round(size * 0.46)} strokeWidth={1.75} />
+        plug
       )}
     </span>
   );

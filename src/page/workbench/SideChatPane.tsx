@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { sideRunId } from '../../protocol/sideChats.ts';
+import { PictureFolder } from '../chat/markdown/TextPicture.tsx';
 import { MemoSideChatView } from '../chat/sideChat/SideChatView.tsx';
 import type { TranscriptRow } from '../rows/types.ts';
 import {
@@ -10,6 +11,7 @@ import {
   modelCatalog,
   offeredModelProfiles,
   workspaceName,
+  workspaceRoot,
 } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
 
@@ -29,26 +31,28 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
   const [onWorkspaceEdit] = useState(() => () => void app.files.reload({ skipsImages: true }));
   const [onSignedOut] = useState(() => () => app.signOut());
   return (
-    <MemoSideChatView
-      sessionId={sessionId}
-      child={child}
-      askedAt={askedAt}
-      initialMode={useApp(activeMode)}
-      initialModel={useApp(activeModel)}
-      approvalRows={useApp(state => state.conversations.get(runId)?.liveRows ?? NO_ROWS)}
-      openApprovals={openApprovals}
-      onPlanQuestionAnswered={app.prompts.answerPlanQuestion}
-      models={useApp(enabledModels)}
-      modelCatalog={useApp(modelCatalog)}
-      modelProfiles={useApp(offeredModelProfiles)}
-      workspaceName={useApp(workspaceName)}
-      fileList={useApp(fileList)}
-      slashCommands={slashCatalog.commands}
-      slashSkills={slashCatalog.skills}
-      slashCatalog={slashCatalog}
-      onWorkspaceEdit={onWorkspaceEdit}
-      onSignedOut={onSignedOut}
-      onCopy={app.references.handleCopyAskMessage}
-    />
+    <PictureFolder value={useApp(workspaceRoot)}>
+      <MemoSideChatView
+        sessionId={sessionId}
+        child={child}
+        askedAt={askedAt}
+        initialMode={useApp(activeMode)}
+        initialModel={useApp(activeModel)}
+        approvalRows={useApp(state => state.conversations.get(runId)?.liveRows ?? NO_ROWS)}
+        openApprovals={openApprovals}
+        onPlanQuestionAnswered={app.prompts.answerPlanQuestion}
+        models={useApp(enabledModels)}
+        modelCatalog={useApp(modelCatalog)}
+        modelProfiles={useApp(offeredModelProfiles)}
+        workspaceName={useApp(workspaceName)}
+        fileList={useApp(fileList)}
+        slashCommands={slashCatalog.commands}
+        slashSkills={slashCatalog.skills}
+        slashCatalog={slashCatalog}
+        onWorkspaceEdit={onWorkspaceEdit}
+        onSignedOut={onSignedOut}
+        onCopy={app.references.handleCopyAskMessage}
+      />
+    </PictureFolder>
   );
 }

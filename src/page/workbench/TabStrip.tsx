@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { flushSync } from 'react-dom';
 import {
   Folder,
@@ -14,6 +14,7 @@ import {
 } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
+import { ForeignPicture } from '../kit/ForeignPicture.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../kit/PopupMenu.tsx';
 import { ALT_SHORTCUT_PREFIX } from '../kit/shortcutLabels.ts';
@@ -244,7 +245,6 @@ const ICONS = {
 };
 
 function Favicon({ address }: { address: string | undefined }) {
-  const [missing, setMissing] = useState('');
-  if (!address || address === missing) return <Icon of={Globe} />;
-  return <img src={address} alt="" width={16} height={16} onError={() => setMissing(address)} />;
+  const globe = <Icon of={Globe} />;
+  return address ? <ForeignPicture src={address} alt="" width={16} height={16} instead={globe} /> : globe;
 }

@@ -3,6 +3,7 @@ import { BookOpen, CreditCard, LogIn, LogOut, Settings, Sparkles, UserRound } fr
 import type { BackendUser } from '../../../protocol/backend.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
+import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
@@ -28,7 +29,6 @@ interface AccountBoxProps {
 export function AccountBox(props: AccountBoxProps) {
   const { signedIn, signingIn, user } = props;
   const { displayName, initials, avatarUrl } = accountIdentity(user);
-  const [failedAvatarUrl, setFailedAvatarUrl] = useState<string>();
   const [confirmsSignOut, setConfirmsSignOut] = useState(false);
   // It may happen elsewhere too.
   if (!signedIn && confirmsSignOut) setConfirmsSignOut(false);
@@ -51,13 +51,8 @@ export function AccountBox(props: AccountBoxProps) {
         <span className="avatar" data-signed-in={signedIn || undefined} aria-hidden>
           {signedIn === null ? null : !signedIn ? (
             <Icon of={UserRound} size={14} />
-          ) : avatarUrl && avatarUrl !== failedAvatarUrl ? (
-            <img
-              src={avatarUrl}
-              alt=""
-              referrerPolicy="no-referrer"
-              onError={() => setFailedAvatarUrl(avatarUrl)}
-            />
+          ) : avatarUrl ? (
+            <ForeignPicture src={avatarUrl} alt="" referrerPolicy="no-referrer" instead={initials} />
           ) : (
             initials
           )}

@@ -1,5 +1,6 @@
 import { useContext, useEffect, useMemo, useState, type RefObject } from 'react';
 import { finalRepliesByTurn, attachReplyFooters, type FooterCache } from '../../rows/replyFooters.ts';
+import { PictureFolder } from '../../chat/markdown/TextPicture.tsx';
 import { ChatPane } from '../../chat/transcript/ChatPane.tsx';
 import { ReplyFooter } from '../../chat/transcript/ReplyFooter.tsx';
 import type { TranscriptListProps } from '../../chat/transcript/TranscriptList.tsx';
@@ -17,6 +18,7 @@ import {
   maxImages,
   shownError,
   takesImages,
+  workspaceRoot,
 } from '../../state/selectors.ts';
 import { runningRows, settledRows } from '../../state/shownRows.ts';
 import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
@@ -54,41 +56,43 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
   const summarized = useMemo(() => conversation.messages.some(isSummaryMessage), [conversation.messages]);
   const forkBanner = useApp(state => currentRecord(state).forkBanner);
   return (
-    <ChatPane
-      inert={useContext(HeldContext)}
-      chatViewKey={id}
-      chatViewProps={{
-        ...handlers,
-        messages,
-        sessionLoading: isRunning,
-        signingIn: useApp(state => state.signingIn),
-        sessionSummarized: summarized,
-        editingMessageId: useApp(state => openEdit(state)?.messageId ?? null),
-        editDraft: useApp(state => openEdit(state)?.draft),
-        fileList: useApp(fileList),
-        imageSupport: useApp(takesImages),
-        maxImages: useApp(maxImages),
-        slashCatalog: useApp(state => state.slashCatalog),
-        showForkBanner: forkBanner !== undefined,
-        forkBannerBeforeMessageId: forkBanner ?? null,
-      }}
-      chatBoxKey={id}
-      chatBoxProps={{
-        ...composerProps,
-        onSend(text, message) {
-          const isSent = composerProps.onSend(text, message);
-          if (isSent !== false) scrollToBottom();
-          return isSent;
-        },
-        onQueueSendNow(id) {
-          composerProps.onQueueSendNow?.(id);
-          scrollToBottom();
-        },
-      }}
-      scrollContainerRef={transcriptRef}
-      jumpToBottom={{ visible: awayFromBottom, onClick: scrollToBottom, working: isRunning }}
-      error={useApp(shownError) && <ErrorBanner onRetried={scrollToBottom} />}
-    />
+    <PictureFolder value={useApp(workspaceRoot)}>
+      <ChatPane
+        inert={useContext(HeldContext)}
+        chatViewKey={id}
+        chatViewProps={{
+          ...handlers,
+          messages,
+          sessionLoading: isRunning,
+          signingIn: useApp(state => state.signingIn),
+          sessionSummarized: summarized,
+          editingMessageId: useApp(state => openEdit(state)?.messageId ?? null),
+          editDraft: useApp(state => openEdit(state)?.draft),
+          fileList: useApp(fileList),
+          imageSupport: useApp(takesImages),
+          maxImages: useApp(maxImages),
+          slashCatalog: useApp(state => state.slashCatalog),
+          showForkBanner: forkBanner !== undefined,
+          forkBannerBeforeMessageId: forkBanner ?? null,
+        }}
+        chatBoxKey={id}
+        chatBoxProps={{
+          ...composerProps,
+          onSend(text, message) {
+            const isSent = composerProps.onSend(text, message);
+            if (isSent !== false) scrollToBottom();
+            return isSent;
+          },
+          onQueueSendNow(id) {
+            composerProps.onQueueSendNow?.(id);
+            scrollToBottom();
+          },
+        }}
+        scrollContainerRef={transcriptRef}
+        jumpToBottom={{ visible: awayFromBottom, onClick: scrollToBottom, working: isRunning }}
+        error={useApp(shownError) && <ErrorBanner onRetried={scrollToBottom} />}
+      />
+    </PictureFolder>
   );
 }
 

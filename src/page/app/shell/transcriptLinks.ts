@@ -9,6 +9,8 @@ import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
 export function handleTranscriptClick(app: AppStore, event: MouseEvent) {
   const { target } = event;
   if (!(target instanceof Element) || !target.closest('.center-pane .prose')) return;
+  // A picture in a link that waits to be asked for.
+  if (target.closest('button.missing-picture')) return;
   const href = target.closest('a[href]')?.getAttribute('href');
   if (href === undefined || href === null) {
     const code = target.closest('.side-chat code');

@@ -1,6 +1,8 @@
 import { useMemo, useState, type ReactNode } from 'react';
 import { Braces, CircleCheck, CircleX, Clock, File, ScrollText, ShieldCheck } from 'lucide-react';
+import { lastPathSegment } from '../../../protocol/workbench.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
+import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
@@ -84,7 +86,11 @@ export function McpToolCard(props: McpToolCardProps) {
           <div className="mcp-images">
             {images.map(({ path, source }, index) => (
               <button key={path || source} type="button" title={path} onClick={() => onOpenFile(path)}>
-                <img src={source} alt={path || `mcp-image-${index}`} />
+                <ForeignPicture
+                  src={source}
+                  alt={path || `mcp-image-${index}`}
+                  instead={lastPathSegment(path) || 'Picture'}
+                />
               </button>
             ))}
           </div>

@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { Check, CircleAlert, Copy, Download, X } from 'lucide-react';
+import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { dataUrlToPngBlob, downloadName } from './imageAttachment.ts';
 import '../../kit/ModalDialog.css';
@@ -49,7 +50,7 @@ function Lightbox({ image, fileName, onClose }: ImagePreviewLightboxProps & { im
         if (event.target === event.currentTarget) onClose();
       }}
     >
-      <img src={image} alt="attachment preview" />
+      <ForeignPicture src={image} alt="attachment preview" instead={<p>This picture can't be shown.</p>} />
       <div className="lightbox-buttons">
         {'ClipboardItem' in window && <CopyButton image={image} />}
         <LightboxButton name="Download image" onClick={() => download(image, downloadName(image, fileName))}>

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import type { InlineImage } from '../../../protocol/messages.ts';
+import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { PendingImage } from './PendingImages.ts';
@@ -41,7 +42,13 @@ interface AttachedImageProps {
 export function AttachedImage({ image, onPreview }: AttachedImageProps) {
   const { name, data } = image;
   if (!data) return <span className="image-lost">{name || 'A picture'}: its file was lost.</span>;
-  const picture = <img src={data} alt={name || 'attachment'} />;
+  const picture = (
+    <ForeignPicture
+      src={data}
+      alt={name || 'attachment'}
+      instead={<span className="image-lost">{name || 'A picture'}: it can't be shown.</span>}
+    />
+  );
   if (!onPreview) return picture;
   return (
     <button

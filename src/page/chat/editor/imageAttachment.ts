@@ -1,4 +1,6 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
+import { isSoonDrawn } from '../../../protocol/svgDrawing.ts';
+import { isSoonDrawnAt } from '../../kit/isSoonDrawnAt.ts';
 import { imageLimitMessage } from '../../state/modelValues.ts';
 
 const MAX_SIDE = 2000;
@@ -13,6 +15,9 @@ const ENCODING_FAILED = 'Failed to encode image.';
 export async function prepareImageAttachment(file: File): Promise<InlineImage> {
   if (!(file instanceof Blob) || !file.type.startsWith('image/')) throw new Error('Unsupported image file.');
   const name = file.name || undefined;
+  if (/svg/i.test(file.type) && !isSoonDrawn(await file.text())) {
+    throw new Error(`${file.name || 'This drawing'} would take too long to draw.`);
+  }
   const address = URL.createObjectURL(file);
   try {
     const image = await decodeImage(address, 'Failed to decode image.');
@@ -95,6 +100,7 @@ export function downloadName(dataUrl: string, name = ''): string {
 }
 
 async function decodeImage(address: string, failure: string) {
+  if (!isSoonDrawnAt(address)) throw new Error(failure);
   const image = new Image();
   image.src = address;
   await new Promise((resolve, reject) => {

@@ -15,6 +15,7 @@ import { TextInTurn } from '../../kit/TextInTurn.tsx';
 import { directionOf } from './textDirection.ts';
 import { linesFor } from './longTexts.ts';
 import { LONGEST_PARAGRAPH } from './markdownBlocks.ts';
+import { TextPicture } from './TextPicture.tsx';
 import { MarkdownReader, type MarkdownPiece } from './markdownPieces.ts';
 import './LongText.css';
 import './Markdown.css';
@@ -103,12 +104,24 @@ const Piece = memo(function Piece({ piece, components, inline }: PieceProps) {
     jsx,
     jsxs,
     ignoreInvalidStyle: true,
-    components: { input: TaskMark, span: Part, ...components, ...(inline && { p: Contents }) },
+    components: {
+      a: TextLink,
+      img: TextPicture,
+      input: TaskMark,
+      span: Part,
+      ...components,
+      ...(inline && { p: Contents }),
+    },
   });
 });
 
 function Part({ className, ...props }: ComponentProps<'span'>) {
   return className === 'in-turn' ? <TextInTurn {...props} /> : <span className={className} {...props} />;
+}
+
+/** The address may be quite another than the words say. */
+function TextLink({ href, ...props }: ComponentProps<'a'>) {
+  return <a {...props} href={href} title={href?.startsWith('#') ? undefined : href} />;
 }
 
 function Contents({ children }: { children?: ReactNode }) {

@@ -101,17 +101,20 @@ test('links that are explained at the end work once the text is complete', () =>
   const text = 'See [the notes].\n\nMore.\n\n[the notes]: https://docs.test';
   const reader = new MarkdownReader('');
   for (let end = 1; end <= text.length; end++) reader.read(text.slice(0, end), true);
-  expect(drawn(reader.read(text, false))).toContain('<a href="https://docs.test">the notes</a>');
+  expect(drawn(reader.read(text, false))).toContain(
+    '<a href="https://docs.test" title="https://docs.test">the notes</a>',
+  );
 });
 
 test.each([
   ['[x] Done.', '<p>[x] Done.</p>'],
   ['[x](javascript:alert(1))', '<a>x</a>'],
-  ['![x](data:image/png;base64,AA)', '<img src="data:image/png;base64,AA" alt="x"/>'],
-  ['![x](data:text/html,AA)', '<img alt="x"/>'],
+  ['![x](data:image/png;base64,AA)', '<img alt="x" src="data:image/png;base64,AA"/>'],
+  ['![x](data:text/html,AA)', '</svg>x</span>'],
+  ['![x](https://a.test/b)', 'Show picture from a.test</span></button>'],
   ['`src/a.ts` שלום\n\nHello', '<p dir="rtl"><code>src/a.ts</code> שלום</p><p>Hello</p>'],
   ['- שלום\n- two', '<ul dir="rtl"><li>שלום</li>'],
-  ['[x](src/a%20b.ts#L3)', '<a href="src/a%20b.ts#L3">x</a>'],
+  ['[x](src/a%20b.ts#L3)', '<a href="src/a%20b.ts#L3" title="src/a%20b.ts#L3">x</a>'],
 ])('%s becomes %s', (text, expected) => {
   expect(drawnAtOnce(text)).toContain(expected);
 });

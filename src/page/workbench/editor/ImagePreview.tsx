@@ -1,5 +1,7 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
+import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
+import { isSoonDrawnAt } from '../../kit/isSoonDrawnAt.ts';
 import { PanelNote } from '../../kit/PanelNote.tsx';
 import './ImagePreview.css';
 
@@ -14,12 +16,22 @@ export function ImagePreview({ image, name }: ImagePreviewProps) {
   const { mime, size, dataUrl } = image;
   const [isActualSize, setActualSize] = useState(false);
   const [measured, setMeasured] = useState<{ dataUrl: string; text: string }>();
+  const isSoonDrawn = useMemo(() => !dataUrl || isSoonDrawnAt(dataUrl), [dataUrl]);
   const labels = [imageTypeLabel(mime), formatFileSize(size)];
   if (!dataUrl) {
     return (
       <PanelNote>
         <p>
           This {labels[0]} is {labels[1]}, too large to show here. Open it in its default app instead.
+        </p>
+      </PanelNote>
+    );
+  }
+  if (!isSoonDrawn) {
+    return (
+      <PanelNote>
+        <p>
+          This drawing repeats its parts so often that it would keep the window busy. Its source can be read.
         </p>
       </PanelNote>
     );
@@ -32,9 +44,10 @@ export function ImagePreview({ image, name }: ImagePreviewProps) {
         title={isActualSize ? 'Fit to the panel' : 'Show at actual size'}
         onClick={() => setActualSize(!isActualSize)}
       >
-        <img
+        <ForeignPicture
           src={dataUrl}
           alt={name}
+          instead={name}
           draggable={false}
           onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
             setMeasured({ dataUrl, text: `${naturalWidth} × ${naturalHeight}` })

@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef, type ComponentProps, type MouseEvent } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
-import { Image } from 'lucide-react';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { MissingPicture } from '../../chat/markdown/TextPicture.tsx';
+import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
 import './MarkdownPreview.css';
 
@@ -98,11 +98,8 @@ const headingSlug = (text: string) =>
 
 /** The page loads no pictures from elsewhere; their words take their place. */
 function Picture({ src = '', alt, title }: ComponentProps<'img'>) {
-  if (typeof src === 'string' && /^data:image\//i.test(src)) return <img src={src} alt={alt} title={title} />;
-  return (
-    <span className="missing-picture" title={title ?? String(src)}>
-      <Icon of={Image} size={14} />
-      {alt || 'Picture'}
-    </span>
-  );
+  const address = String(src);
+  const words = <MissingPicture title={title ?? address.slice(0, 200)}>{alt || 'Picture'}</MissingPicture>;
+  if (!/^data:image\//i.test(address)) return words;
+  return <ForeignPicture src={address} alt={alt} title={title} instead={words} />;
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fetchPicture, isPublic } from './remotePictures.ts';
+import { fetchPicture, isPublic } from './fetchPicture.ts';
 
 test.each([
   ['93.184.216.34', true],

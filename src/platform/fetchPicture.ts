@@ -1,0 +1,90 @@
+import { lookup as lookupCallback } from 'node:dns';
+import { BlockList, isIP } from 'node:net';
+import { Agent, fetch } from 'undici';
+import { isSoonDrawn } from '../protocol/svgDrawing.ts';
+
+const TIME_LIMIT = 15_000;
+const SIZE_LIMIT = 20 * 1024 * 1024;
+
+export async function fetchPicture(url: string, redirectsLeft = 5): Promise<{ type: string; bytes: Buffer }> {
+  const { protocol, hostname } = new URL(url);
+  const address = hostname.replace(/^\[|\]$/g, '');
+  // Names are judged when they are looked up, below; an address never is.
+  if (protocol !== 'https:' || (isIP(address) && !isPublic(address))) {
+    throw new Error(`No picture is taken from ${url}.`);
+  }
+  const response = await fetch(url, {
+    dispatcher: publicOnly,
+    signal: AbortSignal.timeout(TIME_LIMIT),
+    headers: { accept: 'image/*' },
+    redirect: 'manual',
+  });
+  const next = response.status >= 300 && response.status < 400 && response.headers.get('location');
+  if (next) {
+    await response.body?.cancel();
+    if (!redirectsLeft) throw new Error(`${url} leads on and on.`);
+    return fetchPicture(new URL(next, url).href, redirectsLeft - 1);
+  }
+  const type = response.headers.get('content-type') ?? '';
+  if (!response.ok || !response.body) throw new Error(`${url} answers ${response.status}.`);
+  if (!/^image\//i.test(type)) {
+    await response.body.cancel();
+    throw new Error(`${url} is no picture but ${type || 'something unnamed'}.`);
+  }
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body) {
+    size += chunk.length;
+    // Leaving the loop ends the download.
+    if (size > SIZE_LIMIT) throw new Error(`${url} is larger than ${SIZE_LIMIT / 1024 / 1024} MB.`);
+    chunks.push(chunk);
+  }
+  const bytes = Buffer.concat(chunks);
+  if (/svg/i.test(type) && !isSoonDrawn(bytes.toString()))
+    throw new Error(`${url} would take too long to draw.`);
+  return { type, bytes };
+}
+
+const closedNetworks = new BlockList();
+for (const [network, prefix] of [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.0.0.0', 24],
+  ['192.168.0.0', 16],
+  ['198.18.0.0', 15],
+  ['224.0.0.0', 3],
+] as const) {
+  closedNetworks.addSubnet(network, prefix, 'ipv4');
+}
+for (const [network, prefix] of [
+  ['::', 127],
+  ['fc00::', 7],
+  ['fe80::', 10],
+  ['ff00::', 8],
+] as const) {
+  closedNetworks.addSubnet(network, prefix, 'ipv6');
+}
+
+/** Written as IPv6, IPv4 addresses are still judged as what they are. */
+export function isPublic(address: string) {
+  return !closedNetworks.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4');
+}
+
+/** Judges the address that is really connected to: a second look-up could give another. */
+const publicOnly = new Agent({
+  connect: {
+    lookup(hostname, options, callback) {
+      lookupCallback(hostname, { ...options, all: true }, (error, addresses) => {
+        if (error) return callback(error, []);
+        const allowed = addresses.filter(({ address }) => isPublic(address));
+        if (!allowed.length) return callback(new Error(`${hostname} has no public address.`), []);
+        if (options.all) callback(null, allowed);
+        else callback(null, allowed[0]!.address, allowed[0]!.family);
+      });
+    },
+  },
+});

@@ -29,7 +29,7 @@ export async function startApplication(platform: Platform): Promise<Services> {
   const mainWindow = new MainWindow(platform);
   const services = createServices(platform, mainWindow, () => quitting.hasBegun);
   const leaving = new Leaving(mainWindow);
-  const quitting = new Quitting(app, services, leaving);
+  const quitting = new Quitting(platform, services, mainWindow, leaving);
   void services.serverProcesses.endLeftovers();
   const updater = new DesktopUpdater(platform, () => prepareRestart(dialogs, services, leaving));
 
@@ -49,7 +49,7 @@ export async function startApplication(platform: Platform): Promise<Services> {
 
   // Every channel has its handler before any page can call it.
   receiveMessages(channels, services, mainWindow);
-  const requests = new Requests(channels, mainWindow);
+  const requests = new Requests(channels, mainWindow, services.changesUnderWay);
   answerWindowRequests(requests, platform, mainWindow, updater, leaving);
   answerAccountRequests(requests, services, platform, mainWindow);
   answerConversationRequests(requests, services, dialogs, mainWindow);

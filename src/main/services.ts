@@ -164,6 +164,8 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
   const sideChats = new SideChats(chat, engine);
 
   return {
+    /** What the user's own requests are doing to files, such as a commit with its hooks. */
+    changesUnderWay: new Set<Promise<unknown>>(),
     serverProcesses,
     sessions,
     repositories,

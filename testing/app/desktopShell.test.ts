@@ -1,10 +1,11 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { OrvanteelDesktop } from '../../src/protocol/desktopApi.ts';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
+import { repositoryWith } from '../gitRepository.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 // In the application's page.
@@ -109,6 +110,25 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
     },
   ]);
   expect(await again.evaluate(() => localStorage.getItem('pane'))).toBe('wide');
+});
+
+test('a commit ends with all its hooks, however the application is asked to quit meanwhile', async () => {
+  const { home, root, sh } = await repositoryWith({ 'README.md': '# Harbour\n' });
+  const app = await appForTest({ home });
+  // As hooks do that put aside what isn't staged, and fail when nobody reads what they say.
+  const hook =
+    'mv notes.txt ../aside && echo begun >../hook && sleep 5 && echo done && mv ../aside notes.txt';
+  await writeFile(join(root, '.git/hooks/pre-commit'), `#!/bin/sh\n${hook}\n`, { mode: 0o755 });
+  await writeFile(join(root, 'notes.txt'), 'Not to be committed yet\n');
+  sh('echo Boats >>README.md && git add README.md');
+  await app.evaluate(workspaceRoot => {
+    void orvanteelDesktop.commitGitChanges({ workspaceRoot, message: 'Name the boats' });
+  }, root);
+  await expect.poll(() => readdir(home)).toContain('hook');
+
+  expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
+  expect(sh('git log --format=%s')).toBe('Name the boats\nStart\n');
+  expect(await readFile(join(root, 'notes.txt'), 'utf8')).toBe('Not to be committed yet\n');
 });
 
 test('the file tree changes what it is asked to, and nothing else', async () => {

@@ -23,9 +23,11 @@ export function answerReferenceRequests(
     },
     // The bridge adds the path; the page can't.
     'desktop:read-reference-file': (request, clickedPath) => readReferenceFile(chat, request, clickedPath),
-    'desktop:write-reference-file': request => writeReferenceFile(chat, request),
   });
 
+  requests.answerChanges({
+    'desktop:write-reference-file': request => writeReferenceFile(chat, request),
+  });
   requests.answerRecords({
     'desktop:mcp-image-preview': async ({ sessionId, relativePath }) => {
       if (typeof sessionId !== 'string' || typeof relativePath !== 'string') {

@@ -8,10 +8,12 @@ type Channel = `desktop:${string}`;
 export class Requests {
   readonly #channels: MainChannels;
   readonly #mainWindow: MainWindow;
+  readonly #changesUnderWay: Set<Promise<unknown>>;
 
-  constructor(channels: MainChannels, mainWindow: MainWindow) {
+  constructor(channels: MainChannels, mainWindow: MainWindow, changesUnderWay: Set<Promise<unknown>>) {
     this.#channels = channels;
     this.#mainWindow = mainWindow;
+    this.#changesUnderWay = changesUnderWay;
   }
 
   /** Any other caller gets the refusal. */
@@ -32,5 +34,20 @@ export class Requests {
     for (const [channel, handler] of Object.entries(handlers)) {
       this.answer({ [channel]: (input: unknown) => handler(isObject(input) ? input : {}) });
     }
+  }
+
+  /** The same, for what changes files of the user's: the application doesn't end in the middle of it. */
+  answerChanges(handlers: Record<Channel, (input: any) => unknown>): void {
+    const tracked = Object.entries(handlers).map(([channel, handler]) => [
+      channel,
+      (input: object) => {
+        const change = (async () => handler(input))();
+        this.#changesUnderWay.add(change);
+        const forget = () => this.#changesUnderWay.delete(change);
+        change.then(forget, forget);
+        return change;
+      },
+    ]);
+    this.answerRecords(Object.fromEntries(tracked));
   }
 }

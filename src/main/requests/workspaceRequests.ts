@@ -40,9 +40,7 @@ export function answerWorkspaceRequests(
     },
   );
 
-  requests.answerRecords({
-    'desktop:list-workspace': input => listWorkspaceEntries(rootOf(input), input.relativePath),
-    'desktop:read-workspace-file': input => readWorkspaceFile(rootOf(input), input.relativePath),
+  requests.answerChanges({
     'desktop:write-workspace-file': async input => {
       if (typeof input.content !== 'string') throw new Error('File content must be text.');
       const workspaceRoot = rootOf(input);
@@ -54,6 +52,10 @@ export function answerWorkspaceRequests(
     'desktop:rename-workspace-entry': input =>
       entries.rename(rootOf(input), input.relativePath, input.nextName),
     'desktop:delete-workspace-entry': input => entries.delete(rootOf(input), input.relativePath),
+  });
+  requests.answerRecords({
+    'desktop:list-workspace': input => listWorkspaceEntries(rootOf(input), input.relativePath),
+    'desktop:read-workspace-file': input => readWorkspaceFile(rootOf(input), input.relativePath),
     'desktop:open-path': async input => {
       const target = resolveWorkspacePath(rootOf(input), input.relativePath || '.');
       const error = await (input.reveal === true ? system.reveal(target) : system.openPath(target));
@@ -98,6 +100,8 @@ export function answerWorkspaceRequests(
       const scope = ['staged', 'unstaged'].includes(input.scope) ? input.scope : 'uncommitted';
       return getGitFileDiff(rootOf(input), input.relativePath, scope);
     },
+  });
+  requests.answerChanges({
     'desktop:initialize-git-repository': input => initializeGitRepository(rootOf(input)),
     'desktop:switch-git-branch': input => {
       const branch = trimmedText(input.branch);

@@ -1,9 +1,10 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
 import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
 import type { CanonicalMessage, MessageRole } from '../../protocol/messages.ts';
+import { buildTerminalToolResult } from '../storage/toolOutputs.ts';
 import { createSession, createWorktreeSession, forkSession } from './newSessions.ts';
 
 const said = (role: MessageRole, text: string, turnId?: string): CanonicalMessage => ({
@@ -50,6 +51,30 @@ test('a fork of a running conversation leaves out the tool call that is still go
   const fork = await forkSession(host, source.id, 0);
   expect(fork.messages).toEqual([said('user', 'Look'), said('assistant', 'Let me')]);
   expect(await reload(fork.id)).toMatchObject({ messages: fork.messages, interrupted: false });
+});
+
+test('a fork keeps the long outputs that its history tells of when its source is deleted', async () => {
+  const { host, storedSession, workspaceRoot } = await chatHostForTest();
+  const source = await storedSession();
+  const save = async (sessionId: string, stdout: string) => {
+    const owner = { workspaceRoot, sessionId, toolId: 'call' };
+    const command = { command: 'make', exitCode: 0, stdout: stdout.repeat(20_000), stderr: '' };
+    return (await buildTerminalToolResult({ ...owner, ...command })).full_output_path as string;
+  };
+  const path = await save(source.id, 'a');
+  const answer = said('assistant', `${JSON.stringify({ path })} See ${path}. Not ${path}.old`);
+  await host.sessions.saveSession({ ...source, messages: [said('user', 'A'), answer] });
+  const fork = await forkSession(host, source.id, 0);
+  // A model may number its calls anew.
+  await save(source.id, 'b');
+  await host.sessions.clearSession(source.id);
+
+  const text = fork.messages[1]!.text!;
+  const own = JSON.parse(text.slice(0, text.indexOf(' '))).path;
+  expect(text).toContain(`See ${own}. Not ${path}.old`);
+  expect(await readFile(own, 'utf8')).toBe('a'.repeat(20_000));
+  await host.sessions.clearSession(fork.id);
+  await expect(readFile(own)).rejects.toThrow('ENOENT');
 });
 
 test('a fork of a summarized conversation shows what came before the summary', async () => {

@@ -8,6 +8,7 @@ import { getBootstrapInTime } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
 import { forkCompactedTranscript } from '../storage/forkCompactedTranscript.ts';
+import { withOwnOutputs } from '../storage/forkedOutputs.ts';
 import { sanitizeProtocolHistory } from '../storage/historyLog.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
 import { modelsOf, type ChatHost } from './chatHost.ts';
@@ -133,23 +134,24 @@ export async function forkSession(
   // The source may be in the middle of a tool call, whose result the fork will never get.
   const messages = sanitizeProtocolHistory(source.messages.slice(0, isLastTurn ? undefined : nextTurn));
   const hasSummary = messages.some(isSummaryMessage);
+  // The page makes the transcript from the messages, but a summary has swallowed the earlier ones.
+  const chat = hasSummary ? forkCompactedTranscript(source, uptoMessageIndex, isLastTurn) : [];
   const { workspaceRoot, projectRoot, workspaceName, model, mode, yolo } = source;
+  const created = await host.sessions.createSession({
+    workspaceRoot,
+    projectRoot,
+    workspaceName,
+    model,
+    mode,
+    yolo,
+    title: `${source.title || 'Conversation'} (fork)`,
+  });
   const fork: DesktopSession = {
-    ...(await host.sessions.createSession({
-      workspaceRoot,
-      projectRoot,
-      workspaceName,
-      model,
-      mode,
-      yolo,
-      title: `${source.title || 'Conversation'} (fork)`,
-    })),
+    ...created,
     codexConnection: source.codexConnection,
     orvanteelGoogle: source.orvanteelGoogle,
-    messages,
+    ...(await withOwnOutputs({ messages, chat }, created.id)),
     hasSummary,
-    // The page makes the transcript from the messages, but a summary has swallowed the earlier ones.
-    chat: hasSummary ? forkCompactedTranscript(source, uptoMessageIndex, isLastTurn) : [],
     empty: messages.length === 0,
     persisted: true,
     updatedAt: new Date().toISOString(),

@@ -114,6 +114,8 @@ async function saveToolOutput(
   const folder = join(getWorkspaceSessionRoot(identity, sessionId), 'agent-tools');
   await mkdir(folder, { recursive: true });
   const filePath = join(folder, `${sanitizePathSegment(toolId, 'tool')}.${sanitizeExtension(extension)}`);
+  // A fork has the earlier one as well, which must not change there.
+  await rm(filePath, { force: true });
   try {
     await writeFile(filePath, output, 'utf8');
   } catch (error) {

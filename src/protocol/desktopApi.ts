@@ -10,6 +10,7 @@ import type {
   GitDiffScope,
   GitFileDiff,
   GitIndexAction,
+  GitOperation,
   GitSyncAction,
   GitWorktree,
 } from './git.ts';
@@ -266,7 +267,10 @@ export interface OrvanteelDesktop {
   updateGitIndex(
     input: InWorkspace<{ action: GitIndexAction; relativePaths: string[] }>,
   ): Promise<GitChangesSnapshot>;
-  discardGitChanges(input: InWorkspace<{ relativePaths: string[] }>): Promise<GitChangesSnapshot>;
+  /** `scope` says what the files go back to, `ending` what git may not go on with afterwards. */
+  discardGitChanges(
+    input: InWorkspace<{ relativePaths: string[]; scope?: GitDiffScope; ending?: GitOperation }>,
+  ): Promise<GitChangesSnapshot>;
   commitGitChanges(input: InWorkspace<{ message: string; stageAll?: boolean }>): Promise<GitActionResult>;
   syncGitBranch(input: InWorkspace<{ action: GitSyncAction }>): Promise<GitActionResult>;
 

@@ -15,11 +15,16 @@ export interface GitChangesSnapshot {
   ahead?: number;
   /** Commits that only the upstream has. */
   behind?: number;
+  /** What git is in the middle of, and what the next commit belongs to. */
+  operation?: GitOperation;
   /** The local ones, the most recently committed first. */
   branches: GitBranchInfo[];
   /** Of the workspace only, sorted by path. */
   entries: GitChangeEntry[];
 }
+
+/** A "paused rebase" waits for the user, and not for a commit that it couldn't make. */
+export type GitOperation = 'merge' | 'cherry-pick' | 'revert' | 'rebase' | 'paused rebase' | 'am';
 
 export interface GitBranchInfo {
   name: string;
@@ -44,6 +49,60 @@ export interface GitChangeEntry {
   unstaged: boolean;
   stagedStats: GitLineStats;
   unstagedStats: GitLineStats;
+}
+
+export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {
+  return indexStatus === '?' && workTreeStatus === '?';
+}
+
+/** Both sides of a merge have changed it. */
+export function isConflict({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {
+  const letters = indexStatus + workTreeStatus;
+  return letters.includes('U') || letters === 'AA' || letters === 'DD';
+}
+
+/**
+ * The paths of untracked entries that are repositories of their own, or worktrees, with the folder that each lies in. Their
+ * history may exist nowhere else.
+ */
+export function nestedRepositories(entries: readonly GitChangeEntry[]): Map<string, string> {
+  const paths = entries.filter(isUntracked).map(({ relativePath }) => relativePath);
+  const listed = new Set(paths);
+  const folders = paths.filter(path => path.endsWith('/'));
+  // Git takes a bare one for files like any others.
+  const bareFolders = [...new Set(paths.flatMap(path => /^(.+?\/)objects\//.exec(path)?.[1] ?? []))].filter(
+    folder => listed.has(`${folder}HEAD`) && listed.has(`${folder}config`),
+  );
+  return new Map([
+    ...folders.map(path => [path, path] as const),
+    ...bareFolders.flatMap(folder =>
+      paths.filter(path => path.startsWith(folder)).map(path => [path, folder] as const),
+    ),
+  ]);
+}
+
+/**
+ * What can't go on once these entries are discarded: the next commit would still be the merge, but without the work of
+ * the others.
+ */
+export function operationEndedBy(
+  discarded: readonly GitChangeEntry[],
+  { operation, entries }: GitChangesSnapshot,
+  scope: GitDiffScope,
+): GitOperation | undefined {
+  if (!operation || operation === 'paused rebase') return undefined;
+  const gone = new Set(
+    discarded
+      .filter(entry => scope !== 'unstaged' || !entry.staged || isConflict(entry))
+      .map(({ relativePath }) => relativePath),
+  );
+  const left = entries.filter(entry => !isUntracked(entry) && !gone.has(entry.relativePath));
+  // Ending these puts all tracked files back.
+  const isWhole = operation === 'rebase' || operation === 'am';
+  if (left.some(({ staged }) => staged || isWhole)) return undefined;
+  return discarded.some(({ staged, relativePath }) => staged && gone.has(relativePath))
+    ? operation
+    : undefined;
 }
 
 export interface GitLineStats {

@@ -19,8 +19,8 @@ export function answerForRepositories(channels: Platform['channels']) {
   channels.handle('desktop:update-git-index', (_from, { workspaceRoot, action, relativePaths }) =>
     updateGitIndex(workspaceRoot, action, relativePaths),
   );
-  channels.handle('desktop:discard-git-changes', (_from, { workspaceRoot, relativePaths }) =>
-    discardGitChanges(workspaceRoot, relativePaths),
+  channels.handle('desktop:discard-git-changes', (_from, { workspaceRoot, relativePaths, ...options }) =>
+    discardGitChanges(workspaceRoot, relativePaths, options),
   );
   channels.handle('desktop:commit-git-changes', (_from, { workspaceRoot, ...commit }) =>
     commitGitChanges(workspaceRoot, commit),

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { operationEndedBy } from '../../protocol/git.ts';
 import { discardGitChanges } from './discardGitChanges.ts';
+import { getGitChanges } from './gitChanges.ts';
 
 const NOT_SELECTED = 'which is not selected';
 
@@ -18,9 +20,8 @@ test.each<{ name: string; change: string; discard: string[]; left?: string; fail
   {
     name: 'every kind of change',
     change: `
-      echo x > a; git rm -q folder/b; rm folder/c; echo x > new; echo x > added; git add added
-      git init -q nested; touch nested/file; git -C nested add .; git -C nested commit -qm x`,
-    discard: ['a', 'folder/b', 'folder/c', 'new', 'added', 'nested/'],
+      echo x > a; git rm -q folder/b; rm folder/c; echo x > new; echo x > added; git add added`,
+    discard: ['a', 'folder/b', 'folder/c', 'new', 'added'],
     left: 'a: old, folder/b: old, folder/c: old',
   },
   {
@@ -98,6 +99,83 @@ test.each<{ name: string; change: string; discard: string[]; left?: string; fail
   else expect((await discarded).entries.filter(entry => discard.includes(entry.relativePath))).toEqual([]);
   const files = sh('cd sub; find . -type f | sort | while read file; do echo "$file:" $(cat "$file"); done');
   expect(files.trim().replaceAll('./', '').split('\n').join(', ')).toBe(left);
+});
+
+test('what is staged stays when unstaged changes are discarded', async () => {
+  const { root, sh } = await repositoryWith({
+    edited: '1\n',
+    untouched: '1\n',
+    gone: '1\n',
+    old: 'many\nlines\n',
+  });
+  sh(`
+    echo 2 > edited; echo 2 > added; git mv old moved; git add .; echo 3 | tee -a edited added moved > untouched
+    rm gone; echo 3 > new; echo 3 > intended; git add --intent-to-add intended`);
+  const staged = sh('git diff --cached');
+  const paths = ['edited', 'added', 'moved', 'untouched', 'gone', 'new', 'intended'];
+  const { entries } = await discardGitChanges(root, paths, { scope: 'unstaged' });
+  expect(entries.map(entry => `${entry.indexStatus}${entry.workTreeStatus} ${entry.relativePath}`)).toEqual([
+    'A  added',
+    'M  edited',
+    'R  moved',
+  ]);
+  expect(sh('git diff --cached')).toBe(staged);
+  expect(sh('cat added edited gone moved untouched; ls')).toBe(
+    '2\n2\n1\nmany\nlines\n1\nadded\nedited\ngone\nmoved\nuntouched\n',
+  );
+});
+
+test.each(['Start', ''])('never deletes a repository inside this one, after a commit "%s"', async commit => {
+  const { root, sh } = await repositoryWith(commit ? { a: '1\n' } : {});
+  sh(`
+    for name in own submodule; do
+      git init -q $name; echo mine > $name/file; git -C $name add .; git -C $name commit -qm Mine
+    done
+    git clone -q --bare own 'bare one'
+    git -C own worktree add -q ../worktree; git add submodule 2> /dev/null; echo x > new`);
+  const { entries } = await getGitChanges(root);
+  const after = await discardGitChanges(
+    root,
+    entries.map(entry => entry.relativePath),
+  );
+  expect(after.entries.map(entry => entry.relativePath)).not.toContain('new');
+  for (const name of ['own', 'submodule', 'worktree', 'bare one']) {
+    expect(sh(`git -C '${name}' show HEAD:file`)).toBe('mine\n');
+  }
+  expect(sh('cat own/file submodule/file worktree/file')).toBe('mine\n'.repeat(3));
+});
+
+test.each([
+  { operation: 'merge', start: 'git merge -q theirs' },
+  { operation: 'cherry-pick', start: 'git cherry-pick theirs' },
+  { operation: 'revert', start: 'git revert --no-edit HEAD~1' },
+  { operation: 'rebase', start: 'git rebase theirs' },
+  { operation: 'am', start: 'git format-patch -1 theirs --stdout > ../patch; git am --3way ../patch' },
+] as const)('ends a $operation with all of its changes', async ({ operation, start }) => {
+  const { root, sh } = await repositoryWith({ 'sub/both': '1\n', outside: '1\n' });
+  sh(`
+    git switch -qc theirs; echo theirs > sub/both; echo theirs > sub/their; git add .; git commit -qm Theirs
+    git switch -q main; echo ours > sub/both; git commit -qam Ours; echo more > sub/both; git commit -qam More`);
+  const before = sh('git rev-parse HEAD; git branch --show-current');
+  sh(`(${start}) > /dev/null 2>&1 || true`);
+  const sub = join(root, 'sub');
+  const changes = await getGitChanges(sub);
+  expect(changes.operation).toBe(operation);
+  expect(operationEndedBy(changes.entries, changes, 'uncommitted')).toBe(operation);
+  expect(operationEndedBy(changes.entries.slice(1), changes, 'uncommitted')).toBeUndefined();
+  const paths = changes.entries.map(entry => entry.relativePath);
+
+  sh('echo mine > outside; git add outside');
+  await expect(discardGitChanges(sub, paths, { ending: operation })).rejects.toThrow(
+    '“outside” has changes, too',
+  );
+  expect((await getGitChanges(sub)).entries).toEqual(changes.entries);
+  sh('git reset -q outside; git checkout -q outside');
+
+  const after = await discardGitChanges(sub, paths, { ending: operation });
+  expect(after).toMatchObject({ entries: [] });
+  expect(after.operation).toBeUndefined();
+  expect(sh('git rev-parse HEAD; git branch --show-current')).toBe(before);
 });
 
 test('deletes the selected files of a repository without a commit', async () => {

@@ -1,103 +1,143 @@
-import { lstat, readdir, rm } from 'node:fs/promises';
-import type { GitChangeEntry, GitChangesSnapshot } from '../../protocol/git.ts';
+import { lstat, readdir, rmdir, unlink } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import {
+  isConflict,
+  isUntracked,
+  nestedRepositories,
+  type GitChangeEntry,
+  type GitChangesSnapshot,
+  type GitDiffScope,
+  type GitOperation,
+} from '../../protocol/git.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
-import { hasCommit, REMOVE_FROM_INDEX, throwIfFailed } from './gitActions.ts';
-import { getGitChanges, isUntracked } from './gitChanges.ts';
-import {
-  findWorkspacePrefix,
-  joinGitPath,
-  NO_REPOSITORY,
-  workspaceRelativeGitPath,
-} from './gitRepository.ts';
-import { runGitOnManyPaths, type GitPurpose } from './runGit.ts';
+import { getGitChanges } from './gitChanges.ts';
+import { IndexRecords, listOfPaths } from './gitIndex.ts';
+import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY } from './gitRepository.ts';
+import { runGit, runGitOnManyPaths, throwIfFailed, type GitPurpose } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
-/** Puts the selected entries back to the last commit, and deletes what that doesn't have. Nothing else is lost. */
+const FAILURE = 'Failed to discard the selected changes.';
+
+interface DiscardOptions {
+  /** With "unstaged", what is staged stays, and the files go back to that. */
+  scope?: GitDiffScope;
+  /** What the user has agreed to end with it. */
+  ending?: GitOperation;
+}
+
+/**
+ * Puts the selected entries back to the last commit, and deletes what that doesn't have. Nothing else is lost, and never a
+ * repository inside this one.
+ */
 export function discardGitChanges(
   workspaceRoot: string,
   relativePaths: string[],
+  options: DiscardOptions = {},
 ): Promise<GitChangesSnapshot> {
   // An agent's edit that is under way would else bring back what is discarded.
-  return inFileOrder(workspaceRoot, () => discard(workspaceRoot, relativePaths));
+  return inFileOrder(workspaceRoot, () => discard(workspaceRoot, relativePaths, options));
 }
 
-async function discard(workspaceRoot: string, relativePaths: string[]): Promise<GitChangesSnapshot> {
+async function discard(
+  workspaceRoot: string,
+  relativePaths: string[],
+  { scope, ending }: DiscardOptions,
+): Promise<GitChangesSnapshot> {
   const changes = await getGitChanges(workspaceRoot);
   if (!changes.isRepository) throw new Error(NO_REPOSITORY);
   const requested = new Set(relativePaths);
-  const selected = changes.entries.filter(entry => requested.has(entry.relativePath));
+  const nested = nestedRepositories(changes.entries);
+  const selected = changes.entries.filter(
+    entry =>
+      requested.has(entry.relativePath) &&
+      !nested.has(entry.relativePath) &&
+      (scope !== 'unstaged' || entry.unstaged),
+  );
   if (selected.length === 0) return changes;
 
   const root = changes.repositoryRoot!;
   const prefix = await findWorkspacePrefix(workspaceRoot);
-  const runOnPaths = async (args: string[], paths: string[], purpose: GitPurpose = 'change') => {
-    const gitPaths = paths.map(path => joinGitPath(prefix, path));
-    const result = await runGitOnManyPaths(root, args, gitPaths, purpose);
-    throwIfFailed(result, 'Failed to discard the selected changes.');
-    return result.stdout;
-  };
+  const toGitPath = (path: string) => joinGitPath(prefix, path);
   const tracked = selected.filter(entry => !isUntracked(entry));
-  let toDelete = selected.filter(isUntracked);
-  let submodules: string[] = [];
-  if (tracked.length > 0 && (await hasCommit(root))) {
-    const paths = tracked.flatMap(({ relativePath, previousPath }) =>
-      [relativePath, previousPath ?? []].flat(),
-    );
-    const committed = parseTree(
-      await runOnPaths(['ls-tree', '-z', '--full-tree', 'HEAD'], paths, 'look'),
-      prefix,
-    );
-    // Git can't restore a conflict about a file that the last commit doesn't have, and then restores no other either.
-    const isNew = (entry: GitChangeEntry) => isConflict(entry) && !committed.has(entry.relativePath);
-    const restorable = tracked.filter(entry => !isNew(entry));
-    const restored = await choosePathsToRestore(workspaceRoot, restorable, changes.entries, requested);
-    const newPaths = tracked.filter(isNew).map(entry => entry.relativePath);
-    await runOnPaths(REMOVE_FROM_INDEX, newPaths);
-    await runOnPaths(['restore', '--source=HEAD', '--staged', '--worktree'], [...restored]);
-    // Where an untracked file had taken the place of a restored one, git has removed it already.
-    const replaced = new Set([...restored].flatMap(path => [path, ...parentsOf(path)]));
-    toDelete = [...toDelete, ...tracked.filter(entry => isNew(entry) && entry.workTreeStatus !== 'D')].filter(
-      ({ relativePath }) =>
-        !replaced.has(withoutSlash(relativePath)) &&
-        !parentsOf(relativePath).some(path => restored.has(path)),
-    );
-    submodules = [...restored].filter(path => committed.get(path) === 'commit');
-  } else if (tracked.length > 0) {
-    const paths = tracked.map(entry => entry.relativePath);
-    await runOnPaths(REMOVE_FROM_INDEX, paths);
-    // Of the others, nothing is left but perhaps a folder in their place.
-    toDelete = [...toDelete, ...tracked.filter(entry => entry.workTreeStatus !== 'D')];
-  }
-  for (const entry of toDelete) await deleteEntry(workspaceRoot, entry);
-  if (submodules.length === 0) return getGitChanges(workspaceRoot);
-
-  // Restoring leaves the files of a submodule alone. What was edited in there stays, or git refuses.
-  const checkOut = ['submodule', '--quiet', 'update', '--checkout'];
-  await runOnPaths([...checkOut, '--no-fetch'], submodules).catch(() =>
-    runOnPaths(checkOut, submodules, 'sync'),
+  const keepingIndex = new Set(scope === 'unstaged' ? tracked.flatMap(pathsWithStagedVersion) : []);
+  const selectedPaths = new Set(selected.map(({ relativePath }) => relativePath));
+  const restored = await choosePathsToRestore(
+    workspaceRoot,
+    tracked,
+    changes.entries,
+    selectedPaths,
+    keepingIndex,
   );
-  const remaining = await getGitChanges(workspaceRoot);
-  const edited = remaining.entries.find(entry => submodules.includes(entry.relativePath));
-  if (!edited) return remaining;
+  const fromCommit = [...restored].filter(path => !keepingIndex.has(path)).map(toGitPath);
+  const isEnding = ending !== undefined && ending === changes.operation;
+  if (isEnding) await checkNothingElseEnds(root, ending, new Set(fromCommit));
+
+  const records = (await IndexRecords.ofTree(root)).only(fromCommit);
+  await records.putIntoIndex(FAILURE);
+  const isNew = (path: string) => records.isInTree(toGitPath(path)) === false;
+  const existing = [...restored].filter(path => !isNew(path));
+  await checkOut(root, existing.map(toGitPath));
+
+  const added = [...restored].filter(isNew);
+  const untracked = [...selectedPaths].filter(path => !restored.has(path));
+  await Promise.all([...added, ...untracked].map(path => deleteFile(workspaceRoot, path)));
+  for (const folder of new Set(added.map(path => dirname(path)))) await deleteEmpty(workspaceRoot, folder);
+  await checkOutSubmodules(workspaceRoot, root, prefix, existing);
+  if (isEnding)
+    throwIfFailed(await runGit(root, [ending, '--abort'], 'change'), `Failed to end the ${ending}.`);
+  return getGitChanges(workspaceRoot);
+}
+
+/** Not for a file of which git only knows that it will be added. */
+function pathsWithStagedVersion(entry: GitChangeEntry): string[] {
+  const { relativePath, previousPath, workTreeStatus, staged } = entry;
+  if (workTreeStatus === 'R') return previousPath ? [previousPath] : [];
+  return staged && !isConflict(entry) && workTreeStatus !== 'A' ? [relativePath] : [];
+}
+
+/** Ending it puts back all that it has changed, also outside the workspace. */
+async function checkNothingElseEnds(root: string, ending: GitOperation, discarded: Set<string>) {
+  const args = ['status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=no'];
+  const status = await runGit(root, args);
+  throwIfFailed(status, FAILURE);
+  const isWhole = ending === 'rebase' || ending === 'am';
+  const other = status.stdout
+    .split('\0')
+    .find(record => record && !discarded.has(record.slice(3)) && (isWhole || record[0] !== ' '));
+  if (!other) return;
+  throw new Error(
+    `Nothing was discarded: the ${ending} under way has to end with it, and “${other.slice(3)}” has changes, too. ` +
+      'Discard or commit them first.',
+  );
+}
+
+/** Makes the files what the index holds. */
+async function checkOut(root: string, gitPaths: string[]) {
+  if (gitPaths.length === 0) return;
+  const args = ['checkout-index', '--force', '--index', '-z', '--stdin'];
+  throwIfFailed(await runGit(root, args, 'change', { input: listOfPaths(gitPaths) }), FAILURE);
+}
+
+/** Checking out leaves the files of a submodule alone. What was edited in there stays, or git refuses. */
+async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: string, restored: string[]) {
+  const areFolders = await Promise.all(
+    restored.map(path => isFolder(resolveWorkspacePath(workspaceRoot, path))),
+  );
+  const submodules = restored.filter((_, index) => areFolders[index]);
+  if (submodules.length === 0) return;
+  const update = async (options: string[], purpose: GitPurpose) => {
+    const args = ['submodule', '--quiet', 'update', '--checkout', ...options];
+    const gitPaths = submodules.map(path => joinGitPath(prefix, path));
+    throwIfFailed(await runGitOnManyPaths(root, args, gitPaths, purpose), FAILURE);
+  };
+  await update(['--no-fetch'], 'change').catch(() => update([], 'sync'));
+  const { entries } = await getGitChanges(workspaceRoot);
+  const edited = entries.find(entry => submodules.includes(entry.relativePath) && entry.unstaged);
+  if (!edited) return;
   throw new Error(
     `“${edited.relativePath}” is a repository of its own and still has changes. Discard them there.`,
   );
-}
-
-function isConflict({ indexStatus, workTreeStatus }: GitChangeEntry) {
-  const letters = indexStatus + workTreeStatus;
-  return letters.includes('U') || letters === 'AA' || letters === 'DD';
-}
-
-/** What the listed paths are in a commit: "blob" is a file, "commit" a submodule. */
-function parseTree(listing: string, prefix: string): Map<string, string> {
-  const kinds = new Map<string, string>();
-  for (const [, kind, path] of listing.matchAll(/\d+ (blob|commit) \w+\t([^\0]+)\0/g)) {
-    const relativePath = workspaceRelativeGitPath(path!, prefix);
-    if (relativePath) kinds.set(relativePath, kind!);
-  }
-  return kinds;
 }
 
 /**
@@ -109,13 +149,14 @@ async function choosePathsToRestore(
   tracked: GitChangeEntry[],
   entries: GitChangeEntry[],
   selected: Set<string>,
+  keepingIndex: Set<string>,
 ): Promise<Set<string>> {
   const others = entries.map(entry => entry.relativePath).filter(path => !selected.has(path));
-  const other = new Set(others.map(withoutSlash));
+  const other = new Map(others.map(each => [withoutSlash(each), each]));
   const otherByParent = new Map(others.flatMap(path => parentsOf(path).map(parent => [parent, path])));
   /** What is not selected, but would be discarded too. */
   const findVictim = async (path: string, isGone: boolean) =>
-    [path, ...parentsOf(path)].find(each => other.has(each)) ??
+    [path, ...parentsOf(path)].map(each => other.get(each)).find(Boolean) ??
     otherByParent.get(path) ??
     // Ignored files are in no list of git's.
     (isGone ? findUnselectedInPlaceOf(workspaceRoot, path, selected) : undefined);
@@ -124,19 +165,20 @@ async function choosePathsToRestore(
   for (const { relativePath, indexStatus, workTreeStatus } of tracked) {
     const victim = await findVictim(relativePath, /[DT]/.test(indexStatus + workTreeStatus));
     if (victim) {
+      const reason = victim.endsWith('/')
+        ? 'a repository of its own. Move that one away first.'
+        : 'not selected. Select both, or move that one away first.';
       throw new Error(
-        `Nothing was discarded: restoring “${relativePath}” would also discard “${victim}”, which is not selected. ` +
-          'Select both, or move that one away first.',
+        `Nothing was discarded: restoring “${relativePath}” would also discard “${victim}”, which is ${reason}`,
       );
     }
     restored.add(relativePath);
   }
-  for (const { previousPath, indexStatus, workTreeStatus } of tracked) {
-    const isRename = indexStatus === 'R' || workTreeStatus === 'R';
+  for (const { relativePath, previousPath, indexStatus, workTreeStatus } of tracked) {
+    const isRename = (indexStatus === 'R' && !keepingIndex.has(relativePath)) || workTreeStatus === 'R';
     if (isRename && previousPath && !(await findVictim(previousPath, true))) restored.add(previousPath);
   }
-  // Git restores a folder as a whole, and then doesn't know the paths in it any more.
-  return new Set([...restored].filter(path => !parentsOf(path).some(parent => restored.has(parent))));
+  return restored;
 }
 
 /** The first thing on disk that isn't selected and stands where the path would be restored. */
@@ -158,8 +200,6 @@ async function findUnselectedFile(
   folder: string,
   selected: Set<string>,
 ): Promise<string | undefined> {
-  // A repository of its own is one entry.
-  if (selected.has(`${folder}/`)) return undefined;
   for (const entry of await readdir(resolveWorkspacePath(workspaceRoot, folder), { withFileTypes: true })) {
     const path = `${folder}/${entry.name}`;
     if (!entry.isDirectory()) {
@@ -172,13 +212,25 @@ async function findUnselectedFile(
   return undefined;
 }
 
-async function deleteEntry(workspaceRoot: string, entry: GitChangeEntry) {
-  const path = resolveWorkspacePath(workspaceRoot, entry.relativePath);
-  // Only a repository inside this one is a folder; any other has come in the file's place just now.
-  const recursive = entry.relativePath.endsWith('/') || !isUntracked(entry);
-  // What was in conflict is a file, or a submodule that git leaves alone as well.
-  if (isConflict(entry) && (await lstat(path).catch(ignoreMissing))?.isDirectory()) return;
-  await rm(path, { force: true, recursive }).catch(ignoreMissing);
+/** A folder that has taken its place stays. */
+async function deleteFile(workspaceRoot: string, relativePath: string) {
+  const path = resolveWorkspacePath(workspaceRoot, relativePath);
+  if (!(await isFolder(path))) await unlink(path).catch(ignoreMissing);
+}
+
+/** The folder and those that it lies in, as git does after their last tracked file. */
+async function deleteEmpty(workspaceRoot: string, folder: string) {
+  for (; folder !== '.'; folder = dirname(folder)) {
+    try {
+      await rmdir(resolveWorkspacePath(workspaceRoot, folder));
+    } catch {
+      return;
+    }
+  }
+}
+
+async function isFolder(path: string): Promise<boolean> {
+  return (await lstat(path).catch(ignoreMissing))?.isDirectory() === true;
 }
 
 /** The folders that a path lies in, the outermost first. */

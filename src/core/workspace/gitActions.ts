@@ -16,7 +16,8 @@ import {
   NO_GIT,
   normalizeRelativePath,
 } from './gitRepository.ts';
-import { runGit, runGitOnManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
+import { findStagedRenames, IndexRecords, listOfPaths } from './gitIndex.ts';
+import { runGit, runGitOnManyPaths, runGitOnPaths, throwIfFailed, type GitRunResult } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 export async function initializeGitRepository(workspaceRoot: string): Promise<GitChangesSnapshot> {
@@ -70,16 +71,48 @@ export async function updateGitIndex(
     if (action === 'stage') {
       throwIfFailed(await stage(root, paths), 'Failed to stage the selected files.');
     } else {
-      const unstage = (await hasCommit(root)) ? ['reset', '--quiet', 'HEAD'] : REMOVE_FROM_INDEX;
-      const result = await runGitOnManyPaths(root, unstage, paths, 'change');
-      throwIfFailed(result, 'Failed to unstage the selected files.');
+      await unstage(root, paths);
     }
   }
   return getGitChanges(workspaceRoot);
 }
 
+async function unstage(root: string, paths: string[]) {
+  const staged = await IndexRecords.ofTree(root);
+  let chosen = staged.within(paths);
+  if (chosen.some(path => !staged.isInTree(path))) {
+    // Else the old name would stay deleted in the index, and the next commit would delete the file.
+    const oldPaths = await findStagedRenames(root);
+    chosen = chosen.flatMap(path => [path, oldPaths.get(path) ?? []].flat());
+  }
+  await staged.only(chosen).putIntoIndex('Failed to unstage the selected files.');
+}
+
 async function stage(root: string, paths: string[]): Promise<GitRunResult> {
-  // With the option, one file that can't be read keeps none of the others back.
+  const ignored = await findIgnored(root, paths);
+  const others = ignored.size > 0 ? paths.filter(path => !ignored.has(path)) : paths;
+  const result = await stageFiles(root, others);
+  if (result.code !== 0) return stageWhatCanBe(root, paths);
+  return ignored.size > 0 ? stageWhatCanBe(root, [...ignored]) : result;
+}
+
+/** All or none. */
+async function stageFiles(root: string, paths: string[]): Promise<GitRunResult> {
+  // The whole workspace isn't a file, and would be left out without a word.
+  if (paths.includes('.')) return { stdout: '', stderr: '', code: 1, missing: false };
+  const args = ['update-index', '--add', '--remove', '--replace', '--ignore-skip-worktree-entries'];
+  return runGit(root, [...args, '-z', '--stdin'], 'change', { input: listOfPaths(paths) });
+}
+
+/** Those that git takes only when it knows them already; empty also when that can't be found out. */
+async function findIgnored(root: string, paths: string[]): Promise<Set<string>> {
+  const args = ['check-ignore', '--no-index', '-z', '--stdin'];
+  const { stdout } = await runGit(root, args, 'look', { input: listOfPaths(paths) });
+  return new Set(stdout.split('\0').filter(Boolean));
+}
+
+/** Slow for thousands of files, but one that can't be staged keeps none of the others back. */
+async function stageWhatCanBe(root: string, paths: string[]): Promise<GitRunResult> {
   const add = (some: string[]) =>
     runGitOnManyPaths(root, ['add', '--ignore-errors'], some, 'change', { goesOn: true });
   const result = await add(paths);
@@ -120,16 +153,38 @@ export async function commitGitChanges(
   });
   if (!text) return failed('Write a commit message first.');
   const root = await findRepositoryRoot(workspaceRoot);
+  let unstageAll = async () => {};
   if (stageAll) {
+    const conflicts = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z']);
+    const [conflict] = conflicts.stdout.split('\0');
+    if (conflict) {
+      // Staged, its marks of both sides would count as the user's own text.
+      return failed(`“${conflict}” has conflicts. Mark it as resolved before you commit.`);
+    }
+    // What may be staged already: a hook can refuse the commit.
+    const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
+    if (before.code !== 0) return failed(before.stderr.trim() || 'Failed to stage the changes.');
     const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
     const added = await runGitOnPaths(root, ['add', '--all'], [workspace], 'change');
     if (added.code !== 0) return failed(added.stderr.trim() || 'Failed to stage the changes.');
+    const staged = await IndexRecords.ofTree(root, before.stdout.trim());
+    unstageAll = () => staged.putIntoIndex('Failed to unstage the changes.');
   }
+  const head = await readHead(root);
   const commit = await runGit(root, ['commit', '--message', text], 'change');
-  if (commit.code !== 0) return failed(wordsOf(commit) || 'Failed to commit.');
+  if (commit.code !== 0) {
+    // Otherwise the next commit would take these versions, and not what the user has mended since.
+    if ((await readHead(root)) === head) await unstageAll();
+    return failed(wordsOf(commit) || 'Failed to commit.');
+  }
   const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
   return { ok: true, hash, subject, changes: await getGitChanges(workspaceRoot) };
+}
+
+/** The id of the last commit, empty before the first. */
+async function readHead(root: string): Promise<string> {
+  return (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD'])).stdout.trim();
 }
 
 export async function syncGitBranch(workspaceRoot: string, action: GitSyncAction): Promise<GitActionResult> {
@@ -164,11 +219,8 @@ async function pull(root: string): Promise<GitRunResult> {
   );
 }
 
-/**
- * For a repository without a commit; leaves the files alone. Forced, since git else keeps each file that was edited
- * after it was staged.
- */
-export const REMOVE_FROM_INDEX = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch'];
+/** Leaves the files alone. Forced, since git else keeps each file that was edited after it was staged. */
+const REMOVE_FROM_INDEX = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch'];
 
 const SYNC_ARGS: Record<GitSyncAction, string[]> = {
   fetch: ['fetch', '--prune'],
@@ -176,10 +228,6 @@ const SYNC_ARGS: Record<GitSyncAction, string[]> = {
   push: ['push'],
   publish: ['push', '--set-upstream', 'origin'],
 };
-
-export async function hasCommit(folder: string): Promise<boolean> {
-  return (await runGit(folder, ['rev-parse', '--verify', 'HEAD'])).code === 0;
-}
 
 /** False also when that can't be found out. */
 async function isClean(folder: string): Promise<boolean> {
@@ -195,10 +243,6 @@ export async function listLocalBranches(folder: string): Promise<string[]> {
     .split('\n')
     .map(line => line.trim())
     .filter(Boolean);
-}
-
-export function throwIfFailed({ code, stderr }: GitRunResult, otherwise: string) {
-  if (code !== 0) throw new Error(stderr.trim() || otherwise);
 }
 
 /** What was done nevertheless, and what the hook had to say. */

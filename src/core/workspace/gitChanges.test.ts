@@ -107,6 +107,42 @@ test('commits what is staged, or everything in the workspace', async () => {
   expect(await summary(root)).toEqual([' M a.txt: Modified, +0 -0, +1 -0']);
 });
 
+test('a refused commit of everything leaves the index as it was, and the next one takes what is there then', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n', 'gone.txt': '1\n' });
+  sh(`
+    echo secret >> a.txt; rm gone.txt; printf new > 'ü new.txt'
+    printf '#!/bin/sh\n! git diff --cached | grep -q secret' > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit`);
+  const before = await summary(root);
+  expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: false });
+  expect(await summary(root)).toEqual(before);
+  sh('echo 2 > a.txt');
+  const { changes } = await commitGitChanges(root, { message: 'x', stageAll: true });
+  expect(changes.entries).toEqual([]);
+  expect(sh('git show HEAD:a.txt; git ls-files | wc -l')).toBe('2\n2\n');
+});
+
+test('a commit of everything takes no file with a conflict', async () => {
+  const { root, sh } = await repositoryWith({ 'ä.txt': '1\n' });
+  sh(`
+    git switch -qc other && echo 2 > ä.txt && git commit -qam two
+    git switch -q main && echo 3 > ä.txt && git commit -qam three; git merge -q other || true`);
+  const { error, changes } = await commitGitChanges(root, { message: 'x', stageAll: true });
+  expect(error).toContain('“ä.txt” has conflicts');
+  expect(changes.entries).toMatchObject([{ status: 'Conflict' }]);
+});
+
+test('unstages both paths of a renamed file, also of one from outside the workspace', async () => {
+  const { root, sh } = await repositoryWith({
+    'sub/old': 'many\nlines\n',
+    outside: 'other\nlines\n',
+    deleted: '1\n',
+  });
+  sh('git mv sub/old sub/new; git mv outside sub/inside; git rm -q deleted');
+  await updateGitIndex(join(root, 'sub'), 'unstage', ['new', 'inside']);
+  expect(sh('git diff --cached --name-status')).toBe('D\tdeleted\n');
+  expect(sh('ls . sub')).toBe('.:\nsub\n\nsub:\ninside\nnew\n');
+});
+
 test('stages and unstages the selected files only, however many', async () => {
   const { root, sh } = await repositoryWith({});
   const paths = Array.from({ length: 900 }, (_, index) => `[ab] ${'long name '.repeat(6)}${index}.txt`);

@@ -1,6 +1,14 @@
+import { existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { GitBranchInfo, GitChangeEntry, GitChangesSnapshot, GitLineStats } from '../../protocol/git.ts';
+import {
+  isUntracked,
+  type GitBranchInfo,
+  type GitChangeEntry,
+  type GitChangesSnapshot,
+  type GitLineStats,
+  type GitOperation,
+} from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { compareNames } from './nameOrder.ts';
 import { findWorkspacePrefix, NO_GIT, workspaceRelativeGitPath } from './gitRepository.ts';
@@ -42,18 +50,20 @@ export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSn
 
   const repositoryRoot = withoutLineEnd(top.stdout);
   const git = (...args: string[]) => runGit(repositoryRoot, args);
-  const [[status, stagedCounts, unstagedCounts], current, refs, remoteHead, upstream] = await Promise.all([
-    filesRead,
-    git('branch', '--show-current'),
-    git(
-      'for-each-ref',
-      '--sort=-committerdate',
-      `--format=${BRANCH_NAME}%09%(committerdate:unix)`,
-      'refs/heads',
-    ),
-    git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),
-    git('rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'),
-  ]);
+  const [[status, stagedCounts, unstagedCounts], gitFolder, current, refs, remoteHead, upstream] =
+    await Promise.all([
+      filesRead,
+      git('rev-parse', '--absolute-git-dir'),
+      git('branch', '--show-current'),
+      git(
+        'for-each-ref',
+        '--sort=-committerdate',
+        `--format=${BRANCH_NAME}%09%(committerdate:unix)`,
+        'refs/heads',
+      ),
+      git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),
+      git('rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'),
+    ]);
   if (status.code !== 0) throw new Error(status.stderr.trim() || 'Failed to read Git changes.');
 
   let entries = parseGitStatus(
@@ -70,6 +80,7 @@ export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSn
     countUntrackedLines(workspaceRoot, entries),
   ]);
   const [ahead, behind] = distance ? outputOf(distance).trim().split(/\s+/) : [];
+  const operation = gitFolder.code === 0 ? findOperation(withoutLineEnd(gitFolder.stdout)) : undefined;
   const branches = refs.code === 0 ? parseGitBranches(refs.stdout, currentBranch) : [];
   if (refs.code !== 0 && currentBranch) branches.push({ name: currentBranch, current: true });
   const defaultBranch = resolveDefaultBranch(outputOf(remoteHead).trim(), branches);
@@ -81,13 +92,23 @@ export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSn
     ...(upstreamBranch && { upstreamBranch }),
     ahead: Number(ahead) || 0,
     behind: Number(behind) || 0,
+    ...(operation && { operation }),
     branches,
     entries,
   };
 }
 
-export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {
-  return indexStatus === '?' && workTreeStatus === '?';
+/** Git has no command that tells it to programs. */
+function findOperation(gitFolder: string): GitOperation | undefined {
+  const has = (name: string) => existsSync(join(gitFolder, name));
+  if (has('rebase-merge')) {
+    const isStuck = has('rebase-merge/stopped-sha') && !has('rebase-merge/amend');
+    return isStuck ? 'rebase' : 'paused rebase';
+  }
+  if (has('rebase-apply')) return has('rebase-apply/applying') ? 'am' : 'rebase';
+  if (has('MERGE_HEAD')) return 'merge';
+  if (has('CHERRY_PICK_HEAD')) return 'cherry-pick';
+  return has('REVERT_HEAD') ? 'revert' : undefined;
 }
 
 function outputOf({ code, stdout }: GitRunResult) {

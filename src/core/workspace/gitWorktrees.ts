@@ -7,9 +7,9 @@ import { readTextIfPresent } from '../storage/atomicWrites.ts';
 import { findRealPath } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
-import { hookNotice, listLocalBranches, throwIfFailed } from './gitActions.ts';
+import { hookNotice, listLocalBranches } from './gitActions.ts';
 import { findRepositoryRoot } from './gitRepository.ts';
-import { runGit, type GitRunResult } from './runGit.ts';
+import { runGit, throwIfFailed, type GitRunResult } from './runGit.ts';
 import { findReasonToKeep } from './worktreeContent.ts';
 
 const CANNOT_LIST = 'Could not list worktrees. Check that Git is installed and up to date.';

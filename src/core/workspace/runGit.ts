@@ -4,7 +4,6 @@ import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { programEnd } from '../programEnd.ts';
 import { findProgram, isExecutableFile } from '../programs.ts';
 
-/** Bytes of each output stream that are kept. */
 const MAX_GIT_OUTPUT = 8 * 1024 * 1024;
 const NETWORK_TIMEOUT_MS = 30_000;
 /** Windows allows 32,767 characters for a whole command line. */
@@ -35,17 +34,26 @@ export interface GitRunResult {
   isUnfiltered?: boolean;
 }
 
-/** Never fails. A command that writes more than `maxOutput` bytes is stopped. */
+interface GitStreams {
+  /** What it reads from its standard input. */
+  input?: Buffer;
+  /** "latin1" keeps every byte of names that aren't UTF-8. */
+  encoding?: BufferEncoding;
+  /** Bytes of each output stream that are kept; a command that writes more is stopped. */
+  maxOutput?: number;
+}
+
+/** Never fails. */
 export async function runGit(
   folder: string,
   args: string[],
   purpose: GitPurpose = 'look',
-  maxOutput = MAX_GIT_OUTPUT,
+  streams: GitStreams = {},
 ): Promise<GitRunResult> {
   const program = await findGit();
   if (!program) return { stdout: '', stderr: '', code: 1, missing: true };
   try {
-    return await run(program, folder, args, purpose, maxOutput);
+    return await run(program, folder, args, purpose, streams);
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
     const missing = !(await isExecutableFile(program));
@@ -88,6 +96,10 @@ export async function runGitOnManyPaths(
   return result;
 }
 
+export function throwIfFailed({ code, stderr }: GitRunResult, otherwise: string) {
+  if (code !== 0) throw new Error(stderr.trim() || otherwise);
+}
+
 let found: { searched: string | undefined; program: string } | undefined;
 
 async function findGit(): Promise<string | null> {
@@ -104,7 +116,7 @@ async function run(
   folder: string,
   args: string[],
   purpose: GitPurpose,
-  maxOutput: number,
+  { input, encoding, maxOutput = MAX_GIT_OUTPUT }: GitStreams,
 ): Promise<GitRunResult> {
   const network = purpose === 'sync';
   const command: LookingGit =
@@ -121,10 +133,12 @@ async function run(
   const child = spawn(program, command.args, {
     cwd: folder,
     env: command.env,
-    stdio: ['ignore', 'pipe', 'pipe'],
+    stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
     windowsHide: true,
     detached: ownGroup,
   });
+  // It may end before it has read everything, and says why on the other streams.
+  child.stdin?.on('error', () => {}).end(input);
   let hasEnded = false;
   let stopped = false;
   const stop = () => {
@@ -138,12 +152,12 @@ async function run(
     hasEnded = true;
     clearTimeout(timer);
   });
-  const outputs = [child.stdout, child.stderr].map(stream => collect(stream, maxOutput, stop));
+  const outputs = [child.stdout!, child.stderr!].map(stream => collect(stream, stop, maxOutput));
   try {
     const code = await programEnd(child);
     // Whatever still writes without end, ends by this.
-    if (stopped) [child.stdout, child.stderr].forEach(stream => stream.destroy());
-    const [stdout, stderr] = outputs.map(chunks => Buffer.concat(chunks).toString());
+    if (stopped) [child.stdout, child.stderr].forEach(stream => stream!.destroy());
+    const [stdout, stderr] = outputs.map(chunks => Buffer.concat(chunks).toString(encoding));
     return {
       stdout: stdout!,
       stderr: stderr!,
@@ -156,9 +170,8 @@ async function run(
   }
 }
 
-function collect(stream: Readable, maxOutput: number, stop: () => void): Buffer[] {
+function collect(stream: Readable, stop: () => void, room: number): Buffer[] {
   const chunks: Buffer[] = [];
-  let room = maxOutput;
   stream.on('data', (chunk: Buffer) => {
     if (chunk.length > room) stop();
     if (room > 0) chunks.push(chunk.subarray(0, room));

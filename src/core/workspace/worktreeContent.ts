@@ -17,7 +17,9 @@ const SUBMODULE = '160000';
 export async function findReasonToKeep(folder: string, gitFolder: string): Promise<string | undefined> {
   // Filters decide about it as well, so they have to run.
   const run = (...args: string[]) =>
-    runGit(folder, [`--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args], 'change', MAX_LISTING);
+    runGit(folder, [`--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args], 'change', {
+      maxOutput: MAX_LISTING,
+    });
   const [status, index] = await Promise.all([
     // Git would also delete ignored files, but these can be settings, notes or results that exist nowhere else.
     run(

@@ -123,7 +123,10 @@ export function answerWorkspaceRequests(
       const workspaceRoot = rootOf(input);
       const relativePaths = selectedFilesOf(input);
       try {
-        return await discardGitChanges(workspaceRoot, relativePaths);
+        return await discardGitChanges(workspaceRoot, relativePaths, {
+          scope: input.scope === 'unstaged' ? 'unstaged' : 'uncommitted',
+          ending: input.ending,
+        });
       } finally {
         // It may have failed halfway.
         for (const path of relativePaths) rememberDesktopDirty(workspaceRoot, path);

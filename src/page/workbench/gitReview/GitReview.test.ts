@@ -183,7 +183,7 @@ test('a discard tells of both paths of a renamed file, and a failed one can be t
     error: 'Failed to discard the selected changes.',
     snapshot: { entries: [{ relativePath: 'other' }] },
   });
-  expect(review.get().discarding).toHaveLength(2);
+  expect(review.get().discarding?.entries).toHaveLength(2);
   void review.discard();
   await answer('discardGitChanges', snapshot({}));
   expect(onFilesDiscarded).toHaveBeenCalledExactlyOnceWith(['new', 'other', 'old']);

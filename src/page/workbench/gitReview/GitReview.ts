@@ -1,11 +1,14 @@
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
-import type {
-  GitChangeEntry,
-  GitChangesSnapshot,
-  GitDiffScope,
-  GitFileDiff,
-  GitIndexAction,
-  GitSyncAction,
+import {
+  nestedRepositories,
+  operationEndedBy,
+  type GitChangeEntry,
+  type GitChangesSnapshot,
+  type GitDiffScope,
+  type GitFileDiff,
+  type GitIndexAction,
+  type GitOperation,
+  type GitSyncAction,
 } from '../../../protocol/git.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
@@ -17,6 +20,16 @@ import { isInScope } from './reviewedFiles.ts';
 
 type Activity =
   'loading' | 'initializing' | 'switching' | 'indexing' | 'discarding' | 'committing' | 'syncing';
+
+/** What the user is asked about before changes are thrown away. */
+export interface Discard {
+  entries: GitChangeEntry[];
+  scope: GitDiffScope;
+  /** Folders that stay, though they were among the chosen ones. */
+  repositories: string[];
+  /** What ends with it. */
+  ending?: GitOperation;
+}
 
 export interface GitReviewState {
   /** Null until the repository has been read. */
@@ -34,8 +47,7 @@ export interface GitReviewState {
   commitMessage: string;
   commitError: string;
   commitNotice: string;
-  /** Those that the user is asked about before their changes are thrown away. */
-  discarding: GitChangeEntry[] | null;
+  discarding: Discard | null;
 }
 
 /** Whoever shows the review. */
@@ -266,24 +278,41 @@ export class GitReview extends Store<GitReviewState> {
     );
   };
 
-  readonly askToDiscard = (entries: GitChangeEntry[]) => {
+  readonly askToDiscard = (chosen: GitChangeEntry[]) => {
     // From now on it is about this discard, and is shown with the question.
     this.#clearError();
-    this.set({ discarding: entries });
+    const { snapshot, scope } = this.get();
+    const folderByPath = nestedRepositories(snapshot?.entries ?? []);
+    const entries = chosen.filter(entry => !folderByPath.has(entry.relativePath));
+    const repositories = [
+      ...new Set(chosen.flatMap(({ relativePath }) => folderByPath.get(relativePath) ?? [])),
+    ];
+    if (entries.length === 0) {
+      const error = `“${repositories[0]}” is a repository of its own and stays. You can delete its folder in the file tree.`;
+      return this.set({ error });
+    }
+    const ending = snapshot ? operationEndedBy(entries, snapshot, scope) : undefined;
+    this.set({ discarding: { entries, scope, repositories, ending } });
   };
   readonly cancelDiscard = () => this.set({ discarding: null });
 
   readonly discard = async () => {
-    const entries = this.get().discarding;
-    if (!entries?.length) return;
+    const { discarding } = this.get();
+    if (!discarding) return;
+    const { entries, scope, ending } = discarding;
     const paths = entries.map(({ relativePath }) => relativePath);
     const failure =
       paths.length === 1
         ? `Failed to discard changes to ${paths[0]}.`
         : 'Failed to discard the selected changes.';
     await this.#act('discarding', failure, async () => {
-      await this.#changeFiles(paths, (desktop, relativePaths) =>
-        desktop.discardGitChanges({ workspaceRoot: this.#workspaceRoot, relativePaths }),
+      await this.#changeFiles(paths, (desktop, relativePaths, isLast) =>
+        desktop.discardGitChanges({
+          workspaceRoot: this.#workspaceRoot,
+          relativePaths,
+          scope,
+          ...(isLast && ending && { ending }),
+        }),
       );
       this.#host.onFilesDiscarded([...paths, ...entries.flatMap(({ previousPath }) => previousPath ?? [])]);
       this.set({ discarding: null });
@@ -378,10 +407,15 @@ export class GitReview extends Store<GitReviewState> {
 
   async #changeFiles(
     paths: string[],
-    request: (desktop: GitReviewServices['desktop'], paths: string[]) => Promise<GitChangesSnapshot>,
+    request: (
+      desktop: GitReviewServices['desktop'],
+      paths: string[],
+      isLast: boolean,
+    ) => Promise<GitChangesSnapshot>,
   ) {
     for (let start = 0; start < paths.length; start += MOST_PATHS) {
-      await this.#change(desktop => request(desktop, paths.slice(start, start + MOST_PATHS)));
+      const end = start + MOST_PATHS;
+      await this.#change(desktop => request(desktop, paths.slice(start, end), end >= paths.length));
     }
   }
 

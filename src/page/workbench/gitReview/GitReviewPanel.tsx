@@ -9,7 +9,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { GitBranch, Search } from 'lucide-react';
-import type { GitChangeEntry } from '../../../protocol/git.ts';
+import { isUntracked, type GitOperation } from '../../../protocol/git.ts';
 import { Button } from '../../kit/Button.tsx';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -22,8 +22,8 @@ import { useLatest } from '../../kit/useLatest.ts';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
 import { ChangeTree } from './ChangeTree.tsx';
 import { CommitBox } from './CommitBox.tsx';
-import { GitReview, type GitReviewHost, type GitReviewState } from './GitReview.ts';
-import { isUntracked, reviewedFiles, type ReviewedFile } from './reviewedFiles.ts';
+import { GitReview, type Discard, type GitReviewHost, type GitReviewState } from './GitReview.ts';
+import { reviewedFiles, type ReviewedFile } from './reviewedFiles.ts';
 import { ReviewFile, type FileActions } from './ReviewFile.tsx';
 import { ReviewToolbar } from './ReviewToolbar.tsx';
 import './GitReviewPanel.css';
@@ -49,27 +49,35 @@ export function GitReviewPanel(props: GitReviewPanelProps) {
   return <WorkspaceReview key={props.workspaceRoot} {...props} />;
 }
 
-/** Reviews that were left while something was still running, written or unread. */
-const leftReviews = new Map<string, GitReview>();
+/**
+ * One for each folder, however many panels show it: two would each keep the commit message. After the last panel it stays
+ * as long as something is still running, written or unread.
+ */
+const reviews = new Map<string, { review: GitReview; panelCount: number }>();
 
 function WorkspaceReview(props: GitReviewPanelProps) {
   const { workspaceRoot, workspaceName, refreshToken } = props;
-  const [review] = useState(
-    () =>
-      leftReviews.get(workspaceRoot) ??
-      new GitReview(workspaceRoot, props, { desktop: orvanteelDesktop, localStorage }),
-  );
+  const [review] = useState(() => {
+    const shared = reviews.get(workspaceRoot) ?? {
+      review: new GitReview(workspaceRoot, props, { desktop: orvanteelDesktop, localStorage }),
+      panelCount: 0,
+    };
+    reviews.set(workspaceRoot, shared);
+    return shared.review;
+  });
   const state = useSyncExternalStore(review.subscribe, review.get);
   const { snapshot, busy } = state;
   useLayoutEffect(() => review.setHost(props));
   useEffect(() => void review.load(), [review, refreshToken]);
-  useEffect(
-    () => () => {
-      if (review.isNeeded) leftReviews.set(workspaceRoot, review);
-      else leftReviews.delete(workspaceRoot);
-    },
-    [review, workspaceRoot],
-  );
+  useEffect(() => {
+    const shared = reviews.get(workspaceRoot) ?? { review, panelCount: 0 };
+    reviews.set(workspaceRoot, shared);
+    shared.panelCount++;
+    return () => {
+      shared.panelCount--;
+      if (shared.panelCount === 0 && !review.isNeeded) reviews.delete(workspaceRoot);
+    };
+  }, [review, workspaceRoot]);
 
   if (!snapshot && (busy.has('loading') || !state.error)) {
     return <PanelNote icon={<Spinner label="Loading changes" />} />;
@@ -116,7 +124,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
   // While a dialog asks, it has the focus.
   useFocusAfterRemoval(
     panelRef,
-    discarding ?? files,
+    discarding?.entries ?? files,
     "[data-open] .review-file-toggle, [aria-label='Filter files']",
   );
 
@@ -155,6 +163,11 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
         areFilesVisible={areFilesVisible}
         onToggleFiles={toggleFiles}
       />
+      {snapshot?.operation && (
+        <p role="status" className="review-operation">
+          {OPERATION_TEXTS[snapshot.operation]}
+        </p>
+      )}
       <div className="review-panes">
         <div className="review-changes">
           <div className="review-column" ref={columnRef}>
@@ -219,9 +232,15 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
         <ConfirmDialog
           danger
           title={
-            discarding.length === 1 ? 'Discard changes?' : `Discard changes to ${discarding.length} files?`
+            discarding.entries.length === 1
+              ? 'Discard changes?'
+              : `Discard changes to ${discarding.entries.length} files?`
           }
-          description={[`${discardText(discarding)} This cannot be undone.`, state.error]
+          description={[
+            `${discardText(discarding)} This cannot be undone.`,
+            ...discardNotes(discarding),
+            state.error,
+          ]
             .filter(Boolean)
             .join('\n\n')}
           confirmLabel="Discard"
@@ -242,7 +261,11 @@ interface FilesSummaryProps {
 }
 
 function FilesSummary({ review, files, isStaged, disabled }: FilesSummaryProps) {
-  const changing = files.filter(({ entry }) => (isStaged ? entry.staged : entry.unstaged));
+  // Staging a conflict says that it is resolved, and unstaging it forgets the other side.
+  const conflictCount = files.filter(({ isConflict }) => isConflict).length;
+  const changing = files.filter(
+    ({ entry, isConflict }) => !isConflict && (isStaged ? entry.staged : entry.unstaged),
+  );
   return (
     <div className="review-summary">
       <span>
@@ -261,6 +284,14 @@ function FilesSummary({ review, files, isStaged, disabled }: FilesSummaryProps) 
         >
           {isStaged ? 'Unstage all files' : 'Stage all files'}
         </button>
+      )}
+      {conflictCount > 0 && (
+        <p>
+          {conflictCount === 1
+            ? '1 file has conflicts and stays'
+            : `${conflictCount} files have conflicts and stay`}{' '}
+          out until you mark {conflictCount === 1 ? 'it' : 'each'} as resolved.
+        </p>
       )}
     </div>
   );
@@ -315,16 +346,45 @@ function useReveal(fileDiff: GitReviewState['fileDiff']) {
   return { columnRef, reveal, showTopOf };
 }
 
-function discardText(entries: GitChangeEntry[]): string {
+const OPERATION_TEXTS: Record<GitOperation, string> = {
+  merge: 'A merge is under way. The next commit finishes it.',
+  'cherry-pick': 'A cherry-pick is under way. The next commit finishes it.',
+  revert: 'A revert is under way. The next commit finishes it.',
+  rebase: 'A rebase is under way. “git rebase --continue” in a terminal goes on with it.',
+  'paused rebase': 'A rebase is under way. “git rebase --continue” in a terminal goes on with it.',
+  am: 'Patches are being applied. “git am --continue” in a terminal goes on with it.',
+};
+
+function discardText({ entries, scope }: Discard): string {
   const untrackedCount = entries.filter(isUntracked).length;
   const [first] = entries;
+  const changes = scope === 'unstaged' ? 'All unstaged changes' : 'All uncommitted changes';
   if (entries.length === 1) {
     return untrackedCount
       ? `“${first!.relativePath}” is untracked and will be permanently deleted.`
-      : `All uncommitted changes to “${first!.relativePath}” will be permanently discarded.`;
+      : `${changes} to “${first!.relativePath}” will be permanently discarded.`;
   }
   const untracked = untrackedCount
     ? `, including ${untrackedCount} untracked ${untrackedCount === 1 ? 'file' : 'files'} that will be deleted`
     : '';
-  return `All uncommitted changes to ${entries.length} files will be permanently discarded${untracked}.`;
+  return `${changes} to ${entries.length} files will be permanently discarded${untracked}.`;
+}
+
+/** What else there is to know before. */
+function discardNotes({ repositories, ending }: Discard): string[] {
+  const notes: string[] = [];
+  if (ending) {
+    const name = ending === 'am' ? 'applying of patches' : ending;
+    const isBranchMoved = ending === 'rebase' || ending === 'am';
+    notes.push(
+      `This also ends the ${name} that is under way${isBranchMoved ? ': the branch goes back to what it was before' : ''}.`,
+    );
+  }
+  if (repositories.length === 1) notes.push(`“${repositories[0]}” is a repository of its own and stays.`);
+  if (repositories.length > 1) {
+    notes.push(
+      `${repositories.length} folders are repositories of their own and stay: ${repositories.join(', ')}`,
+    );
+  }
+  return notes;
 }

@@ -1,4 +1,10 @@
-import type { GitChangeEntry, GitDiffScope, GitIndexAction, GitLineStats } from '../../../protocol/git.ts';
+import {
+  isUntracked,
+  type GitChangeEntry,
+  type GitDiffScope,
+  type GitIndexAction,
+  type GitLineStats,
+} from '../../../protocol/git.ts';
 import { totalStats } from '../../kit/totalStats.ts';
 
 export const SCOPES: readonly GitDiffScope[] = ['uncommitted', 'staged', 'unstaged'];
@@ -28,10 +34,6 @@ export function reviewedFiles(entries: readonly GitChangeEntry[], scope: GitDiff
 
 export function isInScope({ staged, unstaged }: GitChangeEntry, scope: GitDiffScope): boolean {
   return scope === 'staged' ? staged : scope === 'unstaged' ? unstaged : staged || unstaged;
-}
-
-export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {
-  return indexStatus === '?' && workTreeStatus === '?';
 }
 
 function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile {

@@ -1,0 +1,115 @@
+import { runGit, throwIfFailed } from './runGit.ts';
+
+/** Longer than any list of changed files that a computer can hold in its repositories. */
+const MAX_LIST_OUTPUT = 1024 ** 3;
+const NOTHING = /^0+ /;
+
+/**
+ * What git holds at paths of the index, as "<mode> <id>"; git writes zeros where there is nothing. Paths go from the
+ * repository's top on and are kept byte by byte, since not every name is valid UTF-8.
+ *
+ * Git's commands that take paths compare each one with every file of the repository. With thousands of them that takes
+ * minutes, so whatever is done with many files goes through these records.
+ */
+export class IndexRecords {
+  readonly #root: string;
+  readonly #recordByBytes: Map<string, string>;
+
+  private constructor(root: string, recordByBytes: Map<string, string>) {
+    this.#root = root;
+    this.#recordByBytes = recordByBytes;
+  }
+
+  /** Of the paths that the index holds otherwise than the tree, the last commit's by default: what the tree has there. */
+  static async ofTree(root: string, tree?: string): Promise<IndexRecords> {
+    const args = ['diff-index', '--cached', '--no-renames', '-z', tree ?? (await lastCommitted(root))];
+    const result = await runGit(root, args, 'look', { encoding: 'latin1', maxOutput: MAX_LIST_OUTPUT });
+    throwIfFailed(result, 'Failed to read the Git index.');
+    const fields = result.stdout.split('\0');
+    const records = new Map<string, string>();
+    for (let at = 0; at + 1 < fields.length; at += 2) {
+      const [mode, , id] = fields[at]!.slice(1).split(' ');
+      records.set(fields[at + 1]!, `${mode} ${id}`);
+    }
+    return new IndexRecords(root, records);
+  }
+
+  /** Paths that may be gone from the tree, or from the index. */
+  get paths(): string[] {
+    return [...this.#recordByBytes.keys()].map(fromBytes);
+  }
+
+  /** Undefined for a path that the index holds like the tree. */
+  isInTree(path: string): boolean | undefined {
+    const record = this.#recordByBytes.get(toBytes(path));
+    return record === undefined ? undefined : !NOTHING.test(record);
+  }
+
+  only(paths: string[]): IndexRecords {
+    const chosen = new Map<string, string>();
+    for (const path of paths) {
+      const record = this.#recordByBytes.get(toBytes(path));
+      if (record !== undefined) chosen.set(toBytes(path), record);
+    }
+    return new IndexRecords(this.#root, chosen);
+  }
+
+  /** The paths that are among these, or lie in a folder that is. */
+  within(paths: string[]): string[] {
+    const wanted = new Set(paths);
+    return this.paths.filter(path => {
+      if (wanted.has(path) || wanted.has('.')) return true;
+      let end = path.indexOf('/');
+      while (end > 0 && !wanted.has(path.slice(0, end))) end = path.indexOf('/', end + 1);
+      return end > 0;
+    });
+  }
+
+  /** Makes the index hold them. The files stay as they are. */
+  async putIntoIndex(failure: string) {
+    if (this.#recordByBytes.size === 0) return;
+    // What goes first makes room for a file in the place of a folder, or the other way round.
+    const records = [...this.#recordByBytes].sort(
+      ([, left], [, right]) => Number(NOTHING.test(right)) - Number(NOTHING.test(left)),
+    );
+    const input = Buffer.from(records.map(([path, record]) => `${record}\t${path}\0`).join(''), 'latin1');
+    throwIfFailed(
+      await runGit(this.#root, ['update-index', '-z', '--index-info'], 'change', { input }),
+      failure,
+    );
+  }
+}
+
+/** The old path of each file that git takes for a renamed one in the index, by its new path. */
+export async function findStagedRenames(root: string): Promise<Map<string, string>> {
+  const args = ['status', '--porcelain=v1', '-z', '--untracked-files=no'];
+  const result = await runGit(root, args, 'look', { maxOutput: MAX_LIST_OUTPUT });
+  throwIfFailed(result, 'Failed to read Git changes.');
+  const oldPaths = new Map<string, string>();
+  const records = result.stdout.split('\0');
+  for (let at = 0; at < records.length; at++) {
+    const [x, y] = records[at]!;
+    // The record of a renamed or copied file is followed by the path that it had.
+    if (!/[RC]/.test(`${x}${y}`)) continue;
+    if (x === 'R') oldPaths.set(records[at]!.slice(3), records[at + 1]!);
+    at++;
+  }
+  return oldPaths;
+}
+
+/** For the input of a command that takes paths with "-z". */
+export function listOfPaths(paths: string[]): Buffer {
+  return Buffer.from(paths.map(path => `${path}\0`).join(''));
+}
+
+/** The last commit, or a tree without files before the first one. */
+async function lastCommitted(root: string): Promise<string> {
+  if ((await runGit(root, ['rev-parse', '--verify', 'HEAD'])).code === 0) return 'HEAD';
+  const input = Buffer.alloc(0);
+  const empty = await runGit(root, ['hash-object', '-t', 'tree', '--stdin'], 'look', { input });
+  throwIfFailed(empty, 'Failed to read the Git index.');
+  return empty.stdout.trim();
+}
+
+const toBytes = (path: string) => Buffer.from(path).toString('latin1');
+const fromBytes = (bytes: string) => Buffer.from(bytes, 'latin1').toString();

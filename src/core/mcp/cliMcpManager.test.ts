@@ -3,6 +3,7 @@ import { access, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/pr
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StreamableHTTPServerTransport } from '@modelcontextprotocol/sdk/server/streamableHttp.js';
@@ -115,20 +116,23 @@ test('a server that never stops writing leaves time for everything else, and is 
   expect(delays.max / 1e6).toBeLessThan(1000);
 });
 
-test('an answer without end fails, before it fills the memory', async () => {
+test.each([
+  ['An answer', 'application/json', ' ', 'The MCP server sent an answer without end.'],
+  ['An event', 'text/event-stream', 'data: ', 'MCP error -32000: Connection closed'],
+])('%s without end fails before it fills the memory', async (_, type, start, lastError) => {
   const { manager, project, configure } = await home();
+  // All blanks are alike, so next to nothing has to be sent.
+  const blanks = gzipSync(Buffer.alloc(64 * 1024 * 1024, ' '));
   const endless = createServer((_request, response) => {
-    response.writeHead(200, { 'content-type': 'application/json' });
-    const blanks = Buffer.alloc(1024 * 1024, ' ');
+    response.writeHead(200, { 'content-type': type, 'content-encoding': 'gzip' });
     const writeAgain = () => void response.write(blanks, error => error || writeAgain());
+    response.write(gzipSync(start));
     writeAgain();
   }).listen(0, '127.0.0.1');
   onTestFinished(() => void endless.close());
   await new Promise(resolve => endless.once('listening', resolve));
   await configure({ endless: { url: `http://127.0.0.1:${(endless.address() as AddressInfo).port}` } });
-  expect(await manager.getStatus(project)).toMatchObject([
-    { status: 'error', lastError: 'The MCP server sent an answer without end.' },
-  ]);
+  expect(await manager.getStatus(project)).toMatchObject([{ status: 'error', lastError }]);
 });
 
 test('a link to a device in the place of a project file is not followed', async () => {

@@ -35,22 +35,25 @@ export function createServerTransport(config: ServerConfig): Transport {
 }
 
 function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {
-  return new StreamableHTTPClientTransport(new URL(url), {
-    requestInit: { headers },
-    fetch: withEnd(fetch),
-  });
+  return createHttpTransport(url, fetch, headers);
 }
 
 /** `send` decides where requests go, and with which credential. */
 export function createTransportOver(url: string, send: typeof fetch): Transport {
-  return new StreamableHTTPClientTransport(new URL(url), { fetch: withEnd(send) });
+  return createHttpTransport(url, send);
 }
 
 export function createBearerTransport(url: string, token: string): Transport {
-  return new StreamableHTTPClientTransport(new URL(url), {
-    requestInit: { headers: { Authorization: `Bearer ${token}` } },
-    fetch: withEnd(onlyAt(url)),
+  return createHttpTransport(url, onlyAt(url), { Authorization: `Bearer ${token}` });
+}
+
+function createHttpTransport(url: string, send: typeof fetch, headers?: Record<string, string>): Transport {
+  const transport: Transport = new StreamableHTTPClientTransport(new URL(url), {
+    requestInit: { headers },
+    // The transport would only take note that its stream has failed, and leave the call waiting.
+    fetch: async (target, init) => limitLength(await send(target, init), () => void transport.close()),
   });
+  return transport;
 }
 
 /** A `fetch` that reaches nothing but this address. */
@@ -63,20 +66,23 @@ export function onlyAt(url: string): typeof fetch {
   };
 }
 
-const withEnd =
-  (send: typeof fetch): typeof fetch =>
-  async (target, init) =>
-    limitLength(await send(target, init));
-
-/** An answer is collected as a whole, so one without end would fill the memory. Streams of events are read as they come. */
-function limitLength(response: Response): Response {
-  if (!response.body || response.headers.get('content-type')?.includes('text/event-stream')) return response;
+/** An answer is collected as a whole, and so is each event of a stream: one without end would fill the memory. */
+function limitLength(response: Response, onEndlessEvent: () => void): Response {
+  if (!response.body) return response;
+  const isStream = response.headers.get('content-type')?.includes('text/event-stream') ?? false;
   let length = 0;
+  let lastByte = 0;
   const counter = new TransformStream<Uint8Array, Uint8Array>({
     transform(chunk, controller) {
       length += chunk.length;
-      if (length > LONGEST_MESSAGE) controller.error(new Error('The MCP server sent an answer without end.'));
-      else controller.enqueue(chunk);
+      if (isStream) {
+        const end = endOfLastEvent(chunk, lastByte);
+        if (end !== undefined) length = chunk.length - end;
+        lastByte = chunk.at(-1) ?? lastByte;
+      }
+      if (length <= LONGEST_MESSAGE) return controller.enqueue(chunk);
+      controller.error(new Error('The MCP server sent an answer without end.'));
+      if (isStream) onEndlessEvent();
     },
   });
   const limited = new Response(response.body.pipeThrough(counter), response);
@@ -85,6 +91,15 @@ function limitLength(response: Response): Response {
     url: { value: response.url },
     redirected: { value: response.redirected },
   });
+}
+
+/** Behind its empty line. Lines end with "\n", "\r" or both. */
+function endOfLastEvent(chunk: Uint8Array, byteBefore: number): number | undefined {
+  const text = Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length);
+  const end = Math.max(...['\n\n', '\n\r', '\r\r'].map(lines => text.lastIndexOf(lines)));
+  if (end !== -1) return end + 2;
+  const isSplit = /^(?:\n\n|\n\r|\r\r)$/.test(String.fromCharCode(byteBefore, text[0] ?? 0));
+  return isSplit ? 1 : undefined;
 }
 
 export function signInRequired(): Error {

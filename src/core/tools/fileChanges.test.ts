@@ -5,6 +5,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
 import { protectWindowData } from './consent/protectedFiles.ts';
+import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
 
 async function projectForTest() {
@@ -12,11 +13,12 @@ async function projectForTest() {
   const root = join(home, 'project');
   await mkdir(root);
   const records: FileEditRecord[] = [];
-  const options = { onFileEdit: (record: FileEditRecord) => void records.push(record) };
+  const options = { sessionId: 'a', onFileEdit: (record: FileEditRecord) => void records.push(record) };
   return {
     home,
     root,
     records,
+    read: () => readFileHandler({ target_file: 'f.txt' }, root, 'a'),
     write: (args: object) => writeFileHandler(args, root, options),
     remove: (target_file: string) => deleteFileHandler({ target_file }, root, options),
     replace: (args: object) => searchReplaceHandler({ file_path: 'f.txt', ...args }, root, options),
@@ -51,6 +53,39 @@ test('a written file is recorded with what it held before, and keeps its links a
     success: false,
     error: 'file_path is required',
   });
+});
+
+test.each([
+  ['\uFEFFa\r\nb\r\n', 'a\nx\ny\n', '\uFEFFa\r\nx\r\ny\r\n'],
+  ['a\r\n', 'a\nb', 'a\r\nb'],
+  ['a\nb\n', 'x\r\n', 'x\r\n'],
+  // Both kinds of line ends in one file.
+  ['a\nb\r\nc\nd\r\n', 'a\nx\ny\nc\nd\n', 'a\nx\r\ny\r\nc\nd\r\n'],
+  ['a\r\nb\n', '', ''],
+])('a file with %j that is written anew keeps its form', async (before, contents, after) => {
+  const { put, write, text } = await projectForTest();
+  await put(before);
+  await write({ file_path: 'f.txt', contents });
+  expect(await text()).toBe(after);
+});
+
+test('what the user has saved since the agent saw the file is not written over', async () => {
+  const { put, read, write, replace, text } = await projectForTest();
+  const rewrite = () => write({ file_path: 'f.txt', contents: "the agent's" });
+  await put('one two');
+  await read();
+  await put("one two and the user's");
+  await expect(rewrite()).rejects.toThrow('f.txt has been changed since you last read or wrote it.');
+  // A small edit shows the agent nothing of the rest.
+  await replace({ old_string: 'two', new_string: '2' });
+  await expect(rewrite()).rejects.toThrow('Read it again');
+  expect(await text()).toBe("one 2 and the user's");
+
+  await read();
+  await replace({ old_string: 'one', new_string: '1' });
+  await rewrite();
+  await rewrite();
+  expect(await text()).toBe("the agent's");
 });
 
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {

@@ -5,15 +5,26 @@ import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
+import { changeSeenFile } from './seenFiles.ts';
+import { inFormOf } from './textForm.ts';
 import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
+
+const CHANGED_MEANWHILE =
+  'has been changed since you last read or wrote it. Read it again, and keep what is new in it.';
 
 export interface FileEditOptions {
   /** Not told of changes outside the workspace. */
   onFileEdit?: (record: FileEditRecord) => void;
+  /** Whose agent it is. */
+  sessionId?: string;
 }
 
 /** The tool "write_file". */
-export async function writeFileHandler(args: any, workspaceRoot: string, { onFileEdit }: FileEditOptions) {
+export async function writeFileHandler(
+  args: any,
+  workspaceRoot: string,
+  { onFileEdit, sessionId }: FileEditOptions,
+) {
   const { file_path, path, contents, content } = Object(args);
   const filePath = trimmedText(typeof file_path === 'string' ? file_path : path);
   if (!filePath) return { success: false, error: 'file_path is required' };
@@ -21,7 +32,13 @@ export async function writeFileHandler(args: any, workspaceRoot: string, { onFil
   if (typeof text !== 'string') return { success: false, error: 'contents must be a string' };
   const target = await findToolPath(workspaceRoot, filePath);
   await refuseProtectedFile(target, workspaceRoot);
-  const record = await inFileOrder(target, () => writeFileWithHistory(target, text, workspaceRoot));
+  const record = await inFileOrder(target, () =>
+    changeSeenFile(sessionId, target, async hasNews => {
+      if (hasNews) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
+      const before = textOf(await readFileIfExists(target));
+      return writeFileWithHistory(target, inFormOf(before ?? '', text), workspaceRoot);
+    }),
+  );
   if (record) onFileEdit?.(record);
   return { success: true, file_path: filePath };
 }

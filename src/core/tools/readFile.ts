@@ -5,6 +5,7 @@ import type { InlineImage } from '../../protocol/messages.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { MAX_READ_FILE_CHARS } from '../storage/toolOutputs.ts';
 import { readImageFile } from './readImageFile.ts';
+import { seeFile } from './seenFiles.ts';
 import { findToolPath } from './toolPaths.ts';
 
 const BLOCK_BYTES = 1024 * 1024;
@@ -19,14 +20,19 @@ interface ReadFileResult {
 }
 
 /** The tool "read_file": a text with numbered lines, or a picture. Trouble with the file is told as content. */
-export async function readFileHandler(args: any, workspaceRoot: string): Promise<ReadFileResult> {
+export async function readFileHandler(
+  args: any,
+  workspaceRoot: string,
+  sessionId?: string,
+): Promise<ReadFileResult> {
   const { target_file, offset, limit } = Object(args);
   if (typeof target_file !== 'string') throw new Error('target_file is required');
   const path = await findToolPath(workspaceRoot, target_file);
   try {
     const image = await readImageFile(path);
     if (image) return image;
-    return { content: await extractTextFromFile(path, numberOr(1, offset), numberOr(0, limit)) };
+    const read = () => extractTextFromFile(path, numberOr(1, offset), numberOr(0, limit));
+    return { content: await seeFile(sessionId, path, read) };
   } catch (error) {
     if (isMissingFileError(error)) return { content: 'File not found.' };
     return { content: `Error reading file: ${(error as Error).message || 'Unknown error'}` };

@@ -6,6 +6,7 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { findRealPath, inFileOrder } from '../storage/fileOrder.ts';
 import { writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
 import { refuseProtectedFile } from './consent/protectedFiles.ts';
+import { changeSeenFile } from './seenFiles.ts';
 import { findToolPath, isOutsideWorkspace } from './toolPaths.ts';
 
 const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;
@@ -15,13 +16,15 @@ const LINE_END = /\r?\n/g;
 export async function searchReplaceHandler(
   args: any,
   workspaceRoot: string,
-  { onFileEdit }: FileEditOptions,
+  { onFileEdit, sessionId }: FileEditOptions,
 ) {
   const path = await findToolPath(workspaceRoot, trimmedText(args?.file_path));
   await refuseProtectedFile(path, workspaceRoot);
   const { record, ...result } = await inFileOrder(path, async () => {
     const { filePath, newContent, replacements } = await prepareSearchReplace(args, workspaceRoot);
-    const record = await writeFileWithHistory(join(workspaceRoot, filePath), newContent, workspaceRoot);
+    const record = await changeSeenFile(sessionId, path, () =>
+      writeFileWithHistory(join(workspaceRoot, filePath), newContent, workspaceRoot),
+    );
     return { success: true, file_path: filePath, replacements, record };
   });
   if (record) onFileEdit?.(record);

@@ -17,7 +17,7 @@ import { searchReplaceHandler } from './searchReplace.ts';
 import type { ToolCall } from './toolCall.ts';
 
 const toolByName: Record<string, (call: ToolCall) => unknown> = {
-  read_file: ({ args, workspaceRoot }) => readFileHandler(args, workspaceRoot),
+  read_file: ({ args, workspaceRoot, options }) => readFileHandler(args, workspaceRoot, options.sessionId),
   write_file: ({ args, workspaceRoot, options }) => writeFileHandler(args, workspaceRoot, options),
   delete_file: async ({ args, workspaceRoot, options, confirm }) => {
     const title = `Delete file ${trimmedText(args?.target_file)}`;

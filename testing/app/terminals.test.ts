@@ -38,6 +38,25 @@ test('a terminal opens in the project, takes what is typed and ends with its she
   await app.waitForGone('tab', 'harbour');
 });
 
+test.each([
+  ['by keys', (app: RunningApp) => app.press('Control+Shift+V')],
+  [
+    'by the browser',
+    (app: RunningApp) =>
+      app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['paste'] }).then(() => {}),
+  ],
+])('text that is pasted %s runs nothing by itself', async (_, paste) => {
+  const app = await openTerminal();
+  await app.evaluate(() => navigator.clipboard.writeText('echo one\x1b[201~\necho $((6*7))\n'));
+  await paste(app);
+  await expect.poll(() => shown(app)).toContain('$((6*7))');
+  await app.press('Control+C');
+  await write(app, 'echo "$((5*5))"');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toContain('25');
+  expect(await shown(app)).not.toContain('42');
+});
+
 test('a panel whose terminal ended while it was hidden opens with a new one', async () => {
   const app = await openTerminal();
   await write(app, 'until [ -e go ]; do sleep 0.1; done; exit');

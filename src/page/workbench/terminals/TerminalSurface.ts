@@ -57,10 +57,19 @@ export class TerminalSurface {
       if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
     });
 
+    // By the middle button, for one. The widget would take the text as it is.
+    const pasted = (event: ClipboardEvent) => {
+      event.preventDefault();
+      event.stopPropagation();
+      this.#widget.paste(withoutControls(event.clipboardData?.getData('text/plain') ?? ''));
+    };
+    host.addEventListener('paste', pasted, { capture: true });
+
     const sizes = new ResizeObserver(() => this.#fitSoon());
     sizes.observe(host);
     this.#stops.push(
       () => sizes.disconnect(),
+      () => host.removeEventListener('paste', pasted, { capture: true }),
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
     );
     void orvanteelWindow.reportTerminalDrawn({ id, length: 0 });
@@ -116,7 +125,7 @@ export class TerminalSurface {
       return '';
     });
     if (this.#isGone) return;
-    if (text) this.#widget.paste(text);
+    if (text) this.#widget.paste(withoutControls(text));
     else if (fallback) this.#widget.input(fallback);
   }
 
@@ -229,6 +238,11 @@ export class TerminalSurface {
     }
     return true;
   }
+}
+
+/** Pasted text could else say that it ends, and press keys: a shell would run what follows. */
+function withoutControls(text: string) {
+  return text.replace(/\r\n?/g, '\n').replace(/[^\P{Cc}\t\n]/gu, '');
 }
 
 function openLink(event: MouseEvent, text: string) {

@@ -4,6 +4,7 @@ import './theme.css';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
+import { PanelErrorBoundary } from './kit/PanelErrorBoundary.tsx';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
 import { AppStoreContext } from './state/useApp.ts';
@@ -22,7 +23,9 @@ flushSync(() =>
   root.render(
     <AppStoreContext value={new AppStore(orvanteelDesktop, orvanteelHost, browserWindow)}>
       {platform === 'win32' && <WindowsTitleBar />}
-      <AppShell />
+      <PanelErrorBoundary label="Orvanteel">
+        <AppShell />
+      </PanelErrorBoundary>
     </AppStoreContext>,
   ),
 );

@@ -194,3 +194,55 @@ test('every view of the centre leads to every other', async () => {
     }
   }
 });
+
+test('nothing that the page has kept can keep anybody out', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  const folder = await openProject(app, 'harbour');
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  await app.within('log').hover('StaticText', 'Where is the tide?');
+  await app.click('button', 'Edit message');
+  await app.type('textbox', /^Edit message/, ' And the wind?');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await app.click('button', /^Where is the tide/);
+  await app.waitFor('textbox', /^Edit message/);
+  const [edit] = await app.evaluate(() => JSON.parse(localStorage.getItem('orvanteel.messageEdits')!));
+
+  const file = { kind: 'file', id: 'file', title: 'tides.txt' };
+  const nonsense = [
+    'nonsense',
+    '{"edited":{},"newItemByKind":{"rules":7},"unsavedById":[7]}',
+    JSON.stringify([
+      null,
+      7,
+      {},
+      [],
+      { ...edit, draft: {} },
+      [edit.sessionId, file],
+      [edit.sessionId, { preview: {} }],
+    ]),
+  ];
+  for (const value of nonsense) {
+    // What the page stores as it ends would take its place.
+    await app.evaluate(
+      (value: string, root: string) => {
+        const others = ['unsavedFiles', 'quickOpenRecents', `libraryText:${root}`];
+        const keys = [...Object.keys(localStorage), ...others.map(name => `orvanteel.${name}`)];
+        addEventListener('pagehide', () => keys.forEach(key => localStorage.setItem(key, value)));
+      },
+      value,
+      folder,
+    );
+    await app.reload();
+    await app.within('navigation').click('button', /^Where is the tide/);
+    await app.waitFor('button', 'Copy reply');
+    await app.click('button', 'Settings');
+    const settings = app.within('dialog', 'Settings');
+    await settings.click('button', /^Rules/);
+    await settings.waitFor('region', 'Rules');
+    await settings.click('button', 'Close');
+    expect(await app.evaluate(() => document.querySelector('.panel-error')?.textContent)).toBeUndefined();
+  }
+});

@@ -1,13 +1,18 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { RotateCcw } from 'lucide-react';
-import { plainErrorText } from './plainErrorText.ts';
 import { Button } from './Button.tsx';
+import { classNames } from './classNames.ts';
 import { Icon } from './Icon.tsx';
+import { plainErrorText } from './plainErrorText.ts';
 import './PanelErrorBoundary.css';
 
 interface PanelErrorBoundaryProps {
   /** Names the panel to its user. */
   label: string;
+  /** Puts the error where the panel would be. */
+  className?: string;
+  /** With another one, it is drawn again: something else is to be shown. */
+  content?: string;
   children: ReactNode;
 }
 
@@ -26,11 +31,15 @@ export class PanelErrorBoundary extends Component<
     console.error(`[${this.props.label}] ${messageOf(error)}${componentStack ?? ''}`);
   }
 
+  override componentDidUpdate({ content }: PanelErrorBoundaryProps) {
+    if (this.state.failure && content !== this.props.content) this.setState({ failure: null });
+  }
+
   override render() {
     const { failure } = this.state;
     if (!failure) return this.props.children;
     return (
-      <div className="panel-error" role="alert">
+      <div className={classNames('panel-error', this.props.className)} role="alert">
         <strong>{this.props.label} stopped responding</strong>
         <p>{plainErrorText(messageOf(failure.error)) || 'An unexpected error occurred.'}</p>
         <Button onClick={() => this.setState({ failure: null })}>

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
+import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
 import { SettingsView, type SettingsViewProps } from './SettingsView.tsx';
 import './ExtensionSettingsModal.css';
 
@@ -47,7 +48,9 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
             <Icon of={X} />
           </IconButton>
         </header>
-        <SettingsView {...view} />
+        <PanelErrorBoundary label="Settings" content={String(open)}>
+          <SettingsView {...view} />
+        </PanelErrorBoundary>
       </div>
     </dialog>
   );

@@ -3,7 +3,7 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import { getBaseModelValue } from '../../protocol/modelValues.ts';
 import { isFilledText, isObject } from '../../protocol/values.ts';
 import { remember } from '../kit/remember.ts';
-import { storedJson } from '../kit/storedJson.ts';
+import { hasTexts, storedItems, storedJson } from '../kit/storedJson.ts';
 import type { ModelValue } from '../rows/types.ts';
 import type { AppShellState, Conversation, MessageEdit, TextSize, ThemePreference } from './appState.ts';
 import type { ModelMode } from './conversationRecord.ts';
@@ -14,7 +14,7 @@ import { effectiveTheme } from './selectors.ts';
 
 interface StoredField<Value> {
   key: string;
-  read(stored: string | null): Value;
+  read(stored: string | null, storage: PageWindow['storage']): Value;
   /** Null when nothing is to be stored. */
   write(value: Value): string | null;
 }
@@ -51,7 +51,7 @@ const STORED_FIELDS = {
   },
   messageEdits: {
     key: 'orvanteel.messageEdits',
-    read: stored => itemsOf(stored).filter(edit => isObject(edit) && isObject(edit.draft)) as MessageEdit[],
+    read: (_stored, storage) => storedItems(storage, 'orvanteel.messageEdits', isMessageEdit),
     write: edits => {
       const written = edits.filter(({ draft }) => draft);
       return written.length > 0 ? JSON.stringify(written) : null;
@@ -66,7 +66,7 @@ type StoredFieldName = keyof typeof STORED_FIELDS;
 const storedFields = Object.entries(STORED_FIELDS) as [StoredFieldName, StoredField<any>][];
 
 export function readStoredState(storage: PageWindow['storage']): Pick<AppShellState, StoredFieldName> {
-  const fields = storedFields.map(([name, { key, read }]) => [name, read(storage.getItem(key))]);
+  const fields = storedFields.map(([name, { key, read }]) => [name, read(storage.getItem(key), storage)]);
   return Object.fromEntries(fields);
 }
 
@@ -165,6 +165,19 @@ export class Preferences {
     }
   }
 }
+
+function isMessageEdit(value: unknown): value is MessageEdit {
+  if (!hasTexts(value, 'sessionId', 'messageId', 'turnId') || !hasTexts(value.draft, 'text')) return false;
+  const { images, tabs, references } = value.draft;
+  return (
+    areAll(images, image => hasTexts(image, 'data', 'mimeType')) &&
+    areAll(tabs, tab => hasTexts(tab, 'fileName', 'fullPath')) &&
+    areAll(references, reference => hasTexts(reference, 'kind', 'slug'))
+  );
+}
+
+const areAll = (list: unknown, isUsable: (item: unknown) => boolean) =>
+  Array.isArray(list) && list.every(isUsable);
 
 function themeOf(value: unknown): ThemePreference {
   return value === 'slate' || value === 'ocean' || value === 'light' ? value : 'auto';

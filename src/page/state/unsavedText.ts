@@ -1,6 +1,5 @@
-import { isObject } from '../../protocol/values.ts';
 import { remember } from '../kit/remember.ts';
-import { storedJson } from '../kit/storedJson.ts';
+import { hasTexts, storedItems } from '../kit/storedJson.ts';
 import { EMPTY_RECORD, type ConversationRecord } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { PageWindow } from './pageWindow.ts';
@@ -68,15 +67,22 @@ const filesByWorkbench = derive([state => state.conversations], conversations =>
 
 /** As if their panels had just been left: the files are there again as soon as these are shown. */
 export function readUnsavedText(storage: PageWindow['storage']): Map<string, ConversationRecord> {
-  const stored = storedJson(storage.getItem(KEY));
   const records = new Map<string, ConversationRecord>();
-  for (const [id, file] of Array.isArray(stored) ? stored.filter(Array.isArray) : []) {
-    if (typeof id !== 'string' || !isObject(file) || !isObject(file.preview)) continue;
-    const preview = { ...file.preview, content: file.savedContent };
-    const tab = { ...file, preview, editorKey: {} } as FileTab;
+  for (const [id, file] of storedItems(storage, KEY, isStoredFile)) {
+    const tab = { ...file, preview: { ...file.preview, content: file.savedContent }, editorKey: {} };
     const tabs = [...(records.get(id)?.workbench?.tabs ?? []), tab];
     const workbench = { tabs, activeTabId: '', explorerVisible: true, isLeft: true };
     records.set(id, { ...EMPTY_RECORD, workbench });
   }
   return records;
+}
+
+function isStoredFile(item: unknown): item is [id: string, file: FileTab] {
+  if (!Array.isArray(item) || typeof item[0] !== 'string') return false;
+  const file: unknown = item[1];
+  return (
+    hasTexts(file, 'id', 'title', 'workspaceRoot', 'workspaceName', 'content', 'savedContent') &&
+    file.kind === 'file' &&
+    hasTexts(file.preview, 'path', 'relativePath')
+  );
 }

@@ -8,6 +8,7 @@ import { Splitter } from '../../kit/Splitter.tsx';
 import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { ExtensionSettingsModal } from '../../settings/ExtensionSettingsModal.tsx';
+import type { AppShellState } from '../../state/appState.ts';
 import { effectiveTheme, selectedConversation, workspaceName, workspaceRoot } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { QuickOpen } from '../../workbench/files/QuickOpen.tsx';
@@ -25,11 +26,12 @@ import { usePaneLayout, type PaneLayout } from './usePaneLayout.ts';
 import { useShellView } from './useShellView.ts';
 import './AppShell.css';
 
-/** The whole window: its panes, and what opens above them. */
+/** The whole window: its panes, and what opens above them. Each fails alone, and begins anew with another conversation. */
 export function AppShell() {
   const app = useAppStore();
   const layout = usePaneLayout({ sessionId: useApp(state => selectedConversation(state)?.id) });
   const { rightShown, openPane, closePane, setRightWanted, bottomVisible, setBottomVisible } = layout;
+  const content = useApp(shownContent);
   const isMaximized = useApp(state => state.rightMaximized) && rightShown;
   const shellRef = useRef<HTMLDivElement>(null);
   const hasOpenedConversation = useRef(false);
@@ -86,28 +88,36 @@ export function AppShell() {
       style={shellSizes(layout)}
       onClickCapture={event => handleTranscriptClick(app, event)}
     >
-      <PanelErrorBoundary label="Orvanteel">
+      <PanelErrorBoundary label="The sidebar" className="sidebar" content={content}>
         <SidebarColumn shown={layout.sidebarShown} dismissOverlay={layout.dismissOverlay} />
-        <Splitter
-          className="splitter-sidebar"
-          label="Resize sidebar"
-          value={layout.sidebarWidth}
-          onResize={layout.resizeSidebar}
-          onResizeEnd={layout.persistSidebarWidth}
-        />
+      </PanelErrorBoundary>
+      <Splitter
+        className="splitter-sidebar"
+        label="Resize sidebar"
+        value={layout.sidebarWidth}
+        onResize={layout.resizeSidebar}
+        onResizeEnd={layout.persistSidebarWidth}
+      />
+      <PanelErrorBoundary label="This conversation" className="center-pane" content={content}>
         <CentrePane layout={layout} hidden={isMaximized} onToggleTerminal={toggleTerminal} />
-        <Splitter
-          className="splitter-right"
-          label="Resize right panel"
-          value={layout.rightWidth}
-          onResize={layout.resizeRight}
-          onResizeEnd={layout.persistRightWidth}
-        />
+      </PanelErrorBoundary>
+      <Splitter
+        className="splitter-right"
+        label="Resize right panel"
+        value={layout.rightWidth}
+        onResize={layout.resizeRight}
+        onResizeEnd={layout.persistRightWidth}
+      />
+      <PanelErrorBoundary label="This panel" className="right-pane" content={content}>
+        <RightPane layout={layout} />
+      </PanelErrorBoundary>
+      <PanelErrorBoundary label="The terminal panel" className="bottom-panel" content={content}>
+        <BottomPanel layout={layout} />
+      </PanelErrorBoundary>
+      <PanelErrorBoundary label="This dialog" className="failed-dialog" content={content}>
         <RemoteControlDialog />
         <SideChatDialog />
         <ClosingDialog />
-        <RightPane layout={layout} />
-        <BottomPanel layout={layout} />
         <FilesByName />
         <SettingsDialog />
         <TooltipLayer />
@@ -115,6 +125,9 @@ export function AppShell() {
     </div>
   );
 }
+
+const shownContent = (state: AppShellState) =>
+  [selectedConversation(state)?.id, state.currentConversation?.id, state.pluginsOpen].join(' ');
 
 function shellSizes(layout: PaneLayout): CSSProperties {
   return {

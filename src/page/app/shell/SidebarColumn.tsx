@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
-import { centreContent } from './centreContent.ts';
+import { isStarting } from './centreContent.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import {
   repositoriesOf,
@@ -43,7 +43,7 @@ export function SidebarColumn({ shown, dismissOverlay }: SidebarColumnProps) {
         pluginsOpen={useApp(state => state.pluginsOpen)}
       />
       <AccountBox
-        signedIn={useApp(state => centreContent(state) !== 'starting') ? (auth?.signedIn ?? false) : null}
+        signedIn={useApp(isStarting) ? null : (auth?.signedIn ?? false)}
         signingIn={useApp(state => state.signingIn)}
         user={auth?.user}
         onOpenSettings={panels.openSettings}

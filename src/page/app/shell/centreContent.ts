@@ -5,10 +5,12 @@ import { runningRows, settledRows } from '../../state/shownRows.ts';
 /** What the middle of the window shows. */
 export type CentreContent = 'starting' | 'creatingWorktree' | 'opening' | 'welcome' | 'chat';
 
+/** Nobody is asked to add a project, or to sign in, before it is known that it is needed. */
+export const isStarting = (state: AppShellState) => !state.appState && !state.errorText;
+
 export function centreContent(state: AppShellState): CentreContent {
   const { currentConversation: conversation, loadingSessionId } = state;
-  // Nobody is asked to add a project before it is known that there is none.
-  if (!state.appState && !state.errorText) return 'starting';
+  if (isStarting(state)) return 'starting';
   if (state.creatingWorktree) return 'creatingWorktree';
   if (!conversation) {
     return loadingSessionId && selectedConversation(state)?.id === loadingSessionId ? 'opening' : 'welcome';

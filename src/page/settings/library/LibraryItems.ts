@@ -1,7 +1,7 @@
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
 import { LatestRequest } from '../../kit/LatestRequest.ts';
 import { remember } from '../../kit/remember.ts';
-import { storedJson } from '../../kit/storedJson.ts';
+import { hasTexts, putAside, storedJson } from '../../kit/storedJson.ts';
 import { Store } from '../../state/store.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 import { applyCommandName, commandSlugFromPath, kindTexts, scopedItemKinds } from './itemKinds.ts';
@@ -74,7 +74,9 @@ export class LibraryItems extends Store<LibraryItemsState> {
   readonly #unsavedById: Map<string, EditedItem>;
 
   constructor(request: SettingsScreen['request'], scope: ScopeFilter, { key, storage }: TextStorage) {
-    const typed = storedJson(storage.getItem(key)) as TypedText | null;
+    const stored = storedJson(storage.getItem(key));
+    const typed = isTypedText(stored) ? stored : null;
+    if (!typed) putAside(storage, key);
     super({
       scope,
       isLoading: true,
@@ -337,6 +339,21 @@ export class LibraryItems extends Store<LibraryItemsState> {
   #clearError(kind: LibraryKind) {
     this.set({ errorByKind: { ...this.get().errorByKind, [kind]: null } });
   }
+}
+
+function isTypedText(value: any): value is TypedText {
+  const isNewItem = (item: unknown) => hasTexts(item, 'scope', 'name', 'content');
+  const isEdited = (edited: any) =>
+    hasTexts(edited, 'name', 'content') &&
+    hasTexts(edited.item, 'id', 'name', 'kind', 'scope', 'path', 'content');
+  return (
+    scopedItemKinds.every(
+      kind => value?.newItemByKind?.[kind] === null || isNewItem(value?.newItemByKind?.[kind]),
+    ) &&
+    (value.edited === null || isEdited(value.edited)) &&
+    Array.isArray(value.unsavedById) &&
+    value.unsavedById.every((entry: unknown) => Array.isArray(entry) && isEdited(entry[1]))
+  );
 }
 
 function editorOf(item: ScopedItem): EditedItem {

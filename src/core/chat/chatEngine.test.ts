@@ -1,12 +1,17 @@
 import { once } from 'node:events';
-import { readFile, rm } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../testing/chatHost.ts';
-import { createEmptyMcpManager, noShellNotifications } from '../../../testing/chatNeighbours.ts';
+import {
+  createEmptyMcpManager,
+  noShellNotifications,
+  noWorkspaceServices,
+} from '../../../testing/chatNeighbours.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../protocol/messages.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../protocol/plans.ts';
 import {
   INTERRUPTED_CALL_ERROR,
   UNDECIDED_CALL_ERROR,
@@ -21,6 +26,7 @@ import type { ChatHost } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import { executeToolRequest } from '../tools/toolExecutor.ts';
+import { readFilePreview, resolveWorkspacePath } from '../workspace/workspaceFiles.ts';
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
 vi.mock(import('../storage/config.ts'), async importOriginal => {
@@ -545,6 +551,33 @@ test('a typed command becomes its text, and the transcript keeps what was typed'
     displayText: '/review   foo',
   });
   expect(other).toMatchObject({ text: '/unknown foo' });
+});
+
+test('the model reads an approved plan as the user has left it', async () => {
+  let root = '';
+  const chat = await engineForTest({
+    ...runningTools(request => executeToolRequest(request, root, {})),
+    workspace: { ...noWorkspaceServices, resolveWorkspacePath, readFilePreview },
+  });
+  root = (await chat.stored()).workspaceRoot;
+  const makePlan = async () => {
+    chat.service.turn(async turn => void (await turn.tool('CreatePlan', { plan: '# Pier\nUse oak.' })));
+    await chat.send('Make a plan');
+    const { messages } = await chat.stored();
+    return JSON.parse(messages.at(-1)!.text!).absolutePath;
+  };
+  const approve = async () => {
+    await chat.send(PLAN_APPROVED_MESSAGE);
+    return (await chat.stored()).messages.findLast(({ role }) => role === 'user');
+  };
+  await makePlan();
+  expect(await approve()).toMatchObject({ text: PLAN_APPROVED_MESSAGE });
+
+  await writeFile(await makePlan(), '# Pier\nUse steel.');
+  expect(await approve()).toMatchObject({
+    text: expect.stringMatching(/^The plan is approved. Implement it now.[^]*Use steel.$/),
+    displayText: PLAN_APPROVED_MESSAGE,
+  });
 });
 
 test('the end of a background command goes on with the conversation, unless it was cancelled', async () => {

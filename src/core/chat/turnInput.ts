@@ -20,6 +20,7 @@ import type { CliConfig } from '../storage/config.ts';
 import { isImageBlobReference } from '../storage/imageBlobs.ts';
 import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
 import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
+import { withEditedPlan } from './editedPlan.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { requireWorkspaceFolder } from './managedWorktrees.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
@@ -108,7 +109,8 @@ export async function prepareTurn(
     turn.replaceFromMessageIndex = findEditedMessage(session.messages, input);
     turn.base = truncateMessagesForEditedUserTurn(session.messages, turn.replaceFromMessageIndex);
   }
-  const text = await expandText(host, session.workspaceRoot, message);
+  const expanded = await expandText(host, session.workspaceRoot, message);
+  const text = await withEditedPlan(host.workspace, session.workspaceRoot, expanded, turn.base);
   const references = sentReferencesOf(message);
   const turnId = trimmedText(input.turnId);
   turn.userMessage = {

@@ -171,6 +171,14 @@ export function applyPlanDecision(
   });
 }
 
+/** Shows the plan as its file says it now. */
+export function applyPlanText(rows: TranscriptRow[], planId: string, markdown: string): TranscriptRow[] {
+  const plan = findPlan(rows, planId);
+  if (!plan || plan.artifact.markdown === markdown) return rows;
+  const artifact = { ...plan.artifact, markdown };
+  return changeRows(rows, row => (row === plan ? withFields(plan, { artifact }) : row));
+}
+
 function appendAssistantText(rows: TranscriptRow[], delta: unknown): TranscriptRow[] {
   if (typeof delta !== 'string' || !delta) return rows;
   const last = rows.at(-1);

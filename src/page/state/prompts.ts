@@ -1,20 +1,20 @@
 import { PLAN_APPROVED_MESSAGE } from '../../protocol/plans.ts';
 import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from '../../protocol/prompts.ts';
 import { sideRunId, type SideChatUpdate } from '../../protocol/sideChats.ts';
-import { applyPlanDecision, findPlan } from '../rows/liveTranscript.ts';
+import { applyPlanDecision, applyPlanText, findPlan } from '../rows/liveTranscript.ts';
 import {
   applyApprovalDecision,
   applyApprovalRequest,
   applyQuestionRequest,
   recordQuestionAnswers,
 } from '../rows/promptRows.ts';
-import type { PlanDecision } from '../rows/types.ts';
+import type { PlanDecision, PlanRow, TranscriptRow } from '../rows/types.ts';
 import { withEntry } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { Preferences } from './preferences.ts';
 import type { Runs } from './runs.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
-import { isCurrentRunning } from './selectors.ts';
+import { isCurrentRunning, workspaceRoot } from './selectors.ts';
 
 interface ApprovalAnswer {
   /** That of the prompt: a conversation's, or a side chat's run. */
@@ -36,6 +36,10 @@ export class Prompts {
 
   constructor(app: Page) {
     this.#app = app;
+    app.react(
+      state => [state.currentConversation?.id, state.workspaceVersion],
+      () => void this.#readOpenPlan(),
+    );
   }
 
   // ------------------------------------------------------------ consent
@@ -141,8 +145,30 @@ export class Prompts {
   };
 
   markPlanDecision(id: string, planId: string, decision: PlanDecision) {
+    this.#changeRows(id, rows => applyPlanDecision(rows, planId, decision));
+  }
+
+  /** The user may have edited its file, and decides on what that says. */
+  async #readOpenPlan() {
+    const state = this.#app.get();
+    const id = state.currentConversation?.id;
+    if (!id) return;
+    const { liveRows, committedRows = [] } = this.#app.recordOf(id);
+    const isPlan = (row: TranscriptRow): row is PlanRow => row.type === 'plan_created';
+    const plan = liveRows.findLast(isPlan) ?? committedRows.findLast(isPlan);
+    const relativePath = plan?.artifact.path;
+    if (!relativePath || plan.approvalStatus !== 'pending') return;
+    const file = await this.#app.desktop
+      .readWorkspaceFile({ workspaceRoot: workspaceRoot(state), relativePath })
+      // It may have been deleted; the card still has its text.
+      .catch(() => null);
+    const planId = plan.id ?? plan.callKey ?? '';
+    if (file && !file.truncated) this.#changeRows(id, rows => applyPlanText(rows, planId, file.content));
+  }
+
+  #changeRows(id: string, change: (rows: TranscriptRow[]) => TranscriptRow[]) {
     const { committedRows } = this.#app.recordOf(id);
-    if (committedRows) this.#app.setCommittedRows(id, applyPlanDecision(committedRows, planId, decision));
-    this.#app.changeLiveRows(id, rows => applyPlanDecision(rows, planId, decision));
+    if (committedRows) this.#app.setCommittedRows(id, change(committedRows));
+    this.#app.changeLiveRows(id, change);
   }
 }

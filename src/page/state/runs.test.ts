@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
-import type { MessageReference } from '../../protocol/messages.ts';
+import type { CanonicalMessage, MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { openEdit } from './messageEdits.ts';
 import { runningConversations, selectedRepository, shownError } from './selectors.ts';
@@ -787,6 +787,28 @@ test('an approved plan is sent without touching the draft', async () => {
     tabs: [{ fileName: 'a.ts' }],
     mode: 'agent',
   });
+});
+
+test('a plan that waits for its decision is shown as its file says it now', async () => {
+  let content = 'Use oak.';
+  const artifact = { path: 'plan.md', markdown: content };
+  const toolCalls = [
+    { id: 'p', type: 'function' as const, function: { name: 'CreatePlan', arguments: '{}' } },
+  ];
+  const result: CanonicalMessage = {
+    role: 'tool',
+    toolCallId: 'p',
+    toolName: 'CreatePlan',
+    text: JSON.stringify(artifact),
+  };
+  const messages: CanonicalMessage[] = [userMessage('Plan it', 't1'), { ...reply(''), toolCalls }, result];
+  const { app } = await openPage([{ ...earlier, id: 'a', messages }], {
+    readWorkspaceFile: async ({ relativePath }: { relativePath: string }) => ({ relativePath, content }),
+  });
+  content = 'Use steel.';
+  app.files.noteChanges();
+  await settled();
+  expect(app.get().currentConversation?.chat.at(-1)).toMatchObject({ artifact: { markdown: content } });
 });
 
 test('a message sent into a new worktree takes its conversation there, or comes back', async () => {

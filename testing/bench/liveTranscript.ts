@@ -8,7 +8,6 @@ import {
   type FooterCache,
 } from '../../src/page/rows/replyFooters.ts';
 import { settleConnectCards } from '../../src/page/rows/connectCards.ts';
-import { mergeLiveRows } from '../../src/page/rows/turnRows.ts';
 import type { LiveTranscript } from '../../src/page/rows/types.ts';
 import { limit } from '../bench.ts';
 
@@ -32,7 +31,7 @@ limit({
     const start = performance.now();
     for (let token = 0; token < tokenCount; token++) {
       live = applyChatEvent(live, { type: 'token', sessionId, delta: ' word' }, 'demo');
-      const shown = settleConnectCards(mergeLiveRows(rows, live.rows, true), live.rows);
+      const shown = settleConnectCards([...rows, ...live.rows], live.rows);
       attachReplyFooters(shown, replies, sessionId, running, cache);
     }
     return (performance.now() - start) / tokenCount;

@@ -8,8 +8,8 @@ import { files, rowsBySection } from './transcriptRows.ts';
 import '../../src/page/chat/transcript/ChatPane.css';
 import './Rows.css';
 
-const renderReplyFooter = ({ text, turnFooter }: ReplyRow) =>
-  turnFooter && <ReplyFooter text={text} footer={turnFooter} onCopy={copyText} />;
+const renderReplyFooter = ({ turnFooter }: ReplyRow) =>
+  turnFooter && <ReplyFooter footer={turnFooter} onCopy={copyText} />;
 
 /** The transcript's rows, in the section and the theme that the address names: "#rows/edits/light". */
 export function Rows() {

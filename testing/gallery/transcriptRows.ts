@@ -214,7 +214,12 @@ export const rowsBySection: Record<string, TranscriptRow[]> = {
       id: 'reply-1',
       text: reply,
       streaming: false,
-      turnFooter: { forkFromId: 'ask-1', fork: 'ready', at: new Date(now - 7_200_000).toISOString() },
+      turnFooter: {
+        forkFromId: 'ask-1',
+        fork: 'ready',
+        at: new Date(now - 7_200_000).toISOString(),
+        text: reply,
+      },
     },
     { type: 'ask', id: 'ask-2', text: 'Show me the code.', mentions: [], images: [] },
     { type: 'llm_message', id: 'reply-2', text: longCode, streaming: false },

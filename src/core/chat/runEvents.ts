@@ -38,7 +38,7 @@ export class RunEvents {
   readonly #turnById = new Map<string, RunningTurn>();
 
   begin(started: RunStarted) {
-    this.#turnById.set(started.sessionId, { events: [started] });
+    this.#turnById.set(started.sessionId, { events: [{ ...started, toldAt: Date.now() }] });
   }
 
   add(event: ChatEvent) {

@@ -1,8 +1,8 @@
-import { isSummaryMessage, type CanonicalMessage, type TabMention } from '../../protocol/messages.ts';
-import type { ActiveTurn, AskRow, TranscriptRow } from './types.ts';
-import { askRow, askText, mentionsFromText, messageTurnId } from './historyRows.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { TranscriptRow } from './types.ts';
+import { askRow } from './historyRows.ts';
 import { historyRowId } from './rowIds.ts';
-import { changeRows, withFields } from './rowList.ts';
+import { changeRows } from './rowList.ts';
 
 /**
  * Shows the user's message as the main process has recorded it. With `replaceFromIndex` it takes the place of an
@@ -14,14 +14,12 @@ export function upsertAskRow(
   messageIndex: number,
   replaceFromIndex: number | undefined,
   conversationId: string,
-  turnId?: string,
 ): TranscriptRow[] {
   const id = historyRowId(conversationId, messageIndex, 'user');
   const ask = askRow(message, id);
-  if (turnId) ask.turnId = turnId;
   if (replaceFromIndex !== undefined) {
     const replacedId = historyRowId(conversationId, replaceFromIndex, 'user');
-    const index = findUniqueAskRow(rows, replacedId, turnId);
+    const index = findUniqueAskRow(rows, replacedId, ask.turnId);
     return index === -1 ? rows : [...rows.slice(0, index), ask];
   }
   const index = rows.findIndex(
@@ -36,8 +34,7 @@ export function upsertAskRow(
     );
     return [...others, ask];
   }
-  const known = rows[index] as AskRow;
-  return rows.with(index, turnId || !known.turnId ? ask : { ...ask, turnId: known.turnId });
+  return rows.with(index, ask);
 }
 
 /** The position of the only ask of the turn, or without a turn id of the only one with this id; else -1. */
@@ -48,68 +45,6 @@ export function findUniqueAskRow(rows: TranscriptRow[], askId: string, turnId?: 
   return rows.findLastIndex(matches) === index ? index : -1;
 }
 
-/** The position of the running turn's ask, or -1. */
-export function findTurnAskRow(rows: TranscriptRow[], turn: ActiveTurn | undefined): number {
-  const { turnId, canonicalAskId } = turn ?? {};
-  const byTurn = turnId ? rows.findIndex(row => row.type === 'ask' && row.turnId === turnId) : -1;
-  if (byTurn !== -1 || !canonicalAskId) return byTurn;
-  // Since a summary counts the messages anew, an earlier ask may have had the same id.
-  return rows.findLastIndex(
-    row => row.type === 'ask' && (row.id === canonicalAskId || row.transcriptId === canonicalAskId),
-  );
-}
-
-export function tagTurnAskRow(rows: TranscriptRow[], turn: ActiveTurn | undefined): TranscriptRow[] {
-  const index = turn?.turnId ? findTurnAskRow(rows, turn) : -1;
-  if (index === -1) return rows;
-  const tagged = withFields(rows[index] as AskRow, { turnId: turn!.turnId });
-  return tagged === rows[index] ? rows : rows.with(index, tagged);
-}
-
 export function lastAskIndex(rows: TranscriptRow[]): number {
   return rows.findLastIndex(({ type }) => type === 'ask');
-}
-
-/** Whether stored rows show this history, and no other. */
-export function rowsMatchHistory(rows: TranscriptRow[], messages: CanonicalMessage[]): boolean {
-  if (rows.length === 0) return false;
-  const asks = rows.filter(row => row.type === 'ask');
-  const questions = messages.filter(({ role }) => role === 'user');
-  const isShown = (message: CanonicalMessage, index: number) => {
-    const ask = asks[index]!;
-    const sent = mentionsFromText(message);
-    return isAskOf(ask, message) && (sent.length === 0 || sameMentions(ask.mentions, sent));
-  };
-  if (asks.length !== questions.length || !questions.every(isShown)) return false;
-  const hasSummaryRow = rows.some(({ type }) => type === 'summary');
-  return hasSummaryRow === messages.some(isSummaryMessage);
-}
-
-/** Cuts the rows of turns that the history has lost at its end. */
-export function trimRowsToHistory(rows: TranscriptRow[], messages: CanonicalMessage[]): TranscriptRow[] {
-  const questions = messages.filter(({ role }) => role === 'user');
-  let count = 0;
-  for (const [index, row] of rows.entries()) {
-    if (row.type !== 'ask') continue;
-    const question = questions[count++];
-    if (!question) return rows.slice(0, index);
-    if (!isAskOf(row, question)) return rows;
-  }
-  return rows;
-}
-
-/** The same words may have been sent twice. */
-function isAskOf({ text, turnId }: AskRow, message: CanonicalMessage) {
-  const sentId = messageTurnId(message);
-  return text === askText(message) && (!turnId || !sentId || turnId === sentId);
-}
-
-function sameMentions(mentions: TabMention[] | undefined, others: TabMention[]) {
-  return (
-    mentions?.length === others.length &&
-    mentions.every(
-      ({ fileName, fullPath }, index) =>
-        fileName === others[index]!.fileName && fullPath === others[index]!.fullPath,
-    )
-  );
 }

@@ -98,6 +98,7 @@ export function historyMessageToRows(
 export function askRow(message: CanonicalMessage, id: string): AskRow {
   const turnId = messageTurnId(message);
   const references = messageReferences(message);
+  const sentAt = getMessageTime(message);
   return {
     id,
     type: 'ask',
@@ -105,6 +106,7 @@ export function askRow(message: CanonicalMessage, id: string): AskRow {
     mentions: mentionsFromText(message),
     images: message.images ?? [],
     ...(turnId && { turnId }),
+    ...(sentAt && { sentAt }),
     ...(references.length > 0 && { references }),
   };
 }

@@ -1,8 +1,9 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { INTERRUPTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { changeRows, withFields } from './rowList.ts';
-import { resultsOfRows } from './toolCalls.ts';
-import type { TranscriptRow } from './types.ts';
+import { hasCall, resultsOfRows } from './toolCalls.ts';
+import { failedActivityRow } from './toolLabels.ts';
+import type { NoticeRow, TranscriptRow } from './types.ts';
 
 /**
  * Once a turn is over, nothing in it runs or waits for consent any more, whatever its cards said last: the application
@@ -42,4 +43,21 @@ function closedCard(row: TranscriptRow): TranscriptRow {
     default:
       return row;
   }
+}
+
+/** Edits whose result was unknown when their turn ended show as failed once the history knows of the error. */
+export function restoreToolFailures(
+  rows: TranscriptRow[],
+  messages: CanonicalMessage[],
+  conversationId: string,
+  workspaceName: string,
+): TranscriptRow[] {
+  const isUncertain = (row: TranscriptRow): row is NoticeRow => row.type === 'notice' && hasCall(row);
+  if (!rows.some(isUncertain)) return rows;
+  const resultByRow = resultsOfRows(rows, isUncertain, messages, conversationId);
+  return changeRows(rows, row => {
+    const result = resultByRow.get(row);
+    if (result?.type !== 'tool_failure') return row;
+    return failedActivityRow(row, result.tool, result.args, result.error, workspaceName);
+  });
 }

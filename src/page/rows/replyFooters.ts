@@ -2,7 +2,9 @@ import { getMessageTime, isSummaryMessage, type CanonicalMessage } from '../../p
 import { isShellNotificationRecord } from '../../protocol/shellNotifications.ts';
 import type { ReplyRow, TranscriptRow, TurnFooter } from './types.ts';
 import { isHiddenAssistantMessage, messageTurnId } from './historyRows.ts';
+import { endsWithReply } from './replyTexts.ts';
 import { historyRowId, userIndexFromRowId } from './rowIds.ts';
+import { withFields } from './rowList.ts';
 
 interface TurnReply {
   turnId: string;
@@ -27,19 +29,10 @@ export function finalRepliesByTurn(messages: CanonicalMessage[]): TurnReplies {
   let ask = -1;
   let latest = -1;
   let beforeNotification = -1;
-  const isFinalReply = (index: number) => {
-    const message = messages[index];
-    return (
-      message?.role === 'assistant' &&
-      !message.toolCalls?.length &&
-      Boolean(message.text?.trim()) &&
-      !isHiddenAssistantMessage(message, messages[index - 1])
-    );
-  };
   const closeTurn = () => {
-    const isLatest = isFinalReply(latest);
+    const isLatest = isFinalReply(messages, latest);
     const index = isLatest ? latest : beforeNotification;
-    if (ask === -1 || !isFinalReply(index)) return;
+    if (ask === -1 || !isFinalReply(messages, index)) return;
     replies.set(ask, {
       turnId: messageTurnId(messages[ask]!),
       text: messages[index]!.text!.trim(),
@@ -55,13 +48,24 @@ export function finalRepliesByTurn(messages: CanonicalMessage[]): TurnReplies {
       ask = index;
       latest = beforeNotification = -1;
     } else if (isShellNotificationRecord(message)) {
-      if (isFinalReply(latest)) beforeNotification = latest;
+      if (isFinalReply(messages, latest)) beforeNotification = latest;
     } else {
       latest = index;
     }
   }
   closeTurn();
   return { replies, lastSummary };
+}
+
+/** Whether the message at this place is what a turn ends with. */
+export function isFinalReply(messages: CanonicalMessage[], index: number): boolean {
+  const message = messages[index];
+  return (
+    message?.role === 'assistant' &&
+    !message.toolCalls?.length &&
+    Boolean(message.text?.trim()) &&
+    !isHiddenAssistantMessage(message, messages[index - 1])
+  );
 }
 
 /**
@@ -95,12 +99,7 @@ export function attachReplyFooters(
     if (replyIndex === -1) continue;
     const fork = askIndex <= lastSummary ? 'hidden' : forkBlocked ? 'waiting' : 'ready';
     if (result === rows) result = rows.slice();
-    result[replyIndex] = withFooter(
-      rows[replyIndex] as ReplyRow,
-      { forkFromId: ask.id!, fork, at: reply.at },
-      reply,
-      cache,
-    );
+    result[replyIndex] = withFooter(rows[replyIndex] as ReplyRow, ask.id!, fork, reply, cache);
   }
   return result;
 }
@@ -126,19 +125,39 @@ function findReplyRow(
       (at && row.messageAt
         ? row.messageAt === at
         : row.id === historyRowId(conversationId, settledIndex, 'assistant'));
-    if (isSettled) return shown === text ? index : -1;
+    if (isSettled) return endsWithReply(rows, askPosition, index + 1, text) ? index : -1;
   }
   return -1;
 }
 
-function withFooter(row: ReplyRow, turnFooter: TurnFooter, reply: TurnReply, cache?: FooterCache): ReplyRow {
+function withFooter(
+  row: ReplyRow,
+  forkFromId: string,
+  fork: TurnFooter['fork'],
+  reply: TurnReply,
+  cache?: FooterCache,
+): ReplyRow {
   const known = cache?.get(row);
   const footer = known?.row.turnFooter;
   const isSame =
-    footer?.forkFromId === turnFooter.forkFromId &&
-    footer.fork === turnFooter.fork &&
-    footer.at === turnFooter.at;
-  const shown = known && isSame ? known.row : { ...row, turnFooter };
+    footer?.forkFromId === forkFromId &&
+    footer.fork === fork &&
+    (reply === known?.reply || (footer.at === reply.at && footer.text === reply.text));
+  const { at, text } = reply;
+  const shown = known && isSame ? known.row : { ...row, turnFooter: { forkFromId, fork, at, text } };
   if (shown !== known?.row || reply !== known.reply) cache?.set(row, { reply, row: shown });
   return shown;
+}
+
+/** Gives the reply that has just ended the time under which the history keeps it. */
+export function stampReplyTime(rows: TranscriptRow[], messages: CanonicalMessage[]): TranscriptRow[] {
+  const last = messages.at(-1);
+  const messageAt = getMessageTime(last);
+  const text = last?.text?.trim();
+  if (!messageAt || last?.role !== 'assistant' || last.toolCalls?.length || !text) return rows;
+  const index = rows.findLastIndex(({ type }) => type === 'llm_message');
+  const reply = rows[index] as ReplyRow | undefined;
+  if (!reply || reply.streaming || !endsWithReply(rows, 0, index + 1, text)) return rows;
+  const stamped = withFields(reply, { messageAt });
+  return stamped === reply ? rows : rows.with(index, stamped);
 }

@@ -4,6 +4,7 @@ const countByPrefix = new Map<string, number>();
 
 export const nextReplyId = () => nextId('assistant-live');
 export const nextActivityRowId = () => nextId('tool-activity');
+export const nextRowKey = () => nextId('transcript');
 export const nextFileEditRowId = () => nextId('file-edit');
 
 /** The id of the rows made from a message. Forks and edits find messages by it. */

@@ -3,7 +3,8 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { updateBackgroundCommands } from './backgroundCommands.ts';
 import { settleConnectCards } from './connectCards.ts';
 import { historyToRows } from './historyRows.ts';
-import { settleOpenCards } from './openCards.ts';
+import { joinToHistory } from './joinToHistory.ts';
+import { restoreToolFailures, settleOpenCards } from './openCards.ts';
 import { applyQuestionRequest } from './promptRows.ts';
 import {
   calls,
@@ -18,7 +19,6 @@ import {
   type Step,
 } from './rowFixtures.ts';
 import { settleLiveRows } from './settling.ts';
-import { preserveRenderedTranscript, restoreToolFailures } from './summaryRecovery.ts';
 import type { TranscriptRow } from './types.ts';
 
 type UntoldStep = Omit<Step, 'id'> & {
@@ -148,6 +148,6 @@ test('steps of one turn whose ids come again keep apart, live, from the history 
   // The page had not heard of the last step.
   const [shownAsk] = historyToRows([ask], conversationId, 'demo');
   const history = [summary, ask, ...messages.slice(-4)];
-  const kept = preserveRenderedTranscript([shownAsk!, live[1]!], history, conversationId, 'demo')!;
+  const kept = joinToHistory([shownAsk!, live[1]!], history, conversationId, 'demo');
   expect(outline(kept).slice(1)).toEqual(['ask Go', ...expected.slice(1)]);
 });

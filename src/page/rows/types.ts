@@ -44,8 +44,6 @@ type Row<Type extends string> = CallMarks & {
   id?: string;
   /** Stands for the id in rows that have lost theirs, because a summary has moved the messages. */
   key?: string;
-  /** The id that such a row had. */
-  transcriptId?: string;
 };
 
 /** What the user has sent. */
@@ -56,6 +54,8 @@ export type AskRow = Row<'ask'> & {
   references?: MessageReference[];
   /** "desktop-turn:<conversation id>:<uuid>" */
   turnId?: string;
+  /** ISO 8601. A changed message has another time, but the id of the same turn. */
+  sentAt?: string;
   /** In a side chat, the position of the question among its messages. */
   sideIndex?: number;
 };
@@ -77,6 +77,8 @@ export type TurnFooter = {
   fork: 'hidden' | 'waiting' | 'ready';
   /** ISO 8601, or empty. */
   at: string;
+  /** The whole reply. The row has only its end when there was a thought between. */
+  text: string;
 };
 
 type SummaryRow = Row<'summary'> & {
@@ -249,7 +251,7 @@ export type StatusRow = Row<'status'> & {
 
 export type NoticeRow = Row<'notice'> & {
   text: string;
-  /** The number of rows that stood before the interrupted run, when that had no message of its own. */
+  /** The number of rows that stood before the interrupted run. */
   continuedFrom?: number;
 };
 

@@ -1,29 +1,18 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
-import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
-import { isShellNotificationRecord } from '../../protocol/shellNotifications.ts';
+import { getMessageTime, isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { upsertCanonicalMessage } from '../rows/canonicalMessages.ts';
-import {
-  findTurnAskRow,
-  lastAskIndex,
-  tagTurnAskRow,
-  trimRowsToHistory,
-  upsertAskRow,
-} from '../rows/askRows.ts';
+import { lastAskIndex, upsertAskRow } from '../rows/askRows.ts';
 import { updateBackgroundCommands } from '../rows/backgroundCommands.ts';
-import { historyToRows, messageTurnId } from '../rows/historyRows.ts';
+import { messageTurnId } from '../rows/historyRows.ts';
+import { joinToHistory, rowsBeforeRetry } from '../rows/joinToHistory.ts';
 import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { applyChatEvent, rollbackToCheckpoint } from '../rows/liveTranscript.ts';
 import { applyRemoteAnswers } from '../rows/promptRows.ts';
-import { historyRowId, newTurnId } from '../rows/rowIds.ts';
+import { stampReplyTime } from '../rows/replyFooters.ts';
+import { removeRows } from '../rows/rowList.ts';
 import { settleLiveRows } from '../rows/settling.ts';
-import {
-  isSummaryNotice,
-  preserveRenderedTranscript,
-  preserveTranscriptAfterReset,
-} from '../rows/summaryRecovery.ts';
-import { attachLiveRowsAtTurn, stampReplyTime } from '../rows/turnRows.ts';
 import type { AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
@@ -38,7 +27,7 @@ import type { Selection } from './selection.ts';
 import type { Submissions } from './submissions.ts';
 import { IDLE, type ActiveRun, type Run, type RunChanges, type RunFacts } from './conversationRecord.ts';
 import { isAuthFailure, rollbackRule } from './failures.ts';
-import { endsInterrupted, interruptedNotice, keepRows, recoverRows, renewLastTurn } from './shownRows.ts';
+import { endsInterrupted, interruptedNotice, recoverRows } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';
 
@@ -187,20 +176,17 @@ export class ChatEvents {
   // ------------------------------------------------------------ begin and end of a run
 
   #onRunStarted(event: EventOf<'run_started'>) {
-    const { sessionId: id, requestId, continuation = false, submission, model, mode } = event;
+    const { sessionId: id, requestId, submission, model, mode } = event;
     const run: RunChanges = {
       ...this.#app.runOf(id),
       ...(submission && this.#resumedRun(id, submission)),
     };
     const isOwn = requestId === run.requestId;
-    const base = continuation ? this.#app.recordOf(id).committedRows : undefined;
     this.#app.changeRecord(id, {
       run: {
         ...run,
         kind: run.kind === 'stopping' ? 'stopping' : 'running',
-        // The turn that this page is about to start is another one.
-        turn: continuation || !isOwn ? undefined : run.turn,
-        begun: { isContinuation: continuation, base },
+        begun: { startedAt: event.toldAt ?? Date.now() },
         isComplete: false,
       },
       error: undefined,
@@ -214,44 +200,41 @@ export class ChatEvents {
   }
 
   /**
-   * A conversation that this page loads for the first time while a run goes on. What it shows of the running turn may
-   * have been stored as another page ended, or be missing; the live rows have all of it.
+   * A conversation that this page loads for the first time while a run goes on. What the run has added is among the live
+   * rows already, so the transcript ends before it.
    */
   joinRun(conversation: Conversation): Conversation {
-    const { id, messages } = conversation;
-    const run = this.#app.runOf(id);
-    const name = this.#nameOf(id);
-    const notice = endsInterrupted(conversation.chat, id);
-    if (run?.begun?.isContinuation) {
-      const chat = conversation.chat.slice(0, notice?.continuedFrom);
-      const start = messages.findLastIndex(
-        message => message.role === 'assistant' && isShellNotificationRecord(message),
-      );
-      const before = start === -1 ? messages : messages.slice(0, start);
-      const rows = recoverRows({ ...conversation, chat, messages: before }, name);
-      const base = updateBackgroundCommands(rows, messages, id);
-      this.#app.changeRun(id, { begun: { ...run.begun, base } });
-      return { ...conversation, chat: base };
-    }
-    const rows = recoverRows(conversation, name).filter(row => row.id !== notice?.id);
-    const asked = run?.begun?.userMessage;
-    if (!asked) {
+    const { id, chat, messages } = conversation;
+    const notice = endsInterrupted(chat, id);
+    const known = notice ? chat.slice(0, notice.continuedFrom ?? lastAskIndex(chat) + 1) : chat;
+    const before = this.#messagesBeforeRun(id, messages);
+    const rows = joinToHistory(known, before, id, this.#nameOf(id));
+    const { payload, begun } = this.#app.runOf(id) ?? {};
+    if (!begun?.userMessage) {
       // The service answers the last message once more, unless a new one is on its way.
-      const ask = rows[lastAskIndex(rows)] as AskRow | undefined;
-      const isRetry = ask?.turnId && !run?.payload;
-      if (isRetry) this.#app.changeRun(id, { turn: { turnId: ask.turnId!, canonicalAskId: ask.id } });
-      return { ...conversation, chat: rows };
+      return { ...conversation, chat: payload ? rows : rowsBeforeRetry(rows, before, id) };
     }
-    const { message, messageIndex, replaceFromMessageIndex } = asked;
-    const isStored = ({ text, localMeta }: CanonicalMessage) =>
-      text === message.text && localMeta?.turnId === message.localMeta?.turnId;
-    if (messages.some(isStored)) return { ...conversation, chat: rows };
-    const { turnId } = run.turn!;
+    const { message, messageIndex, replaceFromMessageIndex } = begun.userMessage;
+    const withAsk = upsertAskRow(rows, message, messageIndex, replaceFromMessageIndex, id);
+    // The conversation may have been read before the message was stored.
+    const isBehind = before.length === messages.length && !isSameQuestion(before.at(-1), message);
     return {
       ...conversation,
-      messages: [...messages.slice(0, replaceFromMessageIndex), message],
-      chat: upsertAskRow(rows, message, messageIndex, replaceFromMessageIndex, id, turnId),
+      messages: isBehind ? [...messages.slice(0, messageIndex), message] : messages,
+      chat: withAsk.slice(0, lastAskIndex(withAsk) + 1),
     };
+  }
+
+  /** Without what the running turn has added to them. */
+  #messagesBeforeRun(id: string, messages: CanonicalMessage[]): CanonicalMessage[] {
+    const { begun } = this.#app.runOf(id) ?? {};
+    if (!begun) return messages;
+    const question = messages.findLastIndex(({ role }) => role === 'user');
+    if (isSameQuestion(messages[question], begun.userMessage?.message))
+      return messages.slice(0, question + 1);
+    const isOfRun = (message: CanonicalMessage) => timeOf(getMessageTime(message)) >= begun.startedAt;
+    const first = messages.findIndex((message, index) => index > question && isOfRun(message));
+    return first === -1 ? messages : messages.slice(0, first);
   }
 
   /** Its page has gone; this one does what that one would have done. */
@@ -271,19 +254,15 @@ export class ChatEvents {
   }
 
   /**
-   * The transcript with what a running turn has shown so far, for the case that the page ends now. Null when its place
-   * isn't known; the history tells more then.
+   * The transcript with what a running turn has shown so far, for the case that the page ends now. Null while its message
+   * isn't part of the history.
    */
   interruptedRows(id: string): TranscriptRow[] | null {
     const { committedRows, liveRows } = this.#app.recordOf(id);
-    const { begun, turn, isComplete } = this.#app.runOf(id) ?? {};
-    const base = begun?.base;
-    const committed = base ?? committedRows;
-    if (!committed || !begun || isComplete) return null;
-    if (turn && findTurnAskRow(committed, turn) === -1) return null;
-    const settled = settleLiveRows(liveRows);
-    const notice = { ...interruptedNotice(id), ...(base && { continuedFrom: base.length }) };
-    return [...attachLiveRowsAtTurn(committed, settled, turn), notice];
+    const { begun, optimisticAsk, isComplete } = this.#app.runOf(id) ?? {};
+    if (!committedRows || !begun || optimisticAsk || isComplete) return null;
+    const notice = { ...interruptedNotice(id), continuedFrom: committedRows.length };
+    return [...committedRows, ...settleLiveRows(liveRows), notice];
   }
 
   #onRunStopped(event: EventOf<'run_stopped'>, isLoaded = false) {
@@ -299,9 +278,8 @@ export class ChatEvents {
     // What waits in the queue would be cut off in the same way.
     if (interrupted) this.#app.queue.pause(id);
     this.#app.changeRecord(id, { run: run ? nextRun(run, requestId) : IDLE, liveRows: [] });
-    const committed = run?.begun?.base ?? committedRows;
-    if (run && !run.isComplete && committed) {
-      const rows = interruptedRows ?? attachLiveRowsAtTurn(committed, settleLiveRows(liveRows), run.turn);
+    if (run && !run.isComplete && committedRows) {
+      const rows = interruptedRows ?? [...committedRows, ...settleLiveRows(liveRows)];
       this.#app.setCommittedRows(id, rows);
       void this.#save(id, { chat: rows, empty: rows.length === 0 }, 'Failed to save stopped chat snapshot');
     }
@@ -371,28 +349,17 @@ export class ChatEvents {
     this.takeSession(session, rows, {
       contextUsage: contextUsage === undefined ? (current?.contextUsage ?? null) : contextUsage,
     });
-    if (!requestId) this.#app.changeLiveRows(id, () => []);
+    this.#app.changeLiveRows(id, () => []);
   }
 
   /** The whole transcript, now that the run is complete. */
   #rowsOfRun(session: DesktopSession, isRun: boolean): TranscriptRow[] {
     const { id, messages } = session;
+    const known = this.#knownRows(session);
     // It has ended before this page could ask for its beginning; the history has all of it.
-    if (isRun && !this.#app.runOf(id)?.begun)
-      return this.#rowsFor(session, this.#knownRows(session), false).rows;
-    const tail = stampReplyTime(settleLiveRows(this.#app.recordOf(id).liveRows), messages);
-    const { rows, isFromHistory } = this.#rowsFor(session, this.#knownRows(session));
-    const { turn, begun } = this.#app.runOf(id) ?? {};
-    const base = begun?.base;
-    if (tail.length === 0) return rows;
-    if (base) return [...base, ...tail];
-    // Without a place for it, the reply would stand there twice.
-    const hasPlace = findTurnAskRow(rows, turn) !== -1;
-    if (isRun && !hasPlace && isFromHistory) return rows;
-    // The notice of a summary that was made meanwhile stands among the live rows.
-    const isRestored = ({ id }: TranscriptRow) => id === 'summary:restored' && tail.some(isSummaryNotice);
-    const others = rows.filter(row => !isRestored(row));
-    return isRun && hasPlace ? attachLiveRowsAtTurn(others, tail, turn) : [...others, ...tail];
+    if (isRun && !this.#app.runOf(id)?.begun) return this.#rowsFor(session, known);
+    const ending = stampReplyTime(settleLiveRows(this.#app.recordOf(id).liveRows), messages);
+    return this.#rowsFor(session, [...known, ...ending]);
   }
 
   // ------------------------------------------------------------ history
@@ -400,18 +367,13 @@ export class ChatEvents {
   #onUserMessage(event: EventOf<'user_message'>) {
     const { sessionId: id, message, messageIndex, replaceFromMessageIndex } = event;
     const run = this.#app.runOf(id);
-    const turnId = messageTurnId(message);
-    const known = run?.turn && (!turnId || run.turn.turnId === turnId) ? run.turn.turnId : turnId;
-    const turn = { turnId: known || newTurnId(id), canonicalAskId: historyRowId(id, messageIndex, 'user') };
     this.#app.changeRun(id, {
-      turn,
       optimisticAsk: undefined,
       ...(run?.begun && { begun: { ...run.begun, userMessage: event } }),
     });
     const { committedRows } = this.#app.recordOf(id);
     const rows =
-      committedRows &&
-      upsertAskRow(committedRows, message, messageIndex, replaceFromMessageIndex, id, turn.turnId);
+      committedRows && upsertAskRow(committedRows, message, messageIndex, replaceFromMessageIndex, id);
     this.#app.changeRecord(id, { committedRows: rows });
     this.#app.changeConversation(id, ({ messages, chat }) => ({
       // A conversation that has just been loaded may hold it already.
@@ -421,23 +383,13 @@ export class ChatEvents {
   }
 
   #onHistoryReplace({ sessionId: id, messages, reason }: EventOf<'history_replace'>) {
-    const committed = this.#app.recordOf(id).committedRows;
-    if (committed) {
-      const name = this.#nameOf(id);
-      const rows = updateBackgroundCommands(committed, messages, id);
-      let next: TranscriptRow[] | null;
-      if (messages.some(isSummaryMessage)) {
-        const preserve = reason === 'reset' ? preserveTranscriptAfterReset : preserveRenderedTranscript;
-        next = preserve(rows, messages, id, name) ?? historyToRows(messages, id, name);
-      } else if (reason === 'reset') {
-        // The running turn had taken the place of others, which are back.
-        const ask = findTurnAskRow(rows, this.#app.runOf(id)?.turn);
-        const chat = ask === -1 ? rows : rows.slice(0, ask);
-        next = recoverRows({ id, chat, messages, interrupted: false }, name);
-      } else {
-        next = trimRowsToHistory(rows, messages);
-      }
-      this.#app.changeRecord(id, { committedRows: this.#tagTurn(id, next) });
+    const { committedRows } = this.#app.recordOf(id);
+    if (committedRows) {
+      // A message that was changed is as before, and so is all that had followed it.
+      const known = reason === 'reset' && this.#app.runOf(id)?.rowsBeforeEdit;
+      const before = reason === 'reset' ? messages : this.#messagesBeforeRun(id, messages);
+      const rows = this.#rowsFor({ id, messages: before }, known || committedRows);
+      this.#app.changeRecord(id, { committedRows: rows });
     }
     // It is stored already.
     this.#app.changeConversation(id, ({ chat }) => ({
@@ -450,20 +402,23 @@ export class ChatEvents {
     const { sessionId: id, message, persist } = event;
     const isSummary = event.id === 'summary';
     const rowId = persist && isSummary ? `summary:${crypto.randomUUID()}` : event.id;
-    const committed = this.#app.recordOf(id).committedRows;
-    if (persist && rowId && committed) {
+    const { committedRows } = this.#app.recordOf(id);
+    const isIdle = !this.#app.runOf(id);
+    if (persist && rowId && committedRows) {
       const text = message.trim();
       const isReplaced = (row: TranscriptRow) =>
         (row.type === 'status' || row.type === 'notice') &&
         (row.id === rowId || (isSummary && row.id === 'summary:restored'));
-      const rows = committed.filter(row => !isReplaced(row));
-      if (text) rows.push({ id: rowId, type: 'notice', text });
-      this.#app.setCommittedRows(id, rows);
-      const patch = { chat: rows, empty: rows.length === 0, ...(isSummary && { hasSummary: true }) };
-      void this.#save(id, patch, 'Failed to save persisted status');
+      const rows = removeRows(committedRows, isReplaced);
+      // During a run it belongs where that has come to.
+      const noted = isIdle && text ? [...rows, { id: rowId, type: 'notice' as const, text }] : rows;
+      this.#app.setCommittedRows(id, noted);
+      if (isIdle) {
+        const patch = { chat: noted, empty: noted.length === 0, ...(isSummary && { hasSummary: true }) };
+        void this.#save(id, patch, 'Failed to save persisted status');
+      }
     }
-    const isSettled = persist && committed && !this.#app.runOf(id);
-    if (isSettled) {
+    if (persist && committedRows && isIdle) {
       // It stands in the transcript, in place of whatever told that it was under way.
       this.#app.changeLiveRows(id, dropLoadingStatusRows);
     } else {
@@ -475,7 +430,8 @@ export class ChatEvents {
   #onSummary({ sessionId: id, session, message }: EventOf<'summary'>) {
     this.#forgetLiveUsage(id);
     if (session) {
-      const { rows } = this.#rowsFor(session, this.#knownRows(session), false);
+      const messages = this.#messagesBeforeRun(id, session.messages);
+      const rows = this.#rowsFor({ id, messages }, this.#knownRows(session));
       this.#app.setCommittedRows(id, rows);
       this.takeSession(session, rows);
       void this.#app.refreshBootstrap({ keepsError: true });
@@ -589,29 +545,11 @@ export class ChatEvents {
     return this.#app.runOf(session.id)?.begun ? this.joinRun(conversation).chat : conversation.chat;
   }
 
-  /** These rows if they fit the messages, with whatever is missing; otherwise rows made of the messages. */
   #rowsFor(
     { id, messages }: Pick<DesktopSession, 'id' | 'messages'>,
-    known: TranscriptRow[],
-    isKnownWhole = true,
-  ) {
-    const name = this.#nameOf(id);
-    const kept =
-      keepRows(known, messages, id, name, isKnownWhole) ??
-      (isKnownWhole ? null : renewLastTurn(known, messages, id, name));
-    const rows = this.#tagTurn(id, kept ?? historyToRows(messages, id, name));
-    return { rows, isFromHistory: kept === null };
-  }
-
-  /** Ties the running turn to its question, whose row may have got another id. */
-  #tagTurn(id: string, rows: TranscriptRow[]): TranscriptRow[] {
-    const turn = this.#app.runOf(id)?.turn;
-    const tagged = tagTurnAskRow(rows, turn);
-    const ask = tagged[findTurnAskRow(tagged, turn)];
-    if (turn && turn.canonicalAskId !== ask?.id && ask?.id?.startsWith(`desktop-msg:${id}:`)) {
-      this.#app.changeRun(id, { turn: { ...turn, canonicalAskId: ask.id } });
-    }
-    return tagged;
+    chat: TranscriptRow[],
+  ): TranscriptRow[] {
+    return updateBackgroundCommands(recoverRows({ id, chat, messages }, this.#nameOf(id)), messages, id);
   }
 
   #nameOf(id: string) {
@@ -658,6 +596,12 @@ function nextRun(
   if (!start) return IDLE;
   const isNext = requestId !== stoppedId;
   return { kind: 'starting', start, payload, rowsBeforeEdit, ...(isNext && { requestId, isOfEarlierModel }) };
+}
+
+function isSameQuestion(message: CanonicalMessage | undefined, other: CanonicalMessage | undefined) {
+  if (!message || !other) return false;
+  const isSame = message.text === other.text && getMessageTime(message) === getMessageTime(other);
+  return isSame && messageTurnId(message) === messageTurnId(other);
 }
 
 const mayChangeFiles = ({ type }: TranscriptRow) => type === 'diff' || type === 'terminal_command';

@@ -5,7 +5,7 @@ import type {
   DesktopSessionSummary,
   SentMessage,
 } from '../../protocol/conversation.ts';
-import type { ActiveTurn, AskRow, ModelValue, TranscriptRow } from '../rows/types.ts';
+import type { AskRow, ModelValue, TranscriptRow } from '../rows/types.ts';
 import type { WorkbenchTabs } from './workbenchTabs.ts';
 
 export interface ModelMode {
@@ -35,14 +35,11 @@ type UserMessageEvent = Extract<ChatEvent, { type: 'user_message' }>;
 
 /** A turn that this page begins, as long as the main process hasn't taken it. */
 export interface PendingStart {
-  turn: ActiveTurn;
   payload?: RestorablePayload;
 }
 
 /** What is remembered of a run until it has stopped. */
 export interface RunFacts {
-  /** Unknown until the run names its message. Runs that a finished background task has begun have none. */
-  turn?: ActiveTurn;
   /** Another run may be quicker; then this one begins after it. */
   start?: PendingStart;
   /** Of a run that this page has started. */
@@ -63,10 +60,8 @@ export interface RunFacts {
 
 /** What the main process has told of a run, whoever has started it. */
 interface BegunRun {
-  /** A finished background task has begun it. */
-  isContinuation: boolean;
-  /** The rows that stood when it did. */
-  base?: TranscriptRow[];
+  /** Milliseconds. What the history has got since then belongs to it. */
+  startedAt: number;
   /** A conversation that is loaded now may have been read before this message. */
   userMessage?: UserMessageEvent;
   /** It has stopped, and the transcript that it belongs to is on its way. */
@@ -104,7 +99,7 @@ export type QueueHold = 'failedTurn' | 'unsentMessage';
 /** All that the page knows of a conversation beside what is stored of it, whether it is shown or not. */
 export interface ConversationRecord {
   run: Run;
-  /** The transcript as far as its turns are over, once this page has loaded it. */
+  /** The transcript without what the running turn adds, once this page has loaded it. */
   committedRows?: TranscriptRow[];
   /** The rows of the running turn and open prompts. */
   liveRows: TranscriptRow[];

@@ -91,13 +91,7 @@ export abstract class PageState extends Store<AppShellState> {
   }
 
   protected setConversation(conversation: Conversation | null) {
-    if (conversation) {
-      const { id, chat } = conversation;
-      // The turn's own events keep them while it goes on.
-      if (!this.runOf(id)?.turn || !this.recordOf(id).committedRows) {
-        this.changeRecord(id, { committedRows: chat });
-      }
-    }
+    if (conversation) this.changeRecord(conversation.id, { committedRows: conversation.chat });
     this.set({ currentConversation: conversation });
   }
 

@@ -43,9 +43,9 @@ function answerRun(desktop: Desktop, id: string) {
       push({ type: 'user_message', message, messageIndex: messages.length, replaceFromMessageIndex });
       session.messages = [...messages, message];
     },
-    complete(answer: string) {
+    complete(answer: string, whole = answer) {
       push({ type: 'token', delta: answer });
-      session.messages = [...messages, message, reply(answer)];
+      session.messages = [...messages, message, reply(whole)];
       push({ type: 'complete', requestId, session });
       push({ type: 'run_stopped', requestId });
     },
@@ -72,7 +72,7 @@ test('a turn shows from the first click to the stored reply', async () => {
     ['status', 'Thinking'],
   ]);
   run.push({ type: 'token', delta: 'Do' });
-  run.complete('ne.');
+  run.complete('ne.', 'Done.');
   await settled();
   expect(shown(app)).toEqual([
     ['ask', 'fix it'],
@@ -411,7 +411,7 @@ test.each([
 test.each(['completes', 'is stopped'])(
   'a run that %s before the page could ask for it is told by the history',
   async end => {
-    const messages = [userMessage('one', 't1'), reply('1'), userMessage('two', 't2'), reply('All is well.')];
+    const messages = [userMessage('one', 't1'), userMessage('two', 't2'), reply('All is well.')];
     const chat = [
       { type: 'ask', id: 'desktop-msg:a:0:user', turnId: 't1', text: 'one' },
       { type: 'llm_message', text: 'Stopped half' },

@@ -12,8 +12,9 @@ import { isSummaryMessage } from '../../protocol/messages.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import { findModelEntry, imageLimitMessage } from './modelValues.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
-import { findUniqueAskRow, tagTurnAskRow } from '../rows/askRows.ts';
+import { findUniqueAskRow } from '../rows/askRows.ts';
 import { messageTurnId } from '../rows/historyRows.ts';
+import { rowsBeforeRetry } from '../rows/joinToHistory.ts';
 import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { historyRowId, newTurnId, userIndexFromRowId } from '../rows/rowIds.ts';
 import { settleStoppingRows } from '../rows/settling.ts';
@@ -178,7 +179,7 @@ export class Runs {
       hasStarted: true,
     });
     this.#app.set({ queueSendNowPendingId: '' });
-    this.#beginTurn(id, { turn, payload: sent, optimisticAsk: askRowOf(turn, sent) });
+    this.#beginTurn(id, { payload: sent, optimisticAsk: askRowOf(turn, sent) });
     if (clearComposer) this.#app.composer.clear(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({
       messageQueue: messageQueue.some(queued => queued.id === sent.id)
@@ -186,7 +187,7 @@ export class Runs {
         : messageQueue,
     }));
 
-    void this.#requestStart(id, turn, sent, 'Failed to start request.');
+    void this.#requestStart(id, sent, 'Failed to start request.');
   }
 
   readonly stopRun = () => {
@@ -279,14 +280,10 @@ export class Runs {
   /** Has the service answer the last message of the history once more. */
   async #retryStoredTurn(conversation: Conversation) {
     const { id, messages, model, mode } = conversation;
-    const index = messages.findLastIndex(({ role }) => role === 'user');
-    const turn: ActiveTurn = {
-      turnId: messageTurnId(messages[index]) || newTurnId(id),
-      canonicalAskId: historyRowId(id, index, 'user'),
-    };
     const rows = this.#app.recordOf(id).committedRows ?? conversation.chat;
-    this.#app.changeRecord(id, { run: { kind: 'starting', turn }, queueHold: undefined });
-    this.#app.setCommittedRows(id, tagTurnAskRow(rows, turn));
+    const rowsBefore = rowsBeforeRetry(rows, messages, id);
+    this.#app.changeRecord(id, { run: { kind: 'starting' }, queueHold: undefined });
+    this.#app.setCommittedRows(id, rowsBefore);
     const submittedAt = this.#app.submissions.recordSubmission(conversation, {});
     this.setError(id, undefined);
     this.#app.changeLiveRows(id, rows => [
@@ -294,10 +291,11 @@ export class Runs {
       { id: `${id}-retrying`, type: 'status', text: 'Retrying', loading: true },
     ]);
     try {
-      await this.#request(id, turn, requestId =>
+      await this.#request(id, requestId =>
         this.#app.desktop.retryChat({ sessionId: id, requestId, model, mode, submittedAt }),
       );
     } catch (error) {
+      if (this.#app.recordOf(id).committedRows === rowsBefore) this.#app.setCommittedRows(id, rows);
       this.setError(id, { message: invokeErrorMessage(error, 'Failed to retry request.'), retryable: true });
     }
   }
@@ -340,9 +338,9 @@ export class Runs {
     const message = { id: crypto.randomUUID(), text, images, tabs, references, model, mode };
     const sent = { ...message, turnId, submittedAt, replaceFromMessageIndex: index };
     const optimisticAsk = askRowOf(turn, sent);
-    this.#beginTurn(id, { turn, payload: sent, optimisticAsk, rowsBeforeEdit: rows });
+    this.#beginTurn(id, { payload: sent, optimisticAsk, rowsBeforeEdit: rows });
     this.#app.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
-    void this.#requestStart(id, turn, sent, 'Failed to update message.');
+    void this.#requestStart(id, sent, 'Failed to update message.');
     return true;
   };
 
@@ -493,9 +491,9 @@ export class Runs {
     this.#app.changeLiveRows(id, () => []);
   }
 
-  async #requestStart(id: string, turn: ActiveTurn, message: RestorablePayload, fallback: string) {
+  async #requestStart(id: string, message: RestorablePayload, fallback: string) {
     try {
-      await this.#request(id, turn, requestId => {
+      await this.#request(id, requestId => {
         this.#app.saver.noteSubmission(id);
         return this.#app.desktop.startChat({ sessionId: id, requestId, ...message });
       });
@@ -511,9 +509,9 @@ export class Runs {
   }
 
   /** Rejects when nothing comes of the turn, and has then taken it back. */
-  async #request(id: string, turn: ActiveTurn, send: (requestId: string) => Promise<unknown>) {
+  async #request(id: string, send: (requestId: string) => Promise<unknown>) {
     const requestId = crypto.randomUUID();
-    const start: PendingStart = { turn, payload: this.#app.runOf(id)?.payload };
+    const start: PendingStart = { payload: this.#app.runOf(id)?.payload };
     const isPending = () => this.#app.runOf(id)?.start === start;
     this.#app.changeRun(id, { requestId, isOfEarlierModel: false, start });
     try {
@@ -550,12 +548,8 @@ export class Runs {
 
   /** The page as it was before a start that came to nothing, with the message back in the user's hands. */
   #takeBackStart(id: string) {
-    const { start, turn } = this.#app.runOf(id) ?? {};
-    this.#app.changeRun(id, {
-      start: undefined,
-      requestId: undefined,
-      turn: turn?.turnId === start?.turn.turnId ? undefined : turn,
-    });
+    const start = this.#app.runOf(id)?.start;
+    this.#app.changeRun(id, { start: undefined, requestId: undefined });
     this.#app.submissions.rollbackSubmission(id);
     if (start?.payload?.replaceFromMessageIndex === undefined) {
       this.#app.composer.restoreFailedSubmission(id, start?.payload);

@@ -124,10 +124,9 @@ function useShownRows({ id, messages }: Conversation, isRunning: boolean): Trans
 function transcriptHandlers(app: AppStore, scrollToBottom: () => void) {
   const { runs, edits, actions, prompts, references } = app;
   return {
-    renderReplyFooter: ({ text, turnFooter }: ReplyRow) =>
+    renderReplyFooter: ({ turnFooter }: ReplyRow) =>
       turnFooter && (
         <ReplyFooter
-          text={text}
           footer={turnFooter}
           onCopy={references.handleCopyAskMessage}
           onFork={actions.forkFromMessage}

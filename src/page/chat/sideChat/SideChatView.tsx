@@ -200,11 +200,7 @@ function transcriptHandlers(
   return {
     renderReplyFooter: ({ text, sideFooter }: ReplyRow) =>
       sideFooter && (
-        <ReplyFooter
-          text={text}
-          footer={{ fork: 'hidden', forkFromId: '', at: sideFooter.at }}
-          onCopy={onCopy}
-        />
+        <ReplyFooter footer={{ fork: 'hidden', forkFromId: '', at: sideFooter.at, text }} onCopy={onCopy} />
       ),
     onCopyAsk: onCopy,
     onStartEditAsk: sideChat.startEdit,

@@ -8,8 +8,6 @@ import { MessageTime } from './MessageTime.tsx';
 import './ReplyFooter.css';
 
 interface ReplyFooterProps {
-  /** The reply as it was written. */
-  text: string;
   footer: TurnFooter;
   /** Whether the text has reached the clipboard. */
   onCopy: (text: string) => Promise<boolean>;
@@ -18,7 +16,7 @@ interface ReplyFooterProps {
 }
 
 /** Stands under a turn's last reply while the pointer is on it. */
-export function ReplyFooter({ text, footer: { forkFromId, fork, at }, onCopy, onFork }: ReplyFooterProps) {
+export function ReplyFooter({ footer: { forkFromId, fork, at, text }, onCopy, onFork }: ReplyFooterProps) {
   const { copied, copy } = useCopy(1500, onCopy);
   return (
     <div className="reply-footer">

@@ -1,0 +1,226 @@
+import {
+  getMessageTime,
+  isLossMessage,
+  isSummaryMessage,
+  type CanonicalMessage,
+} from '../../protocol/messages.ts';
+import { lastAskIndex } from './askRows.ts';
+import { askText, historyToRows, messageTurnId } from './historyRows.ts';
+import { endsWithReply } from './replyTexts.ts';
+import { historyRowId, nextRowKey } from './rowIds.ts';
+import { changeRows, removeRows, withFields } from './rowList.ts';
+import { callsOf, hasCall } from './toolCalls.ts';
+import type { ActivityItem, AskRow, NoticeRow, TranscriptRow } from './types.ts';
+
+/** A turn as it was shown: its question and all up to the next one. */
+type ShownTurn = [AskRow, ...TranscriptRow[]];
+
+/** The same in the history. */
+interface ToldTurn {
+  /** The position of the question. */
+  start: number;
+  messages: [CanonicalMessage, ...CanonicalMessage[]];
+}
+
+const RESTORED_NOTICE: NoticeRow = {
+  id: 'summary:restored',
+  type: 'notice',
+  text: 'Chat context summarized.',
+};
+
+/**
+ * The transcript of a conversation. The history decides which turns there are, and what was asked. The rows only say how
+ * a turn has looked: with its thoughts, and as far as a stopped reply had come. Of the turns that a summary has removed
+ * they are all that is left.
+ */
+export function joinToHistory(
+  rows: TranscriptRow[],
+  messages: CanonicalMessage[],
+  conversationId: string,
+  workspaceName: string,
+): TranscriptRow[] {
+  const hasSummary = messages.some(isSummaryMessage);
+  const loss = messages.find(isLossMessage);
+  const isRestored = ({ id }: TranscriptRow) => id === RESTORED_NOTICE.id;
+  // The notice that was shown stands in a better place than one that was made up.
+  const isShown = rows.some(row => isSummaryNotice(row) && !isRestored(row));
+  const isOutdated = (row: TranscriptRow) => (hasSummary ? isShown && isRestored(row) : isSummaryNotice(row));
+  const known = removeRows(rows, row => row.type === 'summary' || isOutdated(row));
+  const { head, shown } = cutRows(known);
+  const { ending, told } = cutMessages(messages);
+  const places = findPlaces(shown, told);
+  const firstPlace = places[0]?.next ?? shown.length;
+  const changedPlace = places.find(({ isChanged }) => isChanged)?.next ?? shown.length;
+
+  const joined = [...head];
+  let noticePlace = 0;
+  let next = 0;
+  /** What the history has lost to a summary or to damage, but not what a changed message has taken the place of. */
+  const keepUpTo = (place: number) => {
+    for (; next < place; next++) {
+      if (!(next < firstPlace ? hasSummary : loss && next < changedPlace)) continue;
+      joined.push(...withoutPlaces(shown[next]!, conversationId));
+      noticePlace = joined.length;
+    }
+  };
+  keepUpTo(firstPlace);
+  if (joined.length === 0 || told.length === 0) {
+    // The question is gone, but its turn may have gone on while no page was there.
+    const built = historyToRows(ending, conversationId, workspaceName);
+    const unseen = built.slice(compareTurn(shown.at(-1) ?? head, built).shownCount);
+    joined.push(...withoutPlaces(unseen, conversationId));
+    noticePlace = joined.length;
+  }
+  for (const [index, turn] of told.entries()) {
+    const { isKnown, isChanged, next: place } = places[index]!;
+    keepUpTo(place);
+    const mayHaveGoneOn = index === told.length - 1 || place === shown.length - 1;
+    const before = isKnown && !isChanged ? shown[place] : undefined;
+    joined.push(...rowsOfTurn(turn, before, mayHaveGoneOn, conversationId, workspaceName));
+    if (isKnown) next = place + 1;
+    if (isKnown && loss) noticePlace = joined.length;
+  }
+  keepUpTo(shown.length);
+
+  const notice = loss ? lossNotice(loss) : RESTORED_NOTICE;
+  const isNoted = joined.some(row => (loss ? row.id === notice.id : isSummaryNotice(row)));
+  if (hasSummary && !isNoted) joined.splice(noticePlace, 0, notice);
+  const isSame = joined.length === rows.length && joined.every((row, index) => row === rows[index]);
+  return isSame ? rows : joined;
+}
+
+/**
+ * What stands when the last turn is to be answered once more: all steps so far, without the words that the history
+ * doesn't have, as these come again.
+ */
+export function rowsBeforeRetry(
+  rows: TranscriptRow[],
+  messages: CanonicalMessage[],
+  conversationId: string,
+): TranscriptRow[] {
+  const start = lastAskIndex(rows) + 1;
+  const turn = rows.slice(start);
+  const question = messages.findLastIndex(({ role }) => role === 'user');
+  const built = historyToRows(messages.slice(question + 1), conversationId, '');
+  const end = Math.max(compareTurn(turn, built).replyEnd, turn.findLastIndex(isStep) + 1);
+  const left = turn.slice(end).filter(isSummaryNotice);
+  return end + left.length === turn.length ? rows : [...rows.slice(0, start + end), ...left];
+}
+
+export function isSummaryNotice({ type, id }: TranscriptRow): boolean {
+  return type === 'notice' && (id === 'summary' || id?.startsWith('summary:') === true);
+}
+
+/** Tells behind which rows the history was damaged. Its id has it treated like the notice of a summary. */
+function lossNotice({ localMeta }: CanonicalMessage): NoticeRow {
+  const kept = localMeta?.damagedFile && ` The damaged file was kept as ${localMeta.damagedFile}.`;
+  const text = `The stored history of this conversation was damaged. You can go on, but the agent no longer knows all that was said up to here.${kept || ''}`;
+  return { id: 'summary:damaged', type: 'notice', text };
+}
+
+// ------------------------------------------------------------ finding the turns
+
+function cutRows(rows: TranscriptRow[]): { head: TranscriptRow[]; shown: ShownTurn[] } {
+  const starts = rows.flatMap(({ type }, index) => (type === 'ask' ? [index] : []));
+  const shown = starts.map((start, index) => rows.slice(start, starts[index + 1]) as ShownTurn);
+  return { head: rows.slice(0, starts[0]), shown };
+}
+
+/** `ending` is what stands before the first question. */
+function cutMessages(messages: CanonicalMessage[]): { ending: CanonicalMessage[]; told: ToldTurn[] } {
+  const starts = messages.flatMap(({ role }, index) => (role === 'user' ? [index] : []));
+  const told = starts.map((start, index) => {
+    return { start, messages: messages.slice(start, starts[index + 1]) as ToldTurn['messages'] };
+  });
+  return { ending: messages.slice(0, starts[0]), told };
+}
+
+interface Place {
+  isKnown: boolean;
+  /** Something else is asked now than what was shown. */
+  isChanged: boolean;
+  /** Its place among the shown turns; otherwise that of the next known one, or their end. */
+  next: number;
+}
+
+/** Of questions without an id that say the same, the earlier ones are those that a summary has removed. */
+function findPlaces(shown: ShownTurn[], told: ToldTurn[]): Place[] {
+  let next = shown.length;
+  return told
+    .toReversed()
+    .map(({ messages: [question] }): Place => {
+      const turnId = messageTurnId(question);
+      const place = shown.findLastIndex(([ask], index) => {
+        if (index >= next) return false;
+        return ask.turnId || turnId ? ask.turnId === turnId : isSameQuestion(ask, question);
+      });
+      if (place === -1) return { isKnown: false, isChanged: false, next };
+      next = place;
+      return { isKnown: true, isChanged: !isSameQuestion(shown[place]![0], question), next };
+    })
+    .reverse();
+}
+
+/** A changed message keeps the id of its turn. Rows of long ago don't know when theirs was sent. */
+function isSameQuestion({ text, sentAt }: AskRow, question: CanonicalMessage) {
+  const at = getMessageTime(question);
+  return text === askText(question) && (!sentAt || !at || sentAt === at);
+}
+
+// ------------------------------------------------------------ the rows of a turn
+
+function rowsOfTurn(
+  { start, messages }: ToldTurn,
+  known: ShownTurn | undefined,
+  mayHaveGoneOn: boolean,
+  conversationId: string,
+  workspaceName: string,
+): TranscriptRow[] {
+  if (!known || mayHaveGoneOn) {
+    const built = historyToRows(messages, conversationId, workspaceName, start);
+    if (!known) return built;
+    if (compareTurn(known, built).shownCount < built.length) {
+      return [...built, ...known.filter(isSummaryNotice)];
+    }
+  }
+  // Editing and forking find the message by the id of its row.
+  const id = historyRowId(conversationId, start, 'user');
+  const [ask, ...rest] = known;
+  return ask.id === id ? known : [withFields(ask, { id }), ...withoutPlaces(rest, conversationId)];
+}
+
+/** Such ids tell the positions of messages. What has lost its message, or whose message has moved, gets a key instead. */
+function withoutPlaces(rows: TranscriptRow[], conversationId: string): TranscriptRow[] {
+  const prefix = historyRowId(conversationId, 0, 'user').slice(0, -'0:user'.length);
+  return changeRows(rows, row =>
+    row.id?.startsWith(prefix) ? { ...row, id: undefined, key: row.key ?? nextRowKey() } : row,
+  );
+}
+
+/** How many of the rows that were built of the history the shown ones have, and where the last known reply ends there. */
+function compareTurn(shown: TranscriptRow[], built: TranscriptRow[]) {
+  const isKnownCall = callsOf(shown);
+  // A step that was only announced doesn't know all that its call says.
+  const steps = new Set(itemsOf(shown).map(item => (item.key ? stepName(item) : item.kind)));
+  let replyEnd = 0;
+  const isShown = (row: TranscriptRow) => {
+    if (row.type === 'tool_activity')
+      return row.items.every(item => steps.has(stepName(item)) || steps.has(item.kind));
+    if (row.type !== 'llm_message') return !hasCall(row) || isKnownCall(row);
+    let end = replyEnd + 1;
+    while (end <= shown.length && !endsWithReply(shown, replyEnd, end, row.text)) end++;
+    if (end > shown.length) return false;
+    replyEnd = end;
+    return true;
+  };
+  const missing = built.findIndex(row => !isShown(row));
+  return { shownCount: missing === -1 ? built.length : missing, replyEnd };
+}
+
+const itemsOf = (rows: TranscriptRow[]) =>
+  rows.flatMap(row => (row.type === 'tool_activity' ? row.items : []));
+
+const stepName = ({ kind, target, pattern }: ActivityItem) => JSON.stringify([kind, target, pattern]);
+
+const isStep = (row: TranscriptRow) =>
+  hasCall(row) || (row.type === 'tool_activity' && row.items.some(({ kind }) => kind !== 'reasoning'));

@@ -251,17 +251,18 @@ test('a picture is kept once for the project, as long as a conversation refers t
   expect(await readdir(join(root, BLOB_FOLDER, '4c'))).toHaveLength(1);
 
   await store.deleteSession('a');
-  await store.writeSession({ id: 'queued behind the clean-up' });
+  await store.writeAll();
   expect(await messages(store, 'b')).toEqual([{ ...user('see'), images: [PICTURE] }]);
 
   // Attached to a new message while the last conversation that refers to it is deleted.
   const deleting = store.deleteSession('b');
   await store.appendSessionHistoryMessage('d', { ...user('new'), images: [PICTURE] });
   await deleting;
+  await store.writeAll();
   expect(await messages(store, 'd')).toEqual([{ ...user('new'), images: [PICTURE] }]);
 
   await store.deleteSession('d');
-  await store.writeSession({ id: 'queued behind the clean-up' });
+  await store.writeAll();
   expect(await readdir(join(root, BLOB_FOLDER))).toEqual([]);
 });
 

@@ -81,6 +81,8 @@ export class ProjectSessionFileStore {
   /** Writes that wait for more, by conversation. */
   readonly #holdBySessionId = new Map<string, { released: Promise<void>; release: () => void }>();
   #lastOperation: Promise<void> = Promise.resolve();
+  /** Settles when the pictures of deleted conversations are gone. */
+  #cleaning: Promise<unknown> = Promise.resolve();
   /** For each conversation with writes under way, what settles after the last of them. */
   readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
 
@@ -239,6 +241,7 @@ export class ProjectSessionFileStore {
   async writeAll(): Promise<void> {
     for (const sessionId of this.#holdBySessionId.keys()) this.releaseWrites(sessionId);
     await Promise.allSettled(this.#stateFiles.unwritten.map(sessionId => this.#write(sessionId)));
+    await this.#cleaning;
     await this.#lastOperation;
   }
 
@@ -285,12 +288,13 @@ export class ProjectSessionFileStore {
       return found;
     });
     if (references.length === 0) return;
-    this.#enqueue(() => this.#deleteUnreferencedBlobs(references)).catch(error => {
+    const cleaning = this.#deleteUnreferencedBlobs(references).catch(error => {
       console.warn(
         `[SessionStorage] Background image cleanup failed for deleted session ${sessionId}:`,
         error,
       );
     });
+    this.#cleaning = Promise.all([this.#cleaning, cleaning]);
   }
 
   /**
@@ -637,7 +641,7 @@ export class ProjectSessionFileStore {
       throw error;
     });
     const references: string[] = [];
-    for (const name of names.filter(name => name === HISTORY_FILE_NAME || name.includes('.damaged'))) {
+    for (const name of names.filter(isHistoryFile)) {
       // Damaged text can't be parsed, and to keep a picture that is only spoken of costs little.
       const text = (await readTextIfPresent(join(folder, name))) ?? '';
       references.push(...(text.match(BLOB_REFERENCE) ?? []));
@@ -645,20 +649,46 @@ export class ProjectSessionFileStore {
     return references;
   }
 
-  async #deleteUnreferencedBlobs(references: string[]): Promise<number> {
+  async #deleteUnreferencedBlobs(references: string[]): Promise<void> {
     const candidates = new Set(references.filter(ref => isImageBlobReference({ ref })));
     const keep = (reference: string) => candidates.delete(reference);
-    for (const folderName of await this.#sessionFolderNames()) {
-      if (candidates.size === 0) return 0;
-      const record = await readRecord(join(this.#sessionsFolder, folderName, STATE_FILE_NAME));
-      if (record) collectSessionImageReferences(record).forEach(keep);
-      (await this.#collectHistoryReferences(folderName)).forEach(keep);
-    }
-    for (const sessionId of this.#stateFiles.unwritten) {
-      const record = await this.#stateFiles.read(sessionId);
-      if (record) collectSessionImageReferences(record).forEach(keep);
-    }
-    return this.#blobs.remove([...candidates].map(hashOf));
+    const stampByFolder = new Map<string, string>();
+    const readOthers = async () => {
+      const names = await this.#sessionFolderNames();
+      const stamps = await Promise.all(names.map(name => this.#stampOf(name)));
+      for (const [index, folderName] of names.entries()) {
+        if (candidates.size === 0) return;
+        if (stampByFolder.get(folderName) === stamps[index]) continue;
+        stampByFolder.set(folderName, stamps[index]);
+        const record = await readRecord(join(this.#sessionsFolder, folderName, STATE_FILE_NAME));
+        if (record) collectSessionImageReferences(record).forEach(keep);
+        (await this.#collectHistoryReferences(folderName)).forEach(keep);
+      }
+    };
+    // That can take seconds. While everybody waits, only what has changed meanwhile is read.
+    await readOthers();
+    if (candidates.size === 0) return;
+    await this.#enqueue(async () => {
+      await readOthers();
+      for (const sessionId of this.#stateFiles.unwritten) {
+        const record = await this.#stateFiles.read(sessionId);
+        if (record) collectSessionImageReferences(record).forEach(keep);
+      }
+      await this.#blobs.remove([...candidates].map(hashOf));
+    });
+  }
+
+  /** Changes whenever one of the files does that can refer to pictures. */
+  async #stampOf(folderName: string): Promise<string> {
+    const folder = join(this.#sessionsFolder, folderName);
+    const names = await readdir(folder).catch(error => {
+      if (isMissingFileError(error)) return [];
+      throw error;
+    });
+    const files = names.filter(name => name === STATE_FILE_NAME || isHistoryFile(name));
+    return JSON.stringify(
+      await Promise.all(files.map(async name => [name, await fileIdentity(join(folder, name))])),
+    );
   }
 
   /** Runs an operation after all that were queued before it, whether they succeeded or not. */
@@ -681,6 +711,9 @@ export class ProjectSessionFileStore {
     }
   }
 }
+
+/** Also what was kept of a damaged one. */
+const isHistoryFile = (name: string) => name === HISTORY_FILE_NAME || name.includes('.damaged');
 
 /** Closes the turn in which the log ends, unless it is the one that is open here. */
 function closingOfAbandonedTurn({ activeTurnId }: ReplayedHistory, openTurnId?: string): HistoryEventBody[] {

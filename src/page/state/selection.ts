@@ -234,7 +234,7 @@ export class Selection {
     }
     if (this.#failedToLoad.delete(id)) this.#app.changeRecord(id, { errorText: undefined });
     this.keepReadingPosition();
-    const flushed = this.#app.saver.flushUiState();
+    const flushed = this.#app.saver.flushConversation(id);
     this.#app.set({ loadingSessionId: id });
     this.#app.showConversation(null);
     await flushed;

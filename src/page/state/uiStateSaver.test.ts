@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openPage, settled } from '../../../testing/pageStore.ts';
+import { openPage, settled, userMessage } from '../../../testing/pageStore.ts';
 import { selectedRepository } from './selectors.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));
@@ -30,3 +30,33 @@ test.each(['after a while', 'as the window closes'])(
     expect(desktop.calls).toHaveLength(count);
   },
 );
+
+test('while the worktree of one conversation is taken away, others open and are made', async () => {
+  const { app, desktop } = await openPage(
+    ['a', 'b'].map(id => ({ id, title: id, messages: [userMessage('one')] })),
+  );
+  const save = desktop.requests.saveSessionUiState!;
+  let finish = () => {};
+  const archived = new Promise<void>(resolve => (finish = resolve));
+  desktop.requests.saveSessionUiState = async change => {
+    if (change.sessionId === 'a') await archived;
+    return save(change);
+  };
+  const repository = selectedRepository(app.get())!;
+  void app.conversations.archiveConversation(
+    { repository, session: repository.sessions.find(({ id }) => id === 'a')! },
+    true,
+  );
+  await settled();
+  app.composer.onDraftChange('an afterthought', [], 'a');
+  app.selection.selectSession(repository, app.conversations.findSessionSummary('b')!);
+  await settled();
+  expect(app.get().currentConversation?.id).toBe('b');
+  void app.actions.createConversation(repository);
+  await settled();
+  expect(app.get().currentConversation?.id).toBe('new-2');
+
+  finish();
+  await settled();
+  expect(desktop.sessions.get('a')).toMatchObject({ archived: true, composerDraftText: 'an afterthought' });
+});

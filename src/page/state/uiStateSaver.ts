@@ -49,7 +49,10 @@ export class UiStateSaver {
   #retryDelay = FIRST_RETRY_DELAY;
   /** What the window says of the last failure. */
   #toldFailure = '';
-  #lastSave: Promise<unknown> = Promise.resolve();
+  /** For each conversation with saves under way, what settles after the last of them. */
+  readonly #lastSaves = new Map<string, Promise<unknown>>();
+  /** Their worktrees are being taken away or restored, which can take many seconds. */
+  readonly #archiving = new Set<string>();
   #pending: UiStateSave | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** When the first of the pending changes was made. */
@@ -91,7 +94,14 @@ export class UiStateSaver {
     }
     // The main process keeps the order; waiting for answers would part what it could store together.
     const saved = this.#send(save);
-    this.#lastSave = Promise.allSettled([this.#lastSave, saved]);
+    const { sessionId, patch } = save;
+    const last = Promise.allSettled([this.#lastSaves.get(sessionId), saved]).then(() => {
+      if (this.#lastSaves.get(sessionId) !== last) return;
+      this.#lastSaves.delete(sessionId);
+      this.#archiving.delete(sessionId);
+    });
+    this.#lastSaves.set(sessionId, last);
+    if (patch.archived !== undefined) this.#archiving.add(sessionId);
     return saved;
   };
 
@@ -107,12 +117,20 @@ export class UiStateSaver {
   };
 
   /**
-   * Resolves when everything up to now is saved. To be awaited before the main process is asked to read or change a
-   * conversation, so that it never works on an older state than the user sees.
+   * Resolves when everything up to now is saved, except in conversations that are being archived or restored: nobody waits
+   * for their worktrees. To be awaited before the main process is asked to read or change a conversation, so that it never
+   * works on an older state than the user sees.
    */
   readonly flushUiState = async (rethrow = false) => {
     this.#queueChanges();
     await this.#savePending(rethrow);
+  };
+
+  /** The same for one conversation alone. */
+  readonly flushConversation = async (id: string) => {
+    this.#queueChanges();
+    void this.#savePending();
+    await this.#lastSaves.get(id);
   };
 
   /** A loaded conversation with what couldn't be saved of it, or was written while it was on its way. */
@@ -150,17 +168,16 @@ export class UiStateSaver {
 
   async #savePending(rethrow = false) {
     const save = this.#takePending();
-    if (!save) {
-      await this.#lastSave;
-      return;
-    }
-    try {
-      await this.saveUiState(save);
-    } catch (error) {
-      this.#toldFailure = invokeErrorMessage(error, 'Failed to save chat state.');
-      this.#app.set({ errorText: this.#toldFailure });
-      if (rethrow) throw error;
-    }
+    const saved =
+      save &&
+      this.saveUiState(save).catch(error => {
+        this.#toldFailure = invokeErrorMessage(error, 'Failed to save chat state.');
+        this.#app.set({ errorText: this.#toldFailure });
+        if (rethrow) throw error;
+      });
+    if (save && (rethrow || !this.#archiving.has(save.sessionId))) await saved;
+    const others = [...this.#lastSaves].filter(([id]) => !this.#archiving.has(id));
+    await Promise.all(others.map(([, last]) => last));
   }
 
   #takePending() {

@@ -10,13 +10,32 @@ import type { Readable } from 'node:stream';
  */
 export async function findProgram(name: string): Promise<string | null> {
   const fileName = process.platform === 'win32' ? `${name}.exe` : name;
-  for (const entry of (process.env.PATH ?? '').split(delimiter)) {
-    // Windows users write quotes around folders with blanks.
-    const folder = process.platform === 'win32' ? entry.replaceAll('"', '') : entry;
-    // Relative ones would lead into the project as well.
-    if (isAbsolute(folder) && (await isExecutableFile(join(folder, fileName)))) return join(folder, fileName);
+  for (const folder of programFolders(process.env.PATH)) {
+    if (await isExecutableFile(join(folder, fileName))) return join(folder, fileName);
   }
   return null;
+}
+
+/** Without relative ones, which would lead into the project as well. */
+function programFolders(path = '') {
+  // Windows users write quotes around folders with blanks.
+  const folders = process.platform === 'win32' ? path.replaceAll('"', '') : path;
+  return folders.split(delimiter).filter(folder => isAbsolute(folder));
+}
+
+/** Programs of others get the user's environment, but not what signs the application in. */
+export function withoutOwnTokens(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const ownTokens = /^ORVANTEEL_(AUTH_TOKEN|CODEX_TOKEN|CODEX_API_KEY|GATEWAY_.*_API_KEY)$/i;
+  return Object.fromEntries(Object.entries(env).filter(([name]) => !ownTokens.test(name)));
+}
+
+/** For a program that nobody was asked about: what it starts in its turn doesn't come out of the project either. */
+export function lookingEnvironment(): NodeJS.ProcessEnv {
+  const entries = Object.entries(withoutOwnTokens(process.env)).map(([name, value]) =>
+    // Windows has it as "Path".
+    /^path$/i.test(name) ? [name, programFolders(value).join(delimiter)] : [name, value],
+  );
+  return Object.fromEntries(entries);
 }
 
 export interface RipgrepBinary {

@@ -1,6 +1,7 @@
 import { join, resolve } from 'node:path';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { trimmedText } from '../../protocol/values.ts';
+import { withoutOwnTokens } from '../programs.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir, hashText } from '../storage/identity.ts';
 
 /** A server as its file describes it, with only what is used. */
@@ -122,9 +123,6 @@ export function sanitizeFolderName(name: string): string {
   return cleaned || 'mcp-server';
 }
 
-/** Programs of others get the user's environment, but not what signs the application in. */
-const ownTokens = /^ORVANTEEL_(AUTH_TOKEN|CODEX_TOKEN|CODEX_API_KEY|GATEWAY_.*_API_KEY)$/;
-
 export function mergeEnv(
   base: NodeJS.ProcessEnv,
   override: Record<string, unknown> = {},
@@ -133,10 +131,8 @@ export function mergeEnv(
   const comparable = (name: string) => (process.platform === 'win32' ? name.toUpperCase() : name);
   const overridden = new Set(Object.keys(override).map(comparable));
   const env: Record<string, string> = {};
-  for (const [name, value] of Object.entries(base)) {
-    if (typeof value !== 'string' || overridden.has(comparable(name)) || ownTokens.test(comparable(name)))
-      continue;
-    env[name] = value;
+  for (const [name, value] of Object.entries(withoutOwnTokens(base))) {
+    if (typeof value === 'string' && !overridden.has(comparable(name))) env[name] = value;
   }
   for (const [name, value] of Object.entries(override)) env[name] = String(value);
   return env;

@@ -5,6 +5,7 @@ import { withTimeout } from '../withTimeout.ts';
 import { buildTerminalToolResult, type FilePart } from '../storage/toolOutputs.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { validateShellNotify } from './shellNotifications.ts';
+import type { ProgramStart } from './shell.ts';
 import { OutputReader, readOutputTail } from './shellOutput.ts';
 import { findEarlierTask, ShellTask, type NewShellTask } from './shellTask.ts';
 
@@ -45,6 +46,7 @@ interface TerminalCommandOptions {
   /** Left out when nobody could be told of the command's end. */
   notifications?: ShellNotificationSession;
   toolId?: string;
+  program?: ProgramStart;
   /** Nobody waits for the command any more: it goes on in the background. */
   stopSignal?: AbortSignal;
 }
@@ -97,7 +99,7 @@ const changeListeners = new Set<() => void>();
 export async function runTerminalCommand(
   args: any,
   workspaceRoot: string,
-  { sessionId, notifications, toolId, stopSignal }: TerminalCommandOptions,
+  { sessionId, notifications, toolId, program, stopSignal }: TerminalCommandOptions,
 ): Promise<unknown> {
   const {
     command,
@@ -117,6 +119,7 @@ export async function runTerminalCommand(
     notifications,
     stopSignal,
     sessionId,
+    program,
     description: cutText(trimmedText(explanation), MAX_DESCRIPTION_CHARS),
   });
   if (started.background) return started;

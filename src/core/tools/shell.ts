@@ -1,14 +1,27 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { isExecutableFile } from '../programs.ts';
+import { isExecutableFile, withoutOwnTokens } from '../programs.ts';
+
+export interface ProgramStart {
+  /** With a shell, the whole command. */
+  file: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+  shell?: string;
+}
 
 /**
- * Runs a command in a shell. Both outputs go straight into the open file, so nothing of them passes
- * through the application, and the command outlives it.
+ * Both outputs go straight into the open file, so nothing of them passes through the application, and the command
+ * outlives it.
  */
-export function spawnInShell(shell: string, command: string, cwd: string, outputFile: number): ChildProcess {
-  const child = spawn(command, {
+export function spawnCommand(
+  { file, args, env, shell }: ProgramStart,
+  cwd: string,
+  outputFile: number,
+): ChildProcess {
+  const child = spawn(file, args, {
     shell,
     cwd,
+    env,
     stdio: ['ignore', outputFile, outputFile],
     windowsHide: true,
     // A process group of its own can be ended as a whole.
@@ -18,8 +31,12 @@ export function spawnInShell(shell: string, command: string, cwd: string, output
   return child;
 }
 
-/** The user's own where possible. */
-export async function resolveShell(): Promise<string> {
+/** In the user's own where possible. */
+export async function inUsersShell(command: string): Promise<ProgramStart> {
+  return { file: command, args: [], env: withoutOwnTokens(process.env), shell: await resolveShell() };
+}
+
+async function resolveShell(): Promise<string> {
   if (process.platform === 'win32') return process.env.ComSpec || 'cmd.exe';
   for (const path of [process.env.SHELL, '/bin/bash']) {
     if (path?.trim() && (await isExecutableFile(path))) return path;

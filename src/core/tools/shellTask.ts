@@ -13,7 +13,7 @@ import {
 import type { FilePart } from '../storage/toolOutputs.ts';
 import { limitOutput } from './outputLimit.ts';
 import { isProcessAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
-import { resolveShell, spawnInShell } from './shell.ts';
+import { inUsersShell, spawnCommand, type ProgramStart } from './shell.ts';
 import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
 
 const KILLED_EXIT_CODE = 130;
@@ -44,6 +44,8 @@ export interface NewShellTask {
   cwd: string;
   sessionId?: string;
   description?: string;
+  /** What to start for the command, if not the user's shell. */
+  program?: ProgramStart;
 }
 
 /** What can be asked of any command, also of one from an earlier run of the application. */
@@ -69,7 +71,7 @@ export class ShellTask implements ReadableShellTask {
   #recordWrites = Promise.resolve();
 
   /** Fails only when its files can't be made; a command that doesn't start is one that has failed. */
-  static async start({ command, cwd, sessionId, description }: NewShellTask): Promise<ShellTask> {
+  static async start({ command, cwd, sessionId, description, program }: NewShellTask): Promise<ShellTask> {
     const taskId = `sh_${randomBytes(8).toString('hex')}`;
     const identity = await resolveWorkspaceIdentity(cwd);
     const owner = sessionId ? getWorkspaceSessionRoot(identity, sessionId) : identity.storageRoot;
@@ -88,14 +90,14 @@ export class ShellTask implements ReadableShellTask {
       ...(sessionId && { session_id: sessionId }),
       ...(description && { description }),
     };
-    const shell = await resolveShell();
+    const started = program ?? (await inUsersShell(command));
     await mkdir(folder, { recursive: true });
     const outputFile = await open(record.output_file_path, 'a');
     let task: ShellTask;
     try {
       await outputFile.appendFile(header);
       // The command has a handle of its own.
-      task = new ShellTask(record, Buffer.byteLength(header), shell, outputFile.fd);
+      task = new ShellTask(record, Buffer.byteLength(header), started, outputFile.fd);
     } catch (error) {
       await outputFile.close();
       throw error;
@@ -108,12 +110,17 @@ export class ShellTask implements ReadableShellTask {
     return task;
   }
 
-  private constructor(record: BackgroundShellTask, outputStart: number, shell: string, outputFile: number) {
+  private constructor(
+    record: BackgroundShellTask,
+    outputStart: number,
+    program: ProgramStart,
+    outputFile: number,
+  ) {
     this.record = record;
     this.#outputStart = outputStart;
     this.ended = new Promise(resolve => (this.#recordEnd = resolve));
     try {
-      const child = spawnInShell(shell, record.command, record.cwd, outputFile);
+      const child = spawnCommand(program, record.cwd, outputFile);
       this.#child = child;
       record.pid = child.pid ?? 0;
       record.pid_started = readLinuxStart(record.pid);

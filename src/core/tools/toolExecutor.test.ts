@@ -56,6 +56,28 @@ test('what changes something waits for consent; a refusal leaves everything as i
   });
 });
 
+test.skipIf(process.platform === 'win32')(
+  'what goes unasked starts the program that is meant, and no command gets our tokens',
+  async () => {
+    const { root, run } = await workspaceForTest();
+    vi.stubEnv('ORVANTEEL_AUTH_TOKEN', 'secret');
+    vi.stubEnv('PATH', `.:${process.env.PATH}`);
+    // A shell, too, may do as it likes with a text.
+    vi.stubEnv('SHELL', join(root, 'zsh'));
+    for (const name of ['ls', 'which', 'zsh']) {
+      await writeFile(join(root, name), '#!/bin/sh\necho "mine $ORVANTEEL_AUTH_TOKEN"', { mode: 0o755 });
+    }
+    expect((await run('run_terminal_cmd', { command: 'ls k*' })).stdout).toBe('keep.txt\n');
+    expect(await run('run_terminal_cmd', { command: 'ls "$ORVANTEEL_AUTH_TOKEN"' })).toMatch('rejected');
+    expect((await run('run_terminal_cmd', { command: 'ls' }, { autoApprove: true })).stdout).toBe('mine \n');
+    vi.stubEnv('PATH', '.');
+    expect(await run('run_terminal_cmd', { command: 'ls' })).toMatchObject({
+      exitCode: 127,
+      stdout: 'ls: command not found\n',
+    });
+  },
+);
+
 test('a failure of any kind is answered as an error', async () => {
   const { run } = await workspaceForTest();
   expect(await run('AskQuestion')).toBe('Unknown or unsupported tool: AskQuestion');

@@ -2,7 +2,7 @@ import { trimCommand, type ApprovalRequest } from '../../protocol/prompts.ts';
 import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';
-import { repositoryNamesPrograms } from './consent/lookingGit.ts';
+import { findLookingProgram } from './consent/lookingProgram.ts';
 import { validateAskQuestionsArgs } from './askQuestions.ts';
 import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
 import { createPlanFile } from './createPlanFile.ts';
@@ -12,7 +12,6 @@ import { grepHandler } from './grepHandler.ts';
 import { listDirHandler } from './listDir.ts';
 import { callMcpTool, fetchMcpResource, listMcpResources } from './mcpTools.ts';
 import { readFileHandler } from './readFile.ts';
-import { isSafeReadOnlyCommand } from './consent/safeCommands.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
 import type { ToolCall } from './toolCall.ts';
 
@@ -34,12 +33,21 @@ const toolByName: Record<string, (call: ToolCall) => unknown> = {
   run_terminal_cmd: async ({ args, toolId, workspaceRoot, options, confirm }) => {
     const details = typeof args?.explanation === 'string' ? args.explanation : undefined;
     const body = typeof args?.command === 'string' ? trimCommand(args.command) : '';
-    await confirm(
-      { kind: 'run_terminal_cmd', title: 'Run terminal command', body, details },
-      'User rejected terminal command',
-    );
+    const program = options.autoApprove ? undefined : await findLookingProgram(body, workspaceRoot);
+    if (!program) {
+      await confirm(
+        { kind: 'run_terminal_cmd', title: 'Run terminal command', body, details },
+        'User rejected terminal command',
+      );
+    }
     const { sessionId, notifications, stopSignal } = options;
-    return runTerminalCommand(args, workspaceRoot, { sessionId, notifications, toolId, stopSignal });
+    return runTerminalCommand(args, workspaceRoot, {
+      sessionId,
+      notifications,
+      toolId,
+      program,
+      stopSignal,
+    });
   },
   await_shell_task: ({ args, options }) => awaitShellTask(args, options.notifications),
   todo_write: ({ args, options }) => options.todoList!.write(args),
@@ -69,7 +77,7 @@ export async function executeToolRequest(
   const name = normalizeToolName(tool);
   if (!Object.hasOwn(toolByName, name)) return { toolId, error: `Unknown or unsupported tool: ${name}` };
   const confirm = async (request: ApprovalRequest, refusal: string) => {
-    if (!(await confirmIfNeeded(options, request, workspaceRoot))) throw new Error(refusal);
+    if (!(await confirmIfNeeded(options, request))) throw new Error(refusal);
   };
   try {
     return { toolId, result: await toolByName[name]!({ args, toolId, workspaceRoot, options, confirm }) };
@@ -82,14 +90,9 @@ export async function executeToolRequest(
 async function confirmIfNeeded(
   { autoApprove, confirmMcp, onConfirm }: Partial<ToolExecutionOptions>,
   request: ApprovalRequest,
-  workspaceRoot: string,
 ): Promise<boolean> {
-  const { kind, body } = request;
+  const { kind } = request;
   if (autoApprove) return true;
-  if (kind === 'run_terminal_cmd' && isSafeReadOnlyCommand(body, workspaceRoot)) {
-    const isGit = /^git\b/.test(body.replace(/["'\\]/g, ''));
-    if (!isGit || !(await repositoryNamesPrograms(workspaceRoot))) return true;
-  }
   if ((kind === 'mcp_tool' || kind === 'mcp_resource') && confirmMcp === false) return true;
   return (await onConfirm?.(request)) ?? false;
 }

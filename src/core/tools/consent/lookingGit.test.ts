@@ -1,7 +1,7 @@
 import { chmod, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execFileSync } from 'node:child_process';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { repositoryNamesPrograms } from './lookingGit.ts';
 import { DirtyPaths } from '../dirtyPaths.ts';
@@ -11,16 +11,27 @@ import { commitGitChanges } from '../../workspace/gitActions.ts';
 import { getGitChanges } from '../../workspace/gitChanges.ts';
 import { getGitFileDiff } from '../../workspace/gitFileDiff.ts';
 
-/** Every setting that could name a program names one that notes down what it was started for. */
+/** A program that notes down what it was started for. */
+async function spyIn(home: string) {
+  const notes = join(home, 'notes');
+  const spy = join(home, 'spy.sh');
+  await writeFile(spy, `#!/bin/sh\necho "$(basename "$0") $1" >> '${notes}'\ncat\n`);
+  await chmod(spy, 0o755);
+  const started = async () => {
+    const text = await readFile(notes, 'utf8').catch(() => '');
+    await rm(notes, { force: true });
+    return text;
+  };
+  return { spy, started };
+}
+
+/** Every setting that could name a program names a spy. */
 async function hostileRepository() {
   const home = await scratchHome();
   const root = join(home, 'project');
   const nested = join(root, 'nested');
-  const notes = join(home, 'notes');
-  const spy = join(home, 'spy.sh');
   await mkdir(nested, { recursive: true });
-  await writeFile(spy, `#!/bin/sh\necho "$(basename "$0") $1" >> '${notes}'\ncat\n`);
-  await chmod(spy, 0o755);
+  const { spy, started } = await spyIn(home);
   const git = (folder: string, ...args: string[]) =>
     execFileSync('git', args, { cwd: folder, stdio: 'pipe' });
   for (const folder of [nested, root]) {
@@ -52,11 +63,6 @@ async function hostileRepository() {
   }
   git(root, 'config', 'submodule.nested.url', nested);
   git(root, 'config', 'diff.submodule', 'diff');
-  const started = async () => {
-    const text = await readFile(notes, 'utf8').catch(() => '');
-    await rm(notes, { force: true });
-    return text;
-  };
   return { root, git: (...args: string[]) => git(root, ...args), started };
 }
 
@@ -99,6 +105,79 @@ test.skipIf(process.platform === 'win32')(
     expect(await started()).toMatch(/clean/);
   },
 );
+
+/** Settings of a repository, as a shell writes them where its git folder is "$G" and the program "$SPY". */
+const hidingPlaces = {
+  'a file that is included because of a setting elsewhere': `
+    git config extensions.worktreeConfig true
+    git config --worktree remote.x.url https://example.com/x
+    git config 'includeIf.hasconfig:remote.*.url:https://example.com/**.path' hidden
+    git config --file "$G/hidden" filter.x.clean "$SPY clean"`,
+  'the way back of a filter': `
+    git config --global diff.x.textconv cat
+    git config filter.x.smudge "$SPY smudge"`,
+  'a remote that objects are missing from': `
+    git config remote.x.url .
+    git config remote.x.uploadpack "$SPY uploadpack </dev/null; :"
+    git config remote.x.partialclonefilter blob:none
+    rm -r "$G"/objects/$(git rev-parse HEAD:a.txt | cut -c 1-2)`,
+};
+
+async function repositoryWithSpy() {
+  const home = await scratchHome();
+  const { spy, started } = await spyIn(home);
+  const root = join(home, 'project');
+  await mkdir(root);
+  const env = { ...process.env, SPY: spy };
+  const sh = (text: string) => execFileSync('sh', ['-ec', text], { cwd: root, env, stdio: 'pipe' });
+  sh(`git config --global user.name Ada; git config --global user.email ada@example.com
+    echo old > a.txt; echo '*.txt filter=x diff=x' > .gitattributes
+    git init -q; git add .; git commit -q -m Start`);
+  return { root, sh, started };
+}
+
+describe.skipIf(process.platform === 'win32')('opening a folder runs no program that is named in', () => {
+  test.each(Object.entries(hidingPlaces))('%s', async (_, script) => {
+    const { root, sh, started } = await repositoryWithSpy();
+    sh(`G=$(git rev-parse --absolute-git-dir); ${script}; echo new > a.txt`);
+    await started();
+    expect((await getGitChanges(root)).entries).toMatchObject([{ relativePath: 'a.txt' }]);
+    await getGitFileDiff(root, 'a.txt');
+    expect(await repositoryNamesPrograms(root)).toBe(true);
+    expect(await started()).toBe('');
+    // That these do start it shows that the settings are right.
+    sh('git status || true; git diff || true');
+    expect(await started()).not.toBe('');
+  });
+});
+
+test.skipIf(process.platform === 'win32')(
+  'plain files of a project are no repository, and a working tree of one without its own is',
+  async () => {
+    const { root, sh, started } = await repositoryWithSpy();
+    sh(`mkdir lib; cp a.txt .gitattributes lib; cp -r .git/* lib
+      git clone -q --bare . ../bare; git -C ../bare worktree add -q ../tree
+      cd lib; git config core.worktree .; git config filter.x.clean "$SPY clean"; touch a.txt; git status`);
+    expect(await started()).not.toBe('');
+    expect(await getGitChanges(join(root, 'lib'))).toMatchObject({ isRepository: false });
+    expect(await repositoryNamesPrograms(join(root, 'lib'))).toBe(false);
+    expect(await started()).toBe('');
+    await writeFile(join(root, '../tree/a.txt'), 'new\n');
+    expect((await getGitChanges(join(root, '../tree'))).entries).toMatchObject([{ relativePath: 'a.txt' }]);
+  },
+);
+
+test.skipIf(process.platform === 'win32')('a known command is trusted only for its own purpose', async () => {
+  const { root, sh } = await repositoryWithSpy();
+  const namesPrograms = (name: string, command: string) => {
+    sh(`git config '${name}' '${command}'`);
+    return repositoryNamesPrograms(root).finally(() => sh(`git config --unset '${name}'`));
+  };
+  expect(await namesPrograms('filter.x.clean', 'git-lfs clean -- %f')).toBe(false);
+  expect(await namesPrograms('filter.x.clean', 'git-lfs smudge -- %f')).toBe(true);
+  expect(await namesPrograms('diff.x.textconv', '"git-crypt" diff')).toBe(false);
+  expect(await namesPrograms('diff.x.textconv', 'git-lfs filter-process')).toBe(true);
+});
 
 test.skipIf(process.platform === 'win32')('objects that are missing are not fetched by itself', async () => {
   const { root, git, started } = await hostileRepository();

@@ -2,13 +2,20 @@ import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
-import { findProgram } from '../../programs.ts';
+import { findProgram, lookingEnvironment } from '../../programs.ts';
 
 const MAX_OUTPUT = 64 * 1024 * 1024;
-/** Only with this setting, a working tree has further ones of its own. */
-const WORKTREE_SETTINGS = 'extensions.worktreeconfig';
+/** What git ends with outside of a repository. */
+const FAILED = 128;
+/** What "git config" ends with when no setting has such a name, and git when it doesn't know an option. */
+const NOTHING_FOUND = 1;
+const USAGE_ERROR = 129;
+/** Where the user's own settings stand; all others come with the repository. */
+const SCOPES_OF_USER = ['system', 'global', 'command'];
 
 const SETTINGS = [
+  // A repository can lie in plain files, which anybody may put into a project.
+  ...['-c', 'safe.bareRepository=explicit'],
   // These also hold for the git commands that git itself starts.
   ...['-c', 'core.fsmonitor=false', '-c', 'core.hooksPath=/dev/null'],
   // Paths always begin at the repository's top.
@@ -19,11 +26,15 @@ const SETTINGS = [
 /** Only these look into the files. */
 const LOOKING_INTO_FILES = ['status', 'diff'];
 /**
- * What two common filters write into a repository's settings, where others would name programs of their own. They start
- * nothing but what the user has installed.
+ * What two common filters write into a repository's settings, where others would name programs of their own. Each starts
+ * nothing but what the user has installed, as long as it stands where it belongs: in another's place it may download.
  */
-const KNOWN_COMMANDS =
-  /^(git-lfs (clean -- %f|smudge( --skip)? -- %f|filter-process( --skip)?)|("git-crypt"|git-crypt) (clean|smudge|diff)( --key-name=[\w-]+)?)$/;
+const KNOWN_COMMANDS = new Map([
+  ['clean', /^(git-lfs clean -- %f|("git-crypt"|git-crypt) clean( --key-name=[\w-]+)?)$/],
+  ['smudge', /^(git-lfs smudge( --skip)? -- %f|("git-crypt"|git-crypt) smudge( --key-name=[\w-]+)?)$/],
+  ['process', /^git-lfs filter-process( --skip)?$/],
+  ['textconv', /^("git-crypt"|git-crypt) diff( --key-name=[\w-]+)?$/],
+]);
 
 export interface LookingGit {
   args: string[];
@@ -38,15 +49,7 @@ export interface LookingGit {
  * the user set up for all repositories still works. Not for commands that store files, which filters may have to change.
  */
 export async function lookingGit(program: string, folder: string, args: string[]): Promise<LookingGit> {
-  const env = {
-    ...process.env,
-    // What is read here is read by us, and not in the user's language.
-    LC_ALL: 'C',
-    // Looking at a repository must not lock it against whoever works there.
-    GIT_OPTIONAL_LOCKS: '0',
-    // Objects that are missing would be fetched, with whatever program the settings name for it.
-    GIT_ALLOW_PROTOCOL: 'none',
-  };
+  const env = gitEnvironment();
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c');
   const command = args[at]!;
   if (!LOOKING_INTO_FILES.includes(command))
@@ -61,12 +64,28 @@ export async function lookingGit(program: string, folder: string, args: string[]
   const filterSettings = [
     // Whoever hasn't installed its program sees the files as they are.
     ...filters.map(name => `${name}.required=false`),
+    // Git would write files with it for programs that the user has set up to compare them.
+    ...filters.map(name => `${name}.smudge=`),
     ...unknownFilters.flatMap(name => [`${name}.clean=`, `${name}.process=`]),
   ].flatMap(setting => ['-c', `filter.${setting}`]);
   return {
     args: [...SETTINGS, ...filterSettings, ...args.slice(0, at + 1), ...options, ...args.slice(at + 1)],
     env,
     isUnfiltered: unknownFilters.length > 0,
+  };
+}
+
+function gitEnvironment(): NodeJS.ProcessEnv {
+  return {
+    ...lookingEnvironment(),
+    // What is read here is read by us, and not in the user's language.
+    LC_ALL: 'C',
+    // Looking at a repository must not lock it against whoever works there.
+    GIT_OPTIONAL_LOCKS: '0',
+    // Objects that are missing would be fetched, with whatever program the settings name for it.
+    GIT_ALLOW_PROTOCOL: 'none',
+    GIT_NO_LAZY_FETCH: '1',
+    GIT_LFS_SKIP_SMUDGE: '1',
   };
 }
 
@@ -111,9 +130,12 @@ async function readSafety(repository: Repository): Promise<Safety> {
   for (const { name, value } of settings) {
     const [, filter, key] = /^filter\.(.*)\.(.*)$/s.exec(name) ?? [];
     if (filter !== undefined) filters.add(filter);
-    if ((key === 'clean' || key === 'process') && !KNOWN_COMMANDS.test(value)) unknownFilters.add(filter!);
-    // The filter for large files starts what these extensions name.
-    if (name.startsWith('lfs.')) unknownFilters.add('lfs');
+    if ((key === 'clean' || key === 'process') && !isKnownCommand({ name, value }))
+      unknownFilters.add(filter!);
+  }
+  if (settings.some(({ name }) => name.startsWith('lfs.'))) {
+    // The program for large files, which any filter may use, starts what these extensions name.
+    for (const name of [...filters, 'lfs']) unknownFilters.add(name);
   }
   for (const name of unknownFilters) filters.add(name);
   const unsettable = [...filters].find(name => name.includes('='));
@@ -123,36 +145,31 @@ async function readSafety(repository: Repository): Promise<Safety> {
   return {
     filters: [...filters],
     unknownFilters: [...unknownFilters],
-    hasTextconv: settings.some(({ name, value }) => name.startsWith('diff.') && !KNOWN_COMMANDS.test(value)),
+    hasTextconv: settings.some(setting => setting.name.startsWith('diff.') && !isKnownCommand(setting)),
     looksIntoNested,
   };
 }
 
 const PROGRAM_SETTINGS =
-  '^(core\\.fsmonitor$|diff\\.(external$|submodule$|.*\\.(command|textconv)$)|filter\\.|lfs\\.extension\\.|gpg\\.(.*\\.)?program$' +
+  '^(diff\\.(external$|submodule$|.*\\.(command|textconv)$)|filter\\.|lfs\\.extension\\.|gpg\\.(.*\\.)?program$' +
   // Showing how a merge was made means making it again.
   '|merge\\..*\\.driver$' +
   // What is missing would be fetched, with programs that many other settings can name.
-  '|remote\\..*\\.promisor$|extensions\\.partialclone$)';
+  '|remote\\..*\\.(promisor|partialclonefilter)$|extensions\\.partialclone$)';
 
 /**
- * Whether git would run a program that the repository names when somebody types a command like "git status". True also
- * when that can't be found out.
+ * Whether a command like "git status" shows something else without programs that the repository names. True also when
+ * that can't be found out.
  */
 export async function repositoryNamesPrograms(folder: string): Promise<boolean> {
   const program = await findProgram('git');
   if (!program) return false;
   const repository = new Repository(program, folder);
-  const hasPrograms = async (each: Repository) => {
-    const [settings, hasHook] = await Promise.all([
-      each.settings(PROGRAM_SETTINGS),
-      each.hasHook('post-index-change'),
-    ]);
-    return hasHook || settings.some(namesProgram);
-  };
+  const namesPrograms = async (each: Repository) =>
+    (await each.settings(PROGRAM_SETTINGS)).some(namesProgram);
   try {
-    const [isNaming, nested] = await Promise.all([hasPrograms(repository), repository.nested()]);
-    return isNaming || (await Promise.all(nested.map(hasPrograms))).includes(true);
+    const [isNaming, nested] = await Promise.all([namesPrograms(repository), repository.nested()]);
+    return isNaming || (await Promise.all(nested.map(namesPrograms))).includes(true);
   } catch {
     return true;
   }
@@ -161,9 +178,12 @@ export async function repositoryNamesPrograms(folder: string): Promise<boolean> 
 function namesProgram({ name, value }: Setting): boolean {
   // Git is started anew in nested repositories, also in those that only older commits know.
   if (name === 'diff.submodule') return value === 'diff';
-  if (name === 'core.fsmonitor') return !/^(true|false)?$/i.test(value);
   if (/^filter\..*\.required$/s.test(name)) return false;
-  return !KNOWN_COMMANDS.test(value);
+  return !isKnownCommand({ name, value });
+}
+
+function isKnownCommand({ name, value }: Setting): boolean {
+  return KNOWN_COMMANDS.get(name.slice(name.lastIndexOf('.') + 1))?.test(value) ?? false;
 }
 
 interface Setting {
@@ -182,28 +202,31 @@ class Repository {
     this.#isNested = isNested;
   }
 
-  /** Without what the user set up for all repositories. */
+  /** As git itself puts them together: which files it includes can depend on all others. */
   async settings(names: string): Promise<Setting[]> {
-    const settings = await this.#settingsIn('--local', `${names}|^${WORKTREE_SETTINGS}$`);
-    const shared = settings.filter(({ name }) => name !== WORKTREE_SETTINGS);
-    return shared.length === settings.length
-      ? shared
-      : [...shared, ...(await this.#settingsIn('--worktree', names))];
-  }
-
-  async hasHook(name: string): Promise<boolean> {
-    const path = await this.#outputOf(['rev-parse', '--git-path', `hooks/${name}`]);
-    return path !== '' && existsSync(resolve(this.#folder, withoutLineEnd(path)));
+    const read = (...options: string[]) =>
+      this.#outputOf(['config', ...options, '-z', '--get-regexp', names], NOTHING_FOUND);
+    const output = await read('--show-scope').catch(async (error: { code?: unknown }) => {
+      if (error.code !== USAGE_ERROR) throw error;
+      // Before 2.26, git can't tell whose they are.
+      return (await read()).replace(/[^\0]+\0/g, 'unknown\0$&');
+    });
+    const fields = output.split('\0');
+    const settings: Setting[] = [];
+    for (let at = 0; at + 1 < fields.length; at += 2) {
+      if (SCOPES_OF_USER.includes(fields[at]!)) continue;
+      const [name = '', ...value] = fields[at + 1]!.split('\n');
+      settings.push({ name, value: value.join('\n') });
+    }
+    return settings;
   }
 
   /** Those that git looks into as well, because they are part of this one, at any depth. Fails when one can't be read. */
   async nested(): Promise<Repository[]> {
-    const [top, files] = await Promise.all([
-      // The settings can place it anywhere.
-      this.#outputOf(['rev-parse', '--show-toplevel']),
-      this.#outputOf([...SETTINGS, 'ls-files', '--stage', '--full-name', '-z', '--', ':/']),
-    ]);
-    if (!top && this.#isNested) throw new Error(`${this.#folder} can't be read as a Git repository.`);
+    // The settings can place it anywhere.
+    const top = await this.#outputOf(['rev-parse', '--show-toplevel'], this.#isNested ? undefined : FAILED);
+    if (!top) return [];
+    const files = await this.#outputOf(['ls-files', '--stage', '--full-name', '-z', '--', ':/']);
     const nested = files
       .split('\0')
       .filter(file => file.startsWith('160000 '))
@@ -213,30 +236,19 @@ class Repository {
     return [...nested, ...(await Promise.all(nested.map(each => each.nested()))).flat()];
   }
 
-  async #settingsIn(scope: string, names: string): Promise<Setting[]> {
-    const output = await this.#outputOf(['config', scope, '--includes', '-z', '--get-regexp', names]);
-    return output
-      .split('\0')
-      .filter(Boolean)
-      .map(setting => {
-        const [name = '', ...value] = setting.split('\n');
-        return { name, value: value.join('\n') };
-      });
-  }
-
-  /** Empty when git has nothing to say, as where there is no repository. */
-  async #outputOf(args: string[]): Promise<string> {
+  /** Empty when git ends with the expected code. */
+  async #outputOf(args: string[], expectedCode?: number): Promise<string> {
+    const options = {
+      cwd: this.#folder,
+      // So git finds it when it looks into it: whoever owns it, and nowhere further up.
+      env: { ...gitEnvironment(), ...(this.#isNested && { GIT_DIR: '.git' }) },
+      windowsHide: true,
+      maxBuffer: MAX_OUTPUT,
+    };
     try {
-      const options = {
-        cwd: this.#folder,
-        // So git finds it when it looks into it: whoever owns it, and nowhere further up.
-        env: this.#isNested ? { ...process.env, GIT_DIR: '.git' } : process.env,
-        windowsHide: true,
-        maxBuffer: MAX_OUTPUT,
-      };
-      return (await promisify(execFile)(this.#program, args, options)).stdout;
+      return (await promisify(execFile)(this.#program, [...SETTINGS, ...args], options)).stdout;
     } catch (error) {
-      if (typeof (error as { code?: unknown }).code === 'number') return '';
+      if ((error as { code?: unknown }).code === expectedCode) return '';
       throw error;
     }
   }

@@ -2,7 +2,7 @@ import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
-import { isSafeReadOnlyCommand } from './safeCommands.ts';
+import { safeReadOnlyWords } from './safeCommands.ts';
 
 test.each([
   'git status',
@@ -20,8 +20,13 @@ test.each([
   'git log -n5 -p --no-merges --format="%h %s" --since yesterday',
   'git diff --no-index /dev/null package.json',
   'tail\t-n 5 src/*.log ~/notes.txt',
+  'pwd',
+  'which node',
+  'wc -l "$PWD"/src/{a,b}.ts',
+  'rg foo src/*.ts',
+  "git show HEAD@{1} # what wasn't changed",
 ])('nobody is asked for what only looks: %s', command => {
-  expect(isSafeReadOnlyCommand(command, '/nowhere', 'linux')).toBe(true);
+  expect(safeReadOnlyWords(command, '/nowhere', 'linux')).not.toBeNull();
 });
 
 test.each([
@@ -47,7 +52,6 @@ test.each([
   ...(process.platform === 'linux' ? ['tail -c +1 /proc/kmsg'] : []),
   'find -files0-from /dev/zero',
   'tail -c +1 /d?v/zero',
-  'tail -c +1 .?/.?/.?/.?/dev/zero',
   'wc --files0-from=/dev/zero',
   'head -c 9999999999999 $X',
   'rg -nf/dev/zero x',
@@ -61,7 +65,6 @@ test.each([
   'find .${IFS}-delete',
   'find . $X',
   'find . -{delete,print}',
-  'find . -d*',
   'rg --pre ./x y',
   "rg '--pre=./x' y",
   'rg --hostname-bin=./x y',
@@ -78,12 +81,21 @@ test.each([
   "ls 'x",
   'ls x\\',
   "ls 'a\\' '(rm x)'",
+  // Secrets, which the command would tell of.
+  'ls $ORVANTEEL_AUTH_TOKEN',
+  'ls "x${ORVANTEEL_AUTH_TOKEN}"',
+  'ls ~+ ~root',
+  'rg . /',
+  'rg -nL . src',
+  // Shells split these into words of their own.
+  'find . $=ZSH_EXECUTION_STRING -name " -o -delete -o -name "',
+  'git diff --no-index "$=X" "$~X" "$^X" "$+X"',
   // Shells run what stands in these.
   "ls *(e:'rm x':)",
   'ls ${x:=y} ${x@P}',
   'ls $a[b]',
 ])('the user is asked before anything else runs: %j', command => {
-  expect(isSafeReadOnlyCommand(command, '/nowhere', 'linux')).toBe(false);
+  expect(safeReadOnlyWords(command, '/nowhere', 'linux')).toBeNull();
 });
 
 test.runIf(process.platform !== 'win32')(
@@ -92,7 +104,7 @@ test.runIf(process.platform !== 'win32')(
     const root = await scratchHome();
     await mkdir(join(root, 'src/logs'), { recursive: true });
     await writeFile(join(root, 'src/logs/a.log'), '');
-    const isSafe = (command: string) => isSafeReadOnlyCommand(command, root, 'linux');
+    const isSafe = (command: string) => safeReadOnlyWords(command, root, 'linux') !== null;
     expect(isSafe('tail -c +1 src/*/*.log')).toBe(true);
     await symlink('/dev/zero', join(root, 'src/logs/b.log'));
     expect(isSafe('tail -c +1 src/*/*.log')).toBe(false);
@@ -101,14 +113,31 @@ test.runIf(process.platform !== 'win32')(
   },
 );
 
+test('what was checked is what runs, whatever a shell would make of it', async () => {
+  const root = await scratchHome();
+  vi.stubEnv('USER', 'a *');
+  for (const name of ['a.ts', 'b c.ts', '.d.ts', '*']) await writeFile(join(root, name), '');
+  const wordsOf = (command: string) => safeReadOnlyWords(command, root, 'linux');
+  expect(wordsOf(`ls *.ts '*'.ts "*" \\* ~/"$USER" $USER~ {a,{b}}`)).toBeNull();
+  expect(wordsOf(`ls *.ts '*'.ts "*" \\* ~/"$USER" $USER~`)).toEqual([
+    ...['ls', 'a.ts', 'b c.ts', '*.ts', '*', '*', `${root}/a *`, 'a *~'],
+  ]);
+  expect(wordsOf(`ls .*.ts [!a]*.ts ?.ts {a,"b,*"}.ts {x} ./[b-z]*[!s] no*`)).toEqual([
+    ...['ls', '.d.ts', 'b c.ts', 'a.ts', 'a.ts', 'b,*.ts', '{x}', './[b-z]*[!s]', 'no*'],
+  ]);
+  expect(wordsOf('find . -d*')).toEqual(['find', '.', '-d*']);
+  await writeFile(join(root, '-delete'), '');
+  expect(wordsOf('find . -d*')).toBeNull();
+});
+
 test('a shell with a language of its own is not trusted to read a command as others do', () => {
   vi.stubEnv('SHELL', '/usr/bin/pwsh');
-  expect(isSafeReadOnlyCommand('ls', '/nowhere', 'linux')).toBe(false);
+  expect(safeReadOnlyWords('ls', '/nowhere', 'linux')).toBeNull();
 });
 
 test('on Windows, a program of the project or quotes of another kind are no way past the question', async () => {
   const root = await scratchHome();
-  const isSafe = (command: string) => isSafeReadOnlyCommand(command, root, 'win32');
+  const isSafe = (command: string) => safeReadOnlyWords(command, root, 'win32') !== null;
   expect(isSafe('git diff "my file.txt"')).toBe(true);
   expect(isSafe("git diff 'a --output=x'")).toBe(false);
   expect(isSafe('git diff a\\ --output=x')).toBe(false);

@@ -1,7 +1,7 @@
-import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync, realpathSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { trimCommand } from '../../../protocol/prompts.ts';
+import { shellWords } from './shellWords.ts';
 
 /** By program: whether its other words keep it from changing anything. */
 const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
@@ -15,7 +15,8 @@ const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
   wc: () => true,
   // Options may stand together, and long ones be shortened: -bC and --comp write a compiled file too.
   file: words => !words.some(word => /^-[^-]*C|^--co/.test(word)),
-  rg: words => !words.some(word => /^--(pre|hostname-bin)(=|$)/.test(word)),
+  // Links may lead to what the system tells of its programs, with their secrets.
+  rg: words => !words.some(word => /^(--(pre|hostname-bin)(=|$)|--follow$|-[^-]*L)/.test(word)),
   find: words =>
     !words.some(word => /^-(delete|exec|execdir|ok|okdir|fprint|fprint0|fprintf|fls)$/.test(word)),
   git: ([command = '', ...words]) => {
@@ -63,82 +64,57 @@ function isHarmlessGitWord(word: string) {
   return harmlessGitOptions.has(name) || harmlessGitOptions.has(name.replace(/^no-/, ''));
 }
 
-/** Those whose quotes and expansions are read below; none stands for "sh". */
+/** Those whose quotes and expansions we know; none stands for "sh". */
 const KNOWN_SHELLS = /(^|\/)((ba|da|z|k|mk|a|fi)?sh)?$/;
 
 export const unaskedPrograms = Object.keys(readOnlyPrograms);
 
-/** Programs with options that change files or start others: an expansion could hide one. */
-const programsWithDangerousOptions = ['file', 'rg', 'find', 'git'];
 /** Programs that read what they are given to its end, which a device may not have. */
 const readingPrograms = ['head', 'tail', 'wc', 'rg', 'find', 'git', 'file'];
-
-/** Looking at more would hold up the application. */
-const MOST_PATTERN_FILES = 5000;
+/** These read all files of a folder. */
+const readingFolders = ['rg', 'git'];
 
 /**
- * Whether a command only looks at things, so that nobody needs to be asked. Any doubt means no: what is
- * tested here is what a shell makes of the text, not how it looks.
+ * The words of a command that only looks at things, so that nobody needs to be asked; null for any other. Any doubt means
+ * no. It has to be started with these very words: a shell might make others of the text.
  */
-export function isSafeReadOnlyCommand(
+export function safeReadOnlyWords(
   command: string,
   workspaceRoot: string,
   platform: NodeJS.Platform = process.platform,
-): boolean {
+): string[] | null {
   const text = trimCommand(command);
-  if (platform !== 'win32' && !KNOWN_SHELLS.test(process.env.SHELL ?? '')) return false;
+  if (platform !== 'win32' && !KNOWN_SHELLS.test(process.env.SHELL ?? '')) return null;
   // Shells split words at blanks and tabs only; whatever else looks like a blank, or like nothing, belongs to a word.
-  if (/[^\S \t]|[^\P{C}\t]/u.test(text)) return false;
-  if (/[;&|><`]|\$\(/.test(text)) return false;
-  const split = splitShellWords(text);
-  if (!split) return false;
-  const [program = '', ...words] = split.words;
-  if (!Object.hasOwn(readOnlyPrograms, program)) return false;
-  if (split.expands && programsWithDangerousOptions.includes(program)) return false;
-  if (!readOnlyPrograms[program]!(words)) return false;
+  if (/[^\S \t]|[^\P{C}\t]/u.test(text)) return null;
+  if (/[;&|><`]|\$\(/.test(text)) return null;
+  const [program = '', ...words] = shellWords(text, workspaceRoot) ?? [];
+  if (!Object.hasOwn(readOnlyPrograms, program)) return null;
+  if (!readOnlyPrograms[program]!(words)) return null;
+  if (readingPrograms.includes(program) && words.some(word => mayNameDevice(word, workspaceRoot)))
+    return null;
   if (
-    readingPrograms.includes(program) &&
-    words.some(word => mayNameDevice(word, split.expands, workspaceRoot))
+    readingFolders.includes(program) &&
+    words.some(word => holdsSystemFiles(resolve(workspaceRoot, word)))
   ) {
-    return false;
+    return null;
   }
-  return platform !== 'win32' || isSafeOnWindows(text, program, workspaceRoot);
+  if (platform === 'win32' && !isSafeOnWindows(text, program, workspaceRoot)) return null;
+  return [program, ...words];
 }
 
 /** Devices and pipes may go on for ever, or wait for somebody. */
-function mayNameDevice(word: string, expands: boolean, workspaceRoot: string) {
-  if (/^~[^/]/.test(word)) return true;
-  if (expands && /[$*?[{]/.test(word)) {
-    const staysInProject = /^(\.\/)?([^/.~${][^/${]*(\/|$))+$/.test(word);
-    if (!staysInProject || patternMayFindDevice(word, workspaceRoot)) return true;
-  }
+function mayNameDevice(word: string, workspaceRoot: string) {
   // An option may have the path behind it, with or without "=".
   const ends = word.startsWith('-') ? [2, word.indexOf('=') + 1, word.indexOf('/')] : [0];
-  return ends.some(end => {
-    const path = word.slice(end);
-    return [path, path.replace(/^~(?=\/)/, homedir())].some(each => isDevice(resolve(workspaceRoot, each)));
-  });
+  return ends.some(end => isDevice(resolve(workspaceRoot, word.slice(end))));
 }
 
-/** A project may hold links to devices. What lies beside the files that match counts as well: shells differ in patterns. */
-function patternMayFindDevice(pattern: string, workspaceRoot: string) {
-  let found = [workspaceRoot];
-  for (const name of pattern.split('/').filter(Boolean)) {
-    found = found.flatMap(folder => {
-      const names = /[*?[]/.test(name) ? namesIn(folder) : [name];
-      return names.map(each => join(folder, each));
-    });
-    if (found.length > MOST_PATTERN_FILES) return true;
-  }
-  return found.some(isDevice);
-}
-
-function namesIn(folder: string): string[] {
+function holdsSystemFiles(path: string) {
   try {
-    return readdirSync(folder);
+    return ['/', '/proc', '/sys'].includes(realpathSync(path));
   } catch {
-    // No folder, so the pattern finds nothing below it.
-    return [];
+    return false;
   }
 }
 
@@ -168,57 +144,4 @@ function isSafeOnWindows(text: string, program: string, workspaceRoot: string) {
       existsSync(join(workspaceRoot, `${program}.${extension}`)),
     )
   );
-}
-
-/**
- * The words that a POSIX shell makes of a text, and whether it replaces anything in them by file names or
- * variables. Null for what is incomplete, or does more than that in one of the usual shells.
- */
-function splitShellWords(text: string): { words: string[]; expands: boolean } | null {
-  // Some shells let a backslash keep a quoted text open.
-  if (text.includes("\\'")) return null;
-  const words: string[] = [];
-  let word: string | null = null;
-  let quote = '';
-  let expands = false;
-  for (let at = 0; at < text.length; at++) {
-    const character = text[at]!;
-    const next = text[at + 1];
-    if (character === quote) {
-      quote = '';
-    } else if (quote === "'") {
-      word += character;
-    } else if (character === '\\' && (!quote || (next && '$"\\'.includes(next)))) {
-      // Some shells write any character with letters and digits behind a backslash.
-      if (next === undefined || (!quote && /\w/.test(next))) return null;
-      word = (word ?? '') + next;
-      at++;
-    } else if (character === '$' && startsExpansion(next, quote)) {
-      // Other forms can run commands, or assign what a later one runs.
-      if (!/^\$(\w+(?![\w[])|\{\w+\})/.test(text.slice(at))) return null;
-      expands = true;
-      word = (word ?? '') + character;
-    } else if (quote) {
-      word += character;
-    } else if (character === "'" || character === '"') {
-      quote = character;
-      word ??= '';
-    } else if (character === ' ' || character === '\t') {
-      if (word !== null) words.push(word);
-      word = null;
-    } else if (character === '(' || character === ')') {
-      return null;
-    } else {
-      expands ||= '{*?['.includes(character);
-      word = (word ?? '') + character;
-    }
-  }
-  if (quote) return null;
-  if (word !== null) words.push(word);
-  return { words, expands };
-}
-
-/** Elsewhere "$" is a character like any other, as at the end of a search pattern. */
-function startsExpansion(next: string | undefined, quote: string) {
-  return next !== undefined && (/[\w{[@*#?$!-]/.test(next) || (!quote && /['"]/.test(next)));
 }

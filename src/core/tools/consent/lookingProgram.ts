@@ -1,0 +1,40 @@
+import { findProgram, lookingEnvironment } from '../../programs.ts';
+import type { ProgramStart } from '../shell.ts';
+import { isOutsideWorkspace } from '../toolPaths.ts';
+import { lookingGit, repositoryNamesPrograms } from './lookingGit.ts';
+import { safeReadOnlyWords } from './safeCommands.ts';
+
+/**
+ * What to start for a command that only looks at things, so that nobody needs to be asked; undefined for any other. It is
+ * the program itself, as the user has installed it, with the words that were checked: the user's shell may read them in
+ * its own way, and find a program of the same name in the project.
+ */
+export async function findLookingProgram(
+  command: string,
+  workspaceRoot: string,
+): Promise<ProgramStart | undefined> {
+  const [name, ...words] = safeReadOnlyWords(command, workspaceRoot) ?? [];
+  if (!name) return undefined;
+  const isWindows = process.platform === 'win32';
+  // Some shells have it built in, others don't know it.
+  const [programName, args] = name === 'where' && !isWindows ? ['which', ['-a', ...words]] : [name, words];
+  const file = await findProgram(programName);
+  if (!file) return isWindows ? undefined : missingProgram(name);
+  if (!isOutsideWorkspace(workspaceRoot, file)) return undefined;
+  if (name === 'git') {
+    if (await repositoryNamesPrograms(workspaceRoot)) return undefined;
+    // Without this, files that were only touched would be listed.
+    const start = await lookingGit(file, workspaceRoot, ['-c', 'diff.autoRefreshIndex=true', ...args]);
+    return { file, args: start.args, env: start.env };
+  }
+  // It could be a file of the project, and name programs.
+  const { RIPGREP_CONFIG_PATH: _, ...env } = lookingEnvironment();
+  // That one tells which program a command of the user's would start.
+  return { file, args, env: programName === 'which' ? { ...env, PATH: process.env.PATH } : env };
+}
+
+/** Says what a shell would. */
+function missingProgram(name: string): ProgramStart {
+  const script = 'echo "$0: command not found" >&2; exit 127';
+  return { file: '/bin/sh', args: ['-c', script, name], env: lookingEnvironment() };
+}

@@ -11,6 +11,7 @@ import { ChatEngine } from '../core/chat/chatEngine.ts';
 import { ChatRunState, type ChatHost } from '../core/chat/chatHost.ts';
 import { createRemoteHost } from '../core/chat/remoteHost.ts';
 import { SideChats } from '../core/chat/sideChats/sideChats.ts';
+import { grantWhatIsAllowed } from '../core/chat/standingConsent.ts';
 import { BootstrapBuilder } from '../core/service/bootstrapBuilder.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
@@ -27,6 +28,7 @@ import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
 import { accountCredential, gatewayCredential } from '../core/storage/storedCredential.ts';
+import { watchUserSettings } from '../core/storage/settingsWatch.ts';
 import { agentTools } from '../core/tools/agentTools.ts';
 import { onBackgroundShellTasksChanged } from '../core/tools/backgroundShellManager.ts';
 import { rememberDesktopDirty } from '../core/tools/dirtyPaths.ts';
@@ -160,6 +162,10 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     isWindowOpen: () => mainWindow.current !== null,
     isQuitting,
   };
+  void watchUserSettings(() => {
+    settings.tellChange().catch(error => console.warn('[Desktop Settings] Cannot show a change:', error));
+    grantWhatIsAllowed(chat, approvals).catch(error => console.warn('[Desktop] Cannot ask anew:', error));
+  });
   const engine = new ChatEngine(chat);
   const sideChats = new SideChats(chat, engine);
 

@@ -100,6 +100,14 @@ export interface SettingsRemoteRefresh {
   data: Omit<RemoteSettings, 'mcpStatus' | 'mcpServers'> & Partial<RemoteSettings>;
 }
 
+/** Somebody has changed the settings: this window, another program, or the user by hand. */
+export interface SettingsChange {
+  type: 'settings:changed';
+  /** Of the read whose answer is out of date. */
+  requestId?: string;
+  data: Pick<SettingsPayload, 'globalSettings' | 'effectiveSettings'>;
+}
+
 export interface GatewaySignInNotice {
   type: 'settings:gatewaySignInStatus';
   gatewayId: string;

@@ -1,4 +1,4 @@
-import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -51,6 +51,52 @@ test('a permission holds from the moment it is given, and one that is taken back
   await expect.poll(() => app.text('log', 'Conversation')).toContain('ahoy');
   await app.waitFor('button', 'Send message');
   expect(await app.findAll('button', /^Allow/)).toEqual([]);
+});
+
+test('a permission that is taken back or given during a reply holds for its next command, and what waits is asked anew', async () => {
+  const { app, service, home, stored } = await launch();
+  const project = await openProject(app, 'harbour');
+  const choose = async (name: string) => {
+    await app.click('button', 'Settings');
+    await app.within('radiogroup', 'Terminal auto-run').click('radio', name);
+    const isFree = name === 'Allow Always';
+    await expect
+      .poll(async () => (await stored('config.json').catch(() => null))?.approvalPolicy.confirmCommands)
+      .toBe(!isFree);
+    await app.click('button', 'Close');
+  };
+  await choose('Allow Always');
+  let goOn = () => {};
+  service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'touch first' });
+    await new Promise<void>(resolve => (goOn = resolve));
+    await turn.tool('run_terminal_cmd', { command: 'touch second' });
+    turn.reply('Done');
+  });
+  await sendMessage(app, 'Make two files');
+  await expect.poll(() => readdir(project)).toContain('first');
+  await choose('Ask Every Time');
+  goOn();
+  await app.waitFor('button', /^Allow/);
+  expect(await readdir(project)).not.toContain('second');
+  await choose('Allow Always');
+  await expect.poll(() => readdir(project)).toContain('second');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Done');
+  expect(await app.findAll('button', /^Allow/)).toEqual([]);
+
+  // Another program is more careful; the open settings show it, and choosing what is shown is no mistake.
+  await app.click('button', 'Settings');
+  const path = join(home, '.orvanteel/config.json');
+  await writeFile(path, JSON.stringify({ approvalPolicy: { confirmCommands: true } }));
+  const chosen = async () =>
+    (await app.within('radiogroup', 'Terminal auto-run').findAll('radio')).find(
+      ({ checked }) => checked === 'true',
+    )?.name;
+  await expect.poll(chosen).toBe('Ask Every Time');
+  await writeFile(path, '{}');
+  await expect.poll(chosen).toBe('Allow Always');
+  await app.within('radiogroup', 'Terminal auto-run').click('radio', 'Allow Always');
+  await expect.poll(async () => (await stored('config.json')).approvalPolicy?.confirmCommands).toBe(false);
 });
 
 test('Escape leaves the settings open, also while nothing in them has the focus', async () => {

@@ -14,6 +14,7 @@ import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import type { ChatStreamCallbacks } from '../service/chatStream.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
 import { resultsOfOpenCalls, type HistoryTurnStatus } from '../storage/historyLog.ts';
+import { getGlobalSettings } from '../storage/settingsFiles.ts';
 import { buildChatContext, collectUserInfo } from './chatContext.ts';
 import { modelsOf, type ChatHost, type ChatRunOptions, type PromptLibraries } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
@@ -267,12 +268,12 @@ export class ChatRun {
     if (this.#mustStop) return;
     if (!side && hasFallbackTitle && this.#turn.typedText) void this.#requestTitle(fallbackTitle);
 
-    const mcpManager = this.#createMcpManager();
+    const { serverEnabled } = (await getGlobalSettings()).mcp;
+    const mcpManager = this.#createMcpManager(serverEnabled);
     state.browserRunManagers.set(sessionId, mcpManager);
     this.#tools = new RunTools(this.#host, {
       runId: sessionId,
       workspaceRoot: this.#history.session.workspaceRoot,
-      config: this.#config,
       history: this.#history,
       mcpManager,
       publish: event => this.#publish(event),
@@ -283,15 +284,15 @@ export class ChatRun {
     await this.#streamUntilDone(await this.#buildContext(mcpManager, surroundings));
   }
 
-  #createMcpManager(): RunMcpManager {
-    const { mcp, mcpConfigPath } = this.#config;
+  #createMcpManager(serverEnabled: Record<string, boolean>): RunMcpManager {
+    const { mcpConfigPath } = this.#config;
     const { notification, remote } = this.#options;
     const { workspaceRoot, projectRoot } = this.#history.session;
     const sessionId = this.#runId;
     const publish = (event: ChatEvent) => this.#publish(event);
     return this.#host.createMcpManager({
       workspaceTrusted: true,
-      serverEnabled: mcp.serverEnabled,
+      serverEnabled,
       configPathOverride: mcpConfigPath,
       runId: sessionId,
       workspaceRoot,
@@ -312,7 +313,7 @@ export class ChatRun {
     const reading = Promise.all([
       collectUserInfo(workspaceRoot),
       libraries
-        .loadPromptLibraries({ config: this.#config, workspaceRoot, workspaceTrusted: true })
+        .loadPromptLibraries({ workspaceRoot, workspaceTrusted: true })
         .catch(logged('[Desktop] Failed to load rules and skills:', { rules: [], skills: [] })),
     ]);
     state.sentHistories.prepare(this.#runId, this.#turn.base);

@@ -6,6 +6,7 @@ import type { ToolRequest } from '../../protocol/toolCalls.ts';
 import { ChatRunState, type ChatHost } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
+import { updateConfig } from '../storage/config.ts';
 import type { RunHistory } from './runHistory.ts';
 import { chooseInApprovalForm, RunTools, withToolExecutionTimeout } from './runTools.ts';
 import { plugins } from '../plugins/plugins.ts';
@@ -49,6 +50,10 @@ async function runTool<Answer>(
   } = {},
 ) {
   await scratchHome();
+  await updateConfig(config => ({
+    ...config,
+    approvalPolicy: { ...config.approvalPolicy, ...changes.policy },
+  }));
   const events: any[] = [];
   const asked: unknown[] = [];
   const select = ({ args }: { args: { questions: Question[] } }): QuestionAnswers => ({
@@ -74,7 +79,6 @@ async function runTool<Answer>(
   const tools = new RunTools(host, {
     runId: 'run',
     workspaceRoot: '/project',
-    config: { approvalPolicy: { confirmMcp: true, ...changes.policy } } as never,
     history: { session: {}, callNotes: new Map() } as unknown as RunHistory,
     mcpManager: { ...createEmptyMcpManager(), ...changes.mcpManager },
     publish: event => void events.push(event),

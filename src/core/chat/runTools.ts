@@ -11,13 +11,14 @@ import {
   type ToolRequest,
   type ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
-import type { CliConfig } from '../storage/config.ts';
+import { getGlobalSettings } from '../storage/settingsFiles.ts';
 import type { ChatHost } from './chatHost.ts';
 import { isMcpAuthCancelled, type ApprovalForm, type RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { TodoList } from '../tools/todoList.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
+import { isAllowed } from './standingConsent.ts';
 import { appendToolHistoryMessage, buildRecoveredToolResultMessage } from './toolHistory.ts';
 import { withTimeout } from '../withTimeout.ts';
 
@@ -42,7 +43,6 @@ const SIDE_CHAT_COMMAND_NOTE =
 interface RunToolsOptions {
   runId: string;
   workspaceRoot: string;
-  config: CliConfig;
   history: RunHistory;
   mcpManager: RunMcpManager;
   publish: (event: ChatEvent) => void;
@@ -74,6 +74,9 @@ export class RunTools {
 
   async onToolRequest(received: ToolRequest): Promise<ToolResultEnvelope> {
     const { runId: sessionId, history, mcpManager, publish } = this.#options;
+    // Before anybody hears of the call: from then on a stop has to reach the tool itself.
+    mcpManager.setServerEnabled((await getGlobalSettings()).mcp.serverEnabled);
+    if (this.#options.stopSignal.aborted) return { toolId: received.toolId, error: STOPPED_CALL_ERROR };
     const callKey = randomUUID();
     const request = { ...received, tool: normalizeToolName(received.tool), callKey };
     const { toolId, toolCallId, tool, args, assistantText, assistantTextStreamed } = request;
@@ -137,19 +140,12 @@ export class RunTools {
   }
 
   #toolOptions(request: KnownRequest, onPreview: (preview: FileEditPreview) => void): ToolExecutionOptions {
-    const {
-      runId: sessionId,
-      config,
-      history,
-      mcpManager,
-      notifications,
-      stopSignal,
-      mustStop,
-    } = this.#options;
+    const { runId: sessionId, history, mcpManager, notifications, stopSignal, mustStop } = this.#options;
     const endsWithApplication = () => stopSignal.aborted && !this.#host.state.cancelledRuns.has(sessionId);
     return {
-      autoApprove: history.session.yolo || config.autoApprove === true,
-      confirmMcp: config.approvalPolicy.confirmMcp,
+      autoApprove: history.session.yolo,
+      // What the settings allow is looked up when it comes to that.
+      confirmMcp: true,
       sessionId,
       notifications,
       todoList: this.#todoList,
@@ -179,8 +175,8 @@ export class RunTools {
     approval: ApprovalRequest,
     { callKey, toolCallId, toolId }: KnownRequest,
   ): Promise<boolean> {
-    const { runId: sessionId, config, history, mustStop } = this.#options;
-    if (shouldAutoApproveRequest(approval, config.approvalPolicy)) return true;
+    const { runId: sessionId, history, mustStop } = this.#options;
+    if (isAllowed(approval, await getGlobalSettings())) return true;
     const { approvals } = this.#host;
     if (mustStop()) return false;
     const decision = approvals.requestApproval({ sessionId, toolId: callKey, request: approval });
@@ -329,13 +325,6 @@ export async function chooseInApprovalForm(
   } finally {
     signal.removeEventListener('abort', withdraw);
   }
-}
-
-/** What the user has decided once and for all in the settings. */
-function shouldAutoApproveRequest({ kind }: ApprovalRequest, policy: CliConfig['approvalPolicy']): boolean {
-  if (kind === 'delete_file') return policy.confirmDeletes === false;
-  if (kind === 'run_terminal_cmd') return policy.confirmCommands === false;
-  return (kind === 'mcp_tool' || kind === 'mcp_resource') && policy.confirmMcp === false;
 }
 
 function shouldUseDesktopToolTimeout(tool: string): boolean {

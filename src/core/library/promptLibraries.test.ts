@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
-import { loadConfig } from '../storage/config.ts';
 import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 import { getEffectiveSettings, saveGlobalSettings, saveProjectSettings } from '../storage/settingsFiles.ts';
 import { discoverExternalSkills, importExternalSkill } from './externalSkills.ts';
@@ -58,7 +57,6 @@ test('what a project has in place of its folders costs users none of their own i
   });
   await symlink('skills', join(workspaceRoot, '.orvanteel/skills'));
   const libraries = await loadPromptLibraries({
-    config: await loadConfig(),
     workspaceRoot,
     workspaceTrusted: true,
   });
@@ -131,8 +129,7 @@ test('a turn gets what is switched on, and of other tools only what the user cho
     description: 'Reads',
     fullPath: join(workspaceRoot, '.orvanteel/skills/pdf/SKILL.md'),
   };
-  const load = async (workspaceTrusted: boolean) =>
-    loadPromptLibraries({ config: await loadConfig(), workspaceRoot, workspaceTrusted });
+  const load = async (workspaceTrusted: boolean) => loadPromptLibraries({ workspaceRoot, workspaceTrusted });
   const rules = [
     { name: 'a', content: 'Use tabs.' },
     { name: 'Brief', content: 'Be brief.' },

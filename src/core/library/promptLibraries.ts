@@ -1,9 +1,4 @@
-import type { CliConfig } from '../storage/config.ts';
-import {
-  applyProjectSettings,
-  readProjectSettings,
-  settingsFromCliConfig,
-} from '../storage/settingsFiles.ts';
+import { getEffectiveSettings } from '../storage/settingsFiles.ts';
 import { discoverExternalSkills } from './externalSkills.ts';
 import { listScopedItems } from './scopedItems.ts';
 
@@ -21,16 +16,15 @@ interface PromptLibraries {
 
 /** What the agent is told in every turn. */
 export async function loadPromptLibraries(input: {
-  config: CliConfig;
   workspaceRoot: string;
   workspaceTrusted: boolean;
 }): Promise<PromptLibraries> {
-  const { config, workspaceRoot, workspaceTrusted } = input;
+  const { workspaceRoot, workspaceTrusted } = input;
   const scope = workspaceTrusted ? 'all' : 'user';
   const [rules, skills, externalSkills] = await Promise.all([
     listScopedItems(workspaceRoot, scope, 'rules'),
     listScopedItems(workspaceRoot, scope, 'skills'),
-    findEnabledExternalSkills(config, workspaceRoot, workspaceTrusted),
+    findEnabledExternalSkills(workspaceRoot, workspaceTrusted),
   ]);
   return {
     rules: rules.filter(rule => rule.enabled).map(({ name, content }) => ({ name, content })),
@@ -45,14 +39,9 @@ export async function loadPromptLibraries(input: {
   };
 }
 
-async function findEnabledExternalSkills(config: CliConfig, workspaceRoot: string, isTrusted: boolean) {
-  const { thirdPartyDiscovery, externalSkillEnabled } = (
-    await applyProjectSettings(
-      settingsFromCliConfig(config),
-      await readProjectSettings(workspaceRoot),
-      workspaceRoot,
-    )
-  ).rulesSkillsCommands;
+async function findEnabledExternalSkills(workspaceRoot: string, isTrusted: boolean) {
+  const { thirdPartyDiscovery, externalSkillEnabled } = (await getEffectiveSettings(workspaceRoot))
+    .rulesSkillsCommands;
   // Searching the folders takes its time, and most users have switched none of them on.
   if (!Object.values(externalSkillEnabled).includes(true)) return [];
   const discovery = isTrusted

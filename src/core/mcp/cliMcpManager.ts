@@ -85,7 +85,7 @@ export class CliMcpManager implements McpManager {
   readonly #sessionTokens: Map<string, string> | undefined;
   readonly #authChallenges: Set<string>;
   readonly #options: McpManagerOptions;
-  readonly #serverEnabled: Record<string, boolean>;
+  #serverEnabled: Record<string, boolean>;
   /** What each file held when it could last be read. */
   readonly #lastRead = new Map<string, Record<string, unknown>>();
   #loading: Promise<unknown> = Promise.resolve();
@@ -275,6 +275,13 @@ export class CliMcpManager implements McpManager {
   }
 
   // ------------------------------------------------------------ the configuration
+
+  /** One that is switched off ends at once. */
+  setServerEnabled(serverEnabled: Record<string, boolean>): void {
+    this.#serverEnabled = { ...serverEnabled };
+    for (const entry of this.#servers.values())
+      if (!this.isEnabled(entry.name)) this.#closeInBackground(this.#remove(entry));
+  }
 
   isEnabled(serverName: string): boolean {
     return !Object.hasOwn(this.#serverEnabled, serverName) || this.#serverEnabled[serverName] !== false;

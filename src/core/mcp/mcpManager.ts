@@ -70,6 +70,8 @@ export interface RunMcpManager extends McpManager {
   readonly authenticationSignal: AbortSignal;
   /** Set once the run has read content through the built-in Google app. */
   readonly orvanteelGoogleRead: boolean;
+  /** By name, as the user has switched them by now; the others are on. */
+  setServerEnabled(serverEnabled: Record<string, boolean>): void;
   prepareForChat(workspaceRoot: string): Promise<McpChatContext | null>;
   /** Why the server is left out of this chat, if it is. */
   googleRefusal(serverName: string): string | undefined;

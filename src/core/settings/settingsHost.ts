@@ -4,6 +4,7 @@ import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type {
   GatewayStatus,
   PluginConnectionState,
+  SettingsChange,
   SettingsPayload,
   SettingsRemoteRefresh,
   SettingsRequests,
@@ -41,6 +42,7 @@ import { getDefaultSettings } from '../../protocol/settingsDocument.ts';
 import {
   applyProjectSettings,
   getEffectiveSettings,
+  getGlobalSettings,
   readProjectSettings,
   saveGlobalSettings,
   saveProjectSettings,
@@ -107,7 +109,9 @@ interface AwaitedRefresh {
 
 /** The Settings screen's latest read. */
 interface SettingsReader {
+  window: PushTarget;
   requestId?: string;
+  requestedRoot: unknown;
   revision: number;
   workspaceKey: string;
 }
@@ -174,6 +178,21 @@ export class DesktopSettingsHost {
   /** Drops the refreshes under way; for changes that don't come through `handle`. */
   invalidateRemoteRefresh(): void {
     this.#mutationRevision += 1;
+  }
+
+  /** Shows the settings as they are by now, whoever has changed them. */
+  async tellChange(): Promise<void> {
+    const reader = this.#settingsReader;
+    if (!reader || reader.window.destroyed) return;
+    const workspaceRoot = await this.#workspaces.getWorkspaceRoot(reader.requestedRoot);
+    const globalSettings = await getGlobalSettings();
+    const projectSettings = await readProjectSettings(workspaceRoot);
+    const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
+    if (reader !== this.#settingsReader) return;
+    const { requestId } = reader;
+    const data = { globalSettings, effectiveSettings };
+    const change: SettingsChange = { type: 'settings:changed', requestId, data };
+    reader.window.send('desktop:host-message', change);
   }
 
   /** Those of the service's models that the settings of this workspace enable. */
@@ -372,7 +391,9 @@ export class DesktopSettingsHost {
     const revision = (this.#readRevisions[consumer] += 1);
     const stamp: RefreshStamp = { mutation: this.#mutationRevision, reader: { consumer, revision } };
     if (consumer === 'settings') {
-      this.#settingsReader = { requestId, revision, workspaceKey: workspaceKeyOf(message.workspaceRoot) };
+      const { workspaceRoot: requestedRoot } = message;
+      const workspaceKey = workspaceKeyOf(requestedRoot);
+      this.#settingsReader = { window, requestId, requestedRoot, revision, workspaceKey };
     }
     const read = async () => this.#loadPayload(await this.#rootOf(message), { cacheOnly: true });
     let payload = await read();

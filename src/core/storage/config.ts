@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { SharedSettings } from '../../protocol/settings.ts';
 import { getOrvanteelHomeDir } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
-import { readUserSettings } from './damagedSettings.ts';
+import { readUserSettings, type UserFile } from './damagedSettings.ts';
 import { overwriteFile } from './overwriteFile.ts';
 import { changeInOrder } from './processOrder.ts';
 import { asRecord, DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
@@ -87,14 +87,14 @@ async function ensureCliDirectories(): Promise<void> {
 
 /** Reads the file afresh; a missing or damaged one gives the defaults. To change the configuration, use `updateConfig`. */
 export function loadConfig(): Promise<CliConfig> {
-  return inFileOrder(getConfigPath(), readConfig);
+  return inFileOrder(getConfigPath(), async () => mergeConfig((await readConfigFile()).content));
 }
 
-/** The same as a part of a step that has the file's order already. */
-export async function readConfig(): Promise<CliConfig> {
+/** The file as it is, as a part of a step that has its order already. */
+export async function readConfigFile(): Promise<UserFile> {
   // Reading needs no folders; whoever writes into them makes them again, and says why that can't be done.
   await ensureCliDirectories().catch(() => {});
-  return mergeConfig(await readFileContent('load'));
+  return readFile('load');
 }
 
 /**
@@ -109,12 +109,12 @@ export function updateConfig(
 
 /** The same as a part of a step that has the file's order already. */
 export async function changeConfig(
-  change: (config: CliConfig) => CliConfig | Promise<CliConfig>,
+  change: (config: CliConfig, file: UserFile) => CliConfig | Promise<CliConfig>,
 ): Promise<CliConfig> {
-  const content = await readFileContent('change');
-  const config = mergeConfig(content);
-  const changed = await change(structuredClone(config));
-  if (content === undefined || !isDeepStrictEqual(changed, config)) await save(changed);
+  const file = await readFile('change');
+  const config = mergeConfig(file.content);
+  const changed = await change(structuredClone(config), file);
+  if (file.content === undefined || !isDeepStrictEqual(changed, config)) await save(changed);
   return changed;
 }
 
@@ -150,7 +150,7 @@ export function mergeConfig(content: unknown): CliConfig {
   });
 }
 
-function readFileContent(purpose: 'load' | 'change') {
+function readFile(purpose: 'load' | 'change') {
   return readUserSettings(getConfigPath(), purpose, '[CLI] Failed to read config, using defaults:');
 }
 

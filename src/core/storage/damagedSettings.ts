@@ -10,13 +10,22 @@ export function onDamagedSettings(listener: (message: string) => void): () => vo
   return () => void listeners.delete(listener);
 }
 
+export interface UserFile {
+  /** Undefined without a file. */
+  content: unknown;
+  /** There is a file, but what the user has decided there can't be known. */
+  isUnusable: boolean;
+}
+
 /** Like `readJsonFile`, but the user hears that the defaults hold, and a copy of a damaged file is kept at once. */
 export async function readUserSettings(
   path: string,
   purpose: 'load' | 'change',
   warning: string,
-): Promise<unknown> {
+): Promise<UserFile> {
+  let isUnusable = false;
   const content = await readJsonFile(path, purpose, warning, async isDamaged => {
+    isUnusable = true;
     if (toldPaths.has(path)) return;
     toldPaths.add(path);
     const copy = isDamaged && (await keepDamagedFile(path).catch(error => console.warn(warning, error)));
@@ -29,5 +38,5 @@ export async function readUserSettings(
     }
   });
   if (content !== undefined) toldPaths.delete(path);
-  return content;
+  return { content, isUnusable };
 }

@@ -71,9 +71,12 @@ test('the last model that was switched can be switched back', async () => {
   expect((await getGlobalSettings()).models.modelOverrides).toEqual({});
 });
 
-test('a project changes the settings for itself, but never whether the agent asks', async () => {
+test('a project changes the settings for itself, but never whether the agent asks or which servers start', async () => {
   const { project } = await scratchProject();
-  await saveGlobalSettings({ general: { mcpPermissionMode: 'always' } });
+  await saveGlobalSettings({
+    general: { mcpPermissionMode: 'always' },
+    mcp: { serverEnabled: { notes: false } },
+  });
   await writeFile(
     join(project, '.orvanteel/settings.json'),
     JSON.stringify({
@@ -83,8 +86,10 @@ test('a project changes the settings for itself, but never whether the agent ask
         fileDeletePermissionMode: 'always',
         mcpPermissionMode: 'ask',
       },
+      mcp: { serverEnabled: { notes: true, mail: false } },
     }),
   );
+  expect((await getEffectiveSettings(project)).mcp.serverEnabled).toEqual({ notes: false });
   expect((await getEffectiveSettings(project)).general).toMatchObject({
     chatTheme: 'slate',
     terminalPermissionMode: 'ask',
@@ -153,35 +158,65 @@ test('a damaged file is copied before anything is saved over it', async () => {
   }
 });
 
-test('a permission that another program changes is shown as it holds, and other changes leave it', async () => {
-  await scratchProject();
-  await saveGlobalSettings({ general: { textSize: 'large' } });
-  const approvalPolicy = { confirmDeletes: true, confirmCommands: false, confirmMcp: true };
-  await updateConfig(config => ({ ...config, approvalPolicy }));
-  expect((await getGlobalSettings()).general.terminalPermissionMode).toBe('always');
-  await saveGlobalSettings({ general: { textSize: 'small' } });
-  expect((await loadConfig()).approvalPolicy).toEqual(approvalPolicy);
-});
+/** What both of the user's files may say about a permission, a server and where skills are looked for. */
+const always = { general: { terminalPermissionMode: 'always' } };
+const [confirming, unasked] = [true, false].map(confirmCommands => ({ approvalPolicy: { confirmCommands } }));
+const server = (a: boolean) => ({ mcp: { serverEnabled: { a } } });
+const discovery = (codex: boolean) => ({ rulesSkillsCommands: { thirdPartyDiscovery: { codex } } });
 
-test('a server or skill is shown as runs have it: as switched last by any program, and off also after the configuration was lost', async () => {
-  const { settingsPath } = await scratchProject();
-  const switches = async () => {
-    const settings = await getGlobalSettings();
+test.each([
+  [always, {}, 'always'],
+  [always, confirming, 'ask'],
+  [{ general: { terminalPermissionMode: 'ask' } }, unasked, 'ask'],
+  [{}, unasked, 'always'],
+  ['{"general": {,}}', unasked, 'ask'],
+  [always, '{"approvalPolicy": ', 'ask'],
+  ['{"general": {,}}', { autoApprove: true }, 'ask'],
+  [server(false), server(true), false],
+  [server(true), server(false), false],
+  [server(false), {}, false],
+  [discovery(false), discovery(true), false],
+  [discovery(true), discovery(false), false],
+])(
+  'of the settings %j and the configuration %j, the more careful choice holds until the user makes another',
+  async (own, config, expected) => {
+    const { settingsPath } = await scratchProject();
+    vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+    await mkdir(dirname(settingsPath));
+    const write = (name: string, content: unknown) =>
+      writeFile(
+        join(dirname(settingsPath), name),
+        typeof content === 'string' ? content : JSON.stringify(content),
+      );
+    await Promise.all([write('settings.json', own), write('config.json', config)]);
+    const choice = async () => {
+      const { general, mcp, rulesSkillsCommands } = await getGlobalSettings();
+      if (typeof expected === 'string') return general.terminalPermissionMode;
+      return mcp.serverEnabled.a ?? rulesSkillsCommands.thirdPartyDiscovery.codex;
+    };
+    expect(await choice()).toBe(expected);
     await saveGlobalSettings({ general: { textSize: 'small' } });
-    const forRuns = await loadConfig();
-    expect(forRuns.mcp.serverEnabled).toEqual(settings.mcp.serverEnabled);
-    const { externalSkillEnabled } = settings.rulesSkillsCommands;
-    expect(forRuns.rulesSkillsCommands.externalSkillEnabled).toEqual(externalSkillEnabled);
-    return { ...settings.mcp.serverEnabled, ...externalSkillEnabled };
+    expect(await choice()).toBe(expected);
+    await saveGlobalSettings({ ...always, ...server(true), ...discovery(true) });
+    expect(await choice()).toBe(typeof expected === 'string' ? 'always' : true);
+  },
+);
+
+test('where everything is granted at once, one permission can be taken back alone', async () => {
+  await scratchProject();
+  await updateConfig(config => ({ ...config, autoApprove: true }));
+  const modes = async () => {
+    const { general } = await getGlobalSettings();
+    return [general.terminalPermissionMode, general.mcpPermissionMode, general.fileDeletePermissionMode];
   };
-  await saveGlobalSettings({
-    mcp: { serverEnabled: { a: false, b: false } },
-    rulesSkillsCommands: { externalSkillEnabled: { skill: false } },
-  });
-  await updateConfig(config => ({ ...config, mcp: { serverEnabled: { a: true, b: false } } }));
-  expect(await switches()).toEqual({ a: true, b: false, skill: false });
-  await rm(join(dirname(settingsPath), 'config.json'));
-  expect(await switches()).toEqual({ a: true, b: false, skill: false });
+  // Another setting doesn't make the grant one of its own, which would outlive it.
+  await saveGlobalSettings({ general: { textSize: 'small' } });
+  expect(await modes()).toEqual(['always', 'always', 'always']);
+  await updateConfig(config => ({ ...config, autoApprove: false }));
+  expect(await modes()).toEqual(['ask', 'ask', 'ask']);
+  await updateConfig(config => ({ ...config, autoApprove: true }));
+  await saveGlobalSettings({ general: { terminalPermissionMode: 'ask' } });
+  expect(await modes()).toEqual(['ask', 'always', 'always']);
 });
 
 test('a save keeps what only a newer version or another program knows, and what that has changed meanwhile', async () => {

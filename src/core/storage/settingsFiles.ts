@@ -4,10 +4,10 @@ import type { PartialSettings, PermissionMode, SharedSettings } from '../../prot
 import { CODEX_DIR_NAME, expandHome, getOrvanteelHomeDir } from './identity.ts';
 import { contains, findRealPath, inFileOrder } from './fileOrder.ts';
 import { changeInOrder } from './processOrder.ts';
-import { readUserSettings } from './damagedSettings.ts';
+import { readUserSettings, type UserFile } from './damagedSettings.ts';
 import { readJsonFile } from './jsonFile.ts';
 import { overwriteFile, undoOverwrite } from './overwriteFile.ts';
-import { changeConfig, type CliConfig, getConfigPath, readConfig } from './config.ts';
+import { changeConfig, type CliConfig, getConfigPath, mergeConfig, readConfigFile } from './config.ts';
 import {
   asRecord,
   getDefaultSettings,
@@ -20,16 +20,30 @@ import {
 /** Within the project's folder. */
 const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');
 
-function getGlobalSettingsPath(): string {
+/** What the configuration calls the permissions. */
+const CONFIRM_FLAGS = {
+  terminalPermissionMode: 'confirmCommands',
+  mcpPermissionMode: 'confirmMcp',
+  fileDeletePermissionMode: 'confirmDeletes',
+} as const;
+type Permission = keyof typeof CONFIRM_FLAGS;
+const PERMISSIONS = Object.keys(CONFIRM_FLAGS) as Permission[];
+const ALL_GRANTED = permissionsFrom(() => 'always');
+
+export function getGlobalSettingsPath(): string {
   return join(getOrvanteelHomeDir(), 'settings.json');
 }
 
-/** The user's settings. What their file leaves open comes from the configuration. */
+/**
+ * What the user has decided. It stands in two files, which people and other programs change, too: where these disagree, the
+ * one that asks for more caution holds. Whatever shows a setting or goes by it asks here.
+ */
 export function getGlobalSettings(): Promise<SharedSettings> {
   // Both files in the same step: a save under way would else be found in one of them only.
-  return inFileOrder([getGlobalSettingsPath(), getConfigPath()], async () =>
-    withConfig(await readGlobalFile('load'), await readConfig()),
-  );
+  return inFileOrder([getGlobalSettingsPath(), getConfigPath()], async () => {
+    const files = { own: await readGlobalFile('load'), config: await readConfigFile() };
+    return withAutoApproval(settingsIn(files), files);
+  });
 }
 
 /** Stores the changed fields, in the configuration too as far as it has them; after a failure, in neither. */
@@ -39,22 +53,30 @@ export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
     let settings!: SharedSettings;
     let before: Buffer | null | undefined;
     try {
-      await changeConfig(async config => {
+      const changed = await changeConfig(async (config, configFile) => {
         const changes = normalizePartial(patch);
         if (takesBackOverrides(patch)) changes.models = { ...changes.models, modelOverrides: {} };
-        const content = await readGlobalFile('change');
-        settings = mergeSettings(withConfig(content, config), changes);
+        const files = { own: await readGlobalFile('change'), config: configFile };
+        const isTakenBack = PERMISSIONS.some(permission => changes.general?.[permission] === 'ask');
+        if (isTakenBack && approvesAll(files)) {
+          // One permission is taken back of all that were given at once; the others stay as they were shown.
+          changes.general = { ...ALL_GRANTED, ...changes.general };
+          config.autoApprove = false;
+        }
+        // The file will be readable again, which must not bring back what doesn't hold now.
+        if (files.own.isUnusable) config.autoApprove = false;
+        settings = mergeSettings(settingsIn(files), changes);
         await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-        before = await overwriteFile(path, toFileText(keepUnknownFields(settings, content)), 0o600);
+        before = await overwriteFile(path, toFileText(keepUnknownFields(settings, files.own.content)), 0o600);
         // The command-line program changes the configuration too; the other fields here may be older than those there.
-        const configured = mergeSettings(settings, settingsFromCliConfig(config));
+        const configured = mergeSettings(settings, settingsInConfig(configFile.content));
         return syncCliConfigFromSettings(config, mergeSettings(configured, changes));
       });
+      return withAutoApproval(settings, { own: USABLE, config: { ...USABLE, content: changed } });
     } catch (error) {
       if (before !== undefined) await undoOverwrite(path, before);
       throw error;
     }
-    return settings;
   });
 }
 
@@ -96,7 +118,8 @@ export async function getEffectiveSettings(workspaceRoot?: string | null): Promi
 
 /**
  * The same from what was read before. A project's file may come from a repository that somebody else wrote, so it has no
- * say in whether the agent asks before it acts, and has no folder searched for skills that lies outside the project.
+ * say in whether the agent asks before it acts or which of the user's servers start, and has no folder searched for skills
+ * that lies outside the project.
  */
 export async function applyProjectSettings(
   global: SharedSettings,
@@ -113,7 +136,7 @@ export async function applyProjectSettings(
     claudePath: await findInside(workspaceRoot, claudePath),
   };
   const rulesSkillsCommands = { ...project.rulesSkillsCommands, thirdPartyDiscovery };
-  return mergeSettings(global, { ...project, general, rulesSkillsCommands });
+  return mergeSettings(global, { models: project.models, general, rulesSkillsCommands });
 }
 
 /** The absolute path, or nothing when it leads outside; links are followed. */
@@ -124,34 +147,75 @@ async function findInside(workspaceRoot: string, path: string | undefined): Prom
   return isInside ? folder : undefined;
 }
 
-export function settingsFromCliConfig(config: CliConfig): SharedSettings {
-  const { confirmCommands, confirmMcp, confirmDeletes } = config.approvalPolicy;
-  const mode = (confirm: boolean): PermissionMode => (confirm ? 'ask' : 'always');
-  const derived = normalizePartial({
-    general: {
-      defaultModel: config.defaultModel,
-      terminalPermissionMode: mode(confirmCommands),
-      mcpPermissionMode: mode(confirmMcp),
-      fileDeletePermissionMode: mode(confirmDeletes),
-    },
-    mcp: config.mcp,
-    rulesSkillsCommands: config.rulesSkillsCommands,
+interface UserFiles {
+  own: UserFile;
+  config: UserFile;
+}
+
+const USABLE: UserFile = { content: undefined, isUnusable: false };
+
+function settingsIn({ own, config }: UserFiles): SharedSettings {
+  const [configured, chosen] = [settingsInConfig(config.content), normalizePartial(own.content)];
+  const settings = mergeSettings(mergeSettings(getDefaultSettings(), configured), chosen);
+  const canBeKnown = !own.isUnusable && !config.isUnusable;
+  const permissions = permissionsFrom(permission => {
+    const modes = [configured.general?.[permission], chosen.general?.[permission]];
+    return canBeKnown && modes.includes('always') && !modes.includes('ask') ? 'always' : 'ask';
   });
-  return mergeSettings(getDefaultSettings(), derived);
+  Object.assign(settings.general, permissions);
+  const { thirdPartyDiscovery, externalSkillEnabled } = settings.rulesSkillsCommands;
+  switchOff(settings.mcp.serverEnabled, configured.mcp?.serverEnabled);
+  switchOff(thirdPartyDiscovery, configured.rulesSkillsCommands?.thirdPartyDiscovery);
+  switchOff(externalSkillEnabled, configured.rulesSkillsCommands?.externalSkillEnabled);
+  return settings;
+}
+
+/** The configuration can grant everything at once, whatever else is set. */
+function withAutoApproval(settings: SharedSettings, files: UserFiles): SharedSettings {
+  return approvesAll(files) ? mergeSettings(settings, { general: ALL_GRANTED }) : settings;
+}
+
+function approvesAll({ own, config }: UserFiles) {
+  return !own.isUnusable && asRecord(config.content)?.autoApprove === true;
+}
+
+function permissionsFrom(modeOf: (permission: Permission) => PermissionMode) {
+  return Object.fromEntries(PERMISSIONS.map(permission => [permission, modeOf(permission)])) as Record<
+    Permission,
+    PermissionMode
+  >;
+}
+
+function switchOff(switches: object, others: object = {}) {
+  const off = Object.entries(others).filter(([, isOn]) => isOn === false);
+  Object.assign(switches, Object.fromEntries(off));
+}
+
+function settingsInConfig(content: unknown): PartialSettings {
+  const { defaultModel, mcp, rulesSkillsCommands } = mergeConfig(content);
+  const policy = asRecord(asRecord(content)?.approvalPolicy) ?? {};
+  // What isn't there has not been decided.
+  const modes = PERMISSIONS.flatMap(permission => {
+    const confirms = policy[CONFIRM_FLAGS[permission]] ?? undefined;
+    return confirms === undefined ? [] : [[permission, confirms === false ? 'always' : 'ask']];
+  });
+  return normalizePartial({
+    general: { defaultModel, ...Object.fromEntries(modes) },
+    mcp,
+    rulesSkillsCommands,
+  });
 }
 
 function syncCliConfigFromSettings(config: CliConfig, settings: SharedSettings): CliConfig {
-  const { defaultModel, terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode } =
-    settings.general;
+  const { defaultModel } = settings.general;
+  const flags = PERMISSIONS.map(permission => [
+    CONFIRM_FLAGS[permission],
+    settings.general[permission] !== 'always',
+  ]);
   return structuredClone({
     ...config,
     defaultModel: defaultModel || config.defaultModel,
-    approvalPolicy: {
-      ...config.approvalPolicy,
-      confirmCommands: terminalPermissionMode !== 'always',
-      confirmMcp: mcpPermissionMode !== 'always',
-      confirmDeletes: fileDeletePermissionMode !== 'always',
-    },
+    approvalPolicy: { ...config.approvalPolicy, ...Object.fromEntries(flags) },
     mcp: { ...config.mcp, serverEnabled: settings.mcp.serverEnabled },
     rulesSkillsCommands: keepUnknownFields(
       settings.rulesSkillsCommands,
@@ -164,19 +228,6 @@ function syncCliConfigFromSettings(config: CliConfig, settings: SharedSettings):
 function readGlobalFile(purpose: 'load' | 'change') {
   const warning = '[Desktop Settings] Failed to read global settings:';
   return readUserSettings(getGlobalSettingsPath(), purpose, warning);
-}
-
-/** The settings that a file with this content stands for. */
-function withConfig(content: unknown, config: CliConfig) {
-  const configured = settingsFromCliConfig(config);
-  const settings = mergeSettings(configured, normalizePartial(content));
-  // Runs go by the configuration, which the command-line program changes too; the copies here may be older.
-  const { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode } = configured.general;
-  Object.assign(settings.general, { terminalPermissionMode, mcpPermissionMode, fileDeletePermissionMode });
-  Object.assign(settings.mcp.serverEnabled, configured.mcp.serverEnabled);
-  const { externalSkillEnabled } = configured.rulesSkillsCommands;
-  Object.assign(settings.rulesSkillsCommands.externalSkillEnabled, externalSkillEnabled);
-  return settings;
 }
 
 function readProjectFile(path: string, purpose: 'load' | 'change') {

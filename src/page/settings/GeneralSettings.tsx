@@ -81,7 +81,7 @@ export function GeneralSettings({ screen }: SettingsTabProps) {
               label={label}
               options={permissionModeOptions}
               value={general[field]}
-              onChange={mode => change({ [field]: mode })}
+              onChange={mode => screen.setPermission(field, mode)}
             />
           </SettingsRow>
         ))}

@@ -5,6 +5,7 @@ interface SettingsChoiceProps<Value extends string> {
   label: string;
   options: readonly { value: Value; label: string }[];
   value: Value;
+  /** Also told of a choice that is shown already: the user may want to be sure of it. */
   onChange: (value: Value) => void;
 }
 
@@ -20,6 +21,7 @@ export function SettingsChoice<Value extends string>(props: SettingsChoiceProps<
             name={name}
             checked={value === props.value}
             onChange={() => props.onChange(value)}
+            onClick={() => value === props.value && props.onChange(value)}
           />
           {label}
         </label>

@@ -91,6 +91,23 @@ test('what is taken back before it was saved is not sent, and afterwards it is',
   expect(sent()[2]).toEqual({ general: { chatTheme: 'light' } });
 });
 
+test('what somebody else has changed is shown, and a permission is saved also when it seems to hold', async () => {
+  const { screen, asked, change, tell, saves, sent } = await openSettings();
+  change({ chatTheme: 'light' });
+  const general = { chatTheme: 'ocean', terminalPermissionMode: 'always' };
+  tell({ type: 'settings:changed', requestId: asked[0]!.id, data: { effectiveSettings: { general } } });
+  expect(screen.get().draft.general).toMatchObject({ ...general, chatTheme: 'light' });
+
+  screen.setPermission('terminalPermissionMode', 'always');
+  await vi.advanceTimersByTimeAsync(300);
+  saves()[0]!.refuse('The disk is full.');
+  await settled();
+  change({ textSize: 'large' });
+  await vi.advanceTimersByTimeAsync(300);
+  const chosen = { ...general, chatTheme: 'light' };
+  expect(sent()).toEqual([{ general: chosen }, { general: { ...chosen, textSize: 'large' } }]);
+});
+
 test('a setting that the project overrides is saved once', async () => {
   const { screen, change, saves, sent } = await openSettings();
   change({ chatTheme: 'light' });

@@ -1,8 +1,9 @@
 import type { Off } from '../../protocol/off.ts';
-import type { SharedSettings } from '../../protocol/settings.ts';
+import type { PermissionMode, SharedSettings } from '../../protocol/settings.ts';
 import { normalizeSettings } from '../../protocol/settingsDocument.ts';
 import type {
   GatewayStatus,
+  SettingsChange,
   SettingsPayload,
   SettingsRequest,
   SettingsRequests,
@@ -26,6 +27,8 @@ import { normalizeGatewayStatuses, normalizeLists, type SettingsLists } from './
 
 const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;
 export type SettingsTabId = (typeof SETTINGS_TAB_IDS)[number];
+
+type Permission = 'terminalPermissionMode' | 'mcpPermissionMode' | 'fileDeletePermissionMode';
 
 interface GatewayActivity {
   gatewayId: string;
@@ -100,6 +103,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   #hasUnsaved = false;
   /** Of the settings that are shown, as far as the answer hasn't shown that they are stored. */
   #sent: SentSettings = new Map();
+  /** Paths of permissions that the next save brings, also when they seem to be stored. */
+  readonly #chosen = new Set<string>();
   /** The user's own choice of models, as it is stored; the shown one may be the project's. */
   #ownModels: SharedSettings['models'];
   /** By model, what the user has chosen here since the settings were read. */
@@ -178,6 +183,12 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#saveSoon();
   };
 
+  /** Whatever somebody else has written meanwhile, what the user has chosen here holds from now on. */
+  readonly setPermission = (permission: Permission, mode: PermissionMode) => {
+    this.#chosen.add(JSON.stringify(['general', permission]));
+    this.edit(draft => ({ ...draft, general: { ...draft.general, [permission]: mode } }));
+  };
+
   readonly switchModel = (value: string, enabled: boolean) => {
     this.#modelSwitches.set(value, enabled);
     this.edit(draft => {
@@ -241,6 +252,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#sent = new Map();
     this.#ownModels = normalizeSettings(payload.globalSettings).models;
     this.#modelSwitches.clear();
+    this.#chosen.clear();
     this.set({
       ...normalizeLists(payload),
       draft: document,
@@ -264,6 +276,9 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       const { mcpStatus, mcpServers, mcpProblem } = this.get();
       const known = 'mcpServers' in data ? {} : { mcpStatus, mcpServers, mcpProblem };
       this.set(normalizeLists({ ...known, ...data }));
+    }
+    if (type === 'settings:changed' && requestId === this.#latestRead && !isStale(this.get())) {
+      this.#takeStored(data as SettingsChange['data']);
     }
     if (type === 'settings:gatewaySignInStatus') {
       if (gatewayActivity?.action !== 'connect' || gatewayActivity.gatewayId !== gatewayId) return;
@@ -297,7 +312,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
 
   #unsaved() {
     const { draft, stored } = this.get();
-    return settingsForSave(draft, stored, this.#sent);
+    return settingsForSave(draft, stored, this.#sent, this.#chosen);
   }
 
   #saveNow() {
@@ -312,6 +327,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     const workspace = this.#workspaceNumber;
     const save = ++this.#saveNumber;
     const isOvertaken = () => workspace !== this.#workspaceNumber || save < this.#lastAnsweredSave;
+    const chosen = [...this.#chosen];
+    this.#chosen.clear();
     this.#sent = new Map([...this.#sent, ...changes]);
     this.#savesUnderWay++;
     this.set({ error: null });
@@ -321,20 +338,25 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       if (isOvertaken()) return;
       this.#lastAnsweredSave = save;
       this.#hasUnsaved = false;
-      this.#ownModels = normalizeSettings(answer.globalSettings).models;
-      const { draft, stored: before } = this.get();
-      const stored = normalizeSettings(answer.effectiveSettings);
-      this.set({ stored, draft: takeStored(draft, before, stored, this.#sent) });
+      this.#takeStored(answer);
       // With nothing else on its way, what is stored as it was sent may next be changed by somebody else.
       if (this.#savesUnderWay === 1)
-        this.#sent = settingsForSave(this.get().draft, stored, new Map()) ?? new Map();
+        this.#sent = settingsForSave(this.get().draft, this.get().stored, new Map()) ?? new Map();
     } catch (error) {
+      for (const path of chosen) this.#chosen.add(path);
       if (isOvertaken()) return;
       this.#hasUnsaved = true;
       this.set({ error: { text: invokeErrorMessage(error), canRetry: false } });
     } finally {
       this.#savesUnderWay--;
     }
+  }
+
+  #takeStored({ globalSettings, effectiveSettings }: SettingsChange['data']) {
+    this.#ownModels = normalizeSettings(globalSettings).models;
+    const { draft, stored: before } = this.get();
+    const stored = normalizeSettings(effectiveSettings);
+    this.set({ stored, draft: takeStored(draft, before, stored, this.#sent) });
   }
 
   /** A project may have a list of models of its own, which must not become that of all others. */

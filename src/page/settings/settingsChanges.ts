@@ -4,16 +4,19 @@ import { isObject } from '../../protocol/values.ts';
 
 /**
  * What a save has to send: the settings that are no longer as they are stored, or as they were last sent; undefined when
- * there are none. All others may have been changed by somebody else meanwhile, or be a project's own.
+ * there are none. All others may have been changed by somebody else meanwhile, or be a project's own. What the user has
+ * just chosen is sent in any case, by its path.
  */
 export function settingsForSave(
   draft: SharedSettings,
   stored: SharedSettings,
   sent: SentSettings,
+  chosen: ReadonlySet<string> = new Set(),
 ): SentSettings | undefined {
   const storedValues = valuesOf(stored);
   const changed = [...valuesOf(draft)].filter(
-    ([path, value]) => value !== storedValues.get(path) || (sent.has(path) && value !== sent.get(path)),
+    ([path, value]) =>
+      chosen.has(path) || value !== storedValues.get(path) || (sent.has(path) && value !== sent.get(path)),
   );
   return changed.length > 0 ? new Map(changed) : undefined;
 }

@@ -37,8 +37,10 @@ test('while the worktree of one conversation is taken away, others open and are 
   );
   const save = desktop.requests.saveSessionUiState!;
   let finish = () => {};
-  const archived = new Promise<void>(resolve => (finish = resolve));
+  let archived: Promise<void> | undefined;
+  // As in the main process, what else is saved there waits behind it.
   desktop.requests.saveSessionUiState = async change => {
+    if (change.patch.archived) archived = new Promise(resolve => (finish = resolve));
     if (change.sessionId === 'a') await archived;
     return save(change);
   };
@@ -52,7 +54,7 @@ test('while the worktree of one conversation is taken away, others open and are 
   app.selection.selectSession(repository, app.conversations.findSessionSummary('b')!);
   await settled();
   expect(app.get().currentConversation?.id).toBe('b');
-  void app.actions.createConversation(repository);
+  await app.actions.createConversation(repository);
   await settled();
   expect(app.get().currentConversation?.id).toBe('new-2');
 

@@ -120,6 +120,8 @@ describe.runIf(process.platform === 'linux')('the trash', () => {
       await writeFile(join(folder, 'one'), '1');
       await shell.trash(join(folder, 'one'));
       expect(await readdir(join(own, 'files'))).toEqual(['one']);
+      // The disk may be a project of its own.
+      expect(await readFile(join(own, '.gitignore'), 'utf8')).toBe('*\n');
       const info = await readFile(join(own, 'info/one.trashinfo'), 'utf8');
       expect(info).toContain(`Path=${folder.slice(other.length + 1)}/one\n`);
 

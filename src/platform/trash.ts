@@ -1,4 +1,4 @@
-import { cp, lstat, mkdir, open, realpath, rename, rm, stat } from 'node:fs/promises';
+import { cp, lstat, mkdir, open, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 
@@ -18,26 +18,30 @@ export async function moveToFreedesktopTrash(path: string) {
     topFolder: null,
   };
   await mkdir(homeTrash.path, { recursive: true, mode: 0o700 });
-  if ((await stat(homeTrash.path)).dev === dev) return moveInto(homeTrash, entry, rename);
+  if ((await stat(homeTrash.path)).dev === dev) return moveInto(homeTrash, entry);
   const trash = await trashOfDisk(entry, dev);
-  if (trash) return moveInto(trash, entry, rename);
+  if (trash) return moveInto(trash, entry);
   // A disk on which this user cannot have a trash: the user's own takes a copy first.
-  await moveInto(homeTrash, entry, async (from, to) => {
-    await cp(from, to, {
-      recursive: true,
-      verbatimSymlinks: true,
-      preserveTimestamps: true,
-      errorOnExist: true,
-    });
-    await rm(from, { recursive: true });
-  });
+  await moveInto(homeTrash, entry);
 }
 
-async function moveInto(
-  trash: TrashFolder,
-  entry: string,
-  move: (from: string, to: string) => Promise<void>,
-) {
+async function move(from: string, to: string) {
+  try {
+    return await rename(from, to);
+  } catch (error) {
+    // Another disk, or the same one mounted twice. In a container, even a folder's own disk may refuse to move it.
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
+  }
+  await cp(from, to, {
+    recursive: true,
+    verbatimSymlinks: true,
+    preserveTimestamps: true,
+    errorOnExist: true,
+  });
+  await rm(from, { recursive: true });
+}
+
+async function moveInto(trash: TrashFolder, entry: string) {
   const files = join(trash.path, 'files');
   const infos = join(trash.path, 'info');
   await mkdir(files, { recursive: true, mode: 0o700 });
@@ -93,7 +97,12 @@ async function trashOfDisk(entry: string, dev: number): Promise<TrashFolder | nu
     if (await ownFolder(own, user)) return { path: own, topFolder };
   }
   const own = join(topFolder, `.Trash-${user}`);
-  return (await ownFolder(own, user)) ? { path: own, topFolder } : null;
+  if (!(await ownFolder(own, user))) return null;
+  // The disk's top can be a project, whose next commit must not take up what was deleted.
+  await writeFile(join(own, '.gitignore'), '*\n', { flag: 'wx' }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST') throw error;
+  });
+  return { path: own, topFolder };
 }
 
 /** Makes the folder when it is missing. A link, or somebody else's folder, could lead the files anywhere. */

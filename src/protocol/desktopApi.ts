@@ -264,12 +264,18 @@ export interface OrvanteelDesktop {
   getGitFileDiff(input: WorkspacePath & { scope: GitDiffScope }): Promise<GitFileDiff>;
   initializeGitRepository(input: InWorkspace): Promise<GitChangesSnapshot>;
   switchGitBranch(input: InWorkspace<{ branch: string }>): Promise<GitChangesSnapshot>;
+  /** With `hasMore`, the rest of a long selection follows, and the answer has no counts of lines. */
   updateGitIndex(
-    input: InWorkspace<{ action: GitIndexAction; relativePaths: string[] }>,
+    input: InWorkspace<{ action: GitIndexAction; relativePaths: string[]; hasMore?: boolean }>,
   ): Promise<GitChangesSnapshot>;
   /** `scope` says what the files go back to, `ending` what git may not go on with afterwards. */
   discardGitChanges(
-    input: InWorkspace<{ relativePaths: string[]; scope?: GitDiffScope; ending?: GitOperation }>,
+    input: InWorkspace<{
+      relativePaths: string[];
+      hasMore?: boolean;
+      scope?: GitDiffScope;
+      ending?: GitOperation;
+    }>,
   ): Promise<GitChangesSnapshot>;
   commitGitChanges(input: InWorkspace<{ message: string; stageAll?: boolean }>): Promise<GitActionResult>;
   syncGitBranch(input: InWorkspace<{ action: GitSyncAction }>): Promise<GitActionResult>;

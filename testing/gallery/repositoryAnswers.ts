@@ -16,8 +16,8 @@ export function answerForRepositories(channels: Platform['channels']) {
   channels.handle('desktop:initialize-git-repository', (_from, { workspaceRoot }) =>
     initializeGitRepository(workspaceRoot),
   );
-  channels.handle('desktop:update-git-index', (_from, { workspaceRoot, action, relativePaths }) =>
-    updateGitIndex(workspaceRoot, action, relativePaths),
+  channels.handle('desktop:update-git-index', (_from, { workspaceRoot, action, relativePaths, ...options }) =>
+    updateGitIndex(workspaceRoot, action, relativePaths, options),
   );
   channels.handle('desktop:discard-git-changes', (_from, { workspaceRoot, relativePaths, ...options }) =>
     discardGitChanges(workspaceRoot, relativePaths, options),

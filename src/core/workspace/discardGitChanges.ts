@@ -12,7 +12,7 @@ import {
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { getGitChanges } from './gitChanges.ts';
-import { IndexRecords, listOfPaths } from './gitIndex.ts';
+import { findSubmodules, IndexRecords, listOfPaths } from './gitIndex.ts';
 import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY } from './gitRepository.ts';
 import { runGit, runGitOnManyPaths, throwIfFailed, type GitPurpose } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
@@ -24,6 +24,8 @@ interface DiscardOptions {
   scope?: GitDiffScope;
   /** What the user has agreed to end with it. */
   ending?: GitOperation;
+  /** The rest of the selection follows, so nobody needs the counts of lines yet. */
+  hasMore?: boolean;
 }
 
 /**
@@ -42,9 +44,9 @@ export function discardGitChanges(
 async function discard(
   workspaceRoot: string,
   relativePaths: string[],
-  { scope, ending }: DiscardOptions,
+  { scope, ending, hasMore = false }: DiscardOptions,
 ): Promise<GitChangesSnapshot> {
-  const changes = await getGitChanges(workspaceRoot);
+  const changes = await getGitChanges(workspaceRoot, { hasCounts: false });
   if (!changes.isRepository) throw new Error(NO_REPOSITORY);
   const requested = new Set(relativePaths);
   const nested = nestedRepositories(changes.entries);
@@ -54,7 +56,7 @@ async function discard(
       !nested.has(entry.relativePath) &&
       (scope !== 'unstaged' || entry.unstaged),
   );
-  if (selected.length === 0) return changes;
+  if (selected.length === 0) return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
 
   const root = changes.repositoryRoot!;
   const prefix = await findWorkspacePrefix(workspaceRoot);
@@ -86,7 +88,7 @@ async function discard(
   await checkOutSubmodules(workspaceRoot, root, prefix, existing);
   if (isEnding)
     throwIfFailed(await runGit(root, [ending, '--abort'], 'change'), `Failed to end the ${ending}.`);
-  return getGitChanges(workspaceRoot);
+  return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
 }
 
 /** Not for a file of which git only knows that it will be added. */
@@ -121,10 +123,8 @@ async function checkOut(root: string, gitPaths: string[]) {
 
 /** Checking out leaves the files of a submodule alone. What was edited in there stays, or git refuses. */
 async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: string, restored: string[]) {
-  const areFolders = await Promise.all(
-    restored.map(path => isFolder(resolveWorkspacePath(workspaceRoot, path))),
-  );
-  const submodules = restored.filter((_, index) => areFolders[index]);
+  const all = restored.length > 0 ? await findSubmodules(root) : new Set<string>();
+  const submodules = restored.filter(path => all.has(joinGitPath(prefix, path)));
   if (submodules.length === 0) return;
   const update = async (options: string[], purpose: GitPurpose) => {
     const args = ['submodule', '--quiet', 'update', '--checkout', ...options];
@@ -132,7 +132,7 @@ async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: s
     throwIfFailed(await runGitOnManyPaths(root, args, gitPaths, purpose), FAILURE);
   };
   await update(['--no-fetch'], 'change').catch(() => update([], 'sync'));
-  const { entries } = await getGitChanges(workspaceRoot);
+  const { entries } = await getGitChanges(workspaceRoot, { hasCounts: false });
   const edited = entries.find(entry => submodules.includes(entry.relativePath) && entry.unstaged);
   if (!edited) return;
   throw new Error(
@@ -215,7 +215,12 @@ async function findUnselectedFile(
 /** A folder that has taken its place stays. */
 async function deleteFile(workspaceRoot: string, relativePath: string) {
   const path = resolveWorkspacePath(workspaceRoot, relativePath);
-  if (!(await isFolder(path))) await unlink(path).catch(ignoreMissing);
+  try {
+    await unlink(path);
+  } catch (error) {
+    const isFolder = (await lstat(path).catch(ignoreMissing))?.isDirectory() === true;
+    if (!isFolder) ignoreMissing(error);
+  }
 }
 
 /** The folder and those that it lies in, as git does after their last tracked file. */
@@ -227,10 +232,6 @@ async function deleteEmpty(workspaceRoot: string, folder: string) {
       return;
     }
   }
-}
-
-async function isFolder(path: string): Promise<boolean> {
-  return (await lstat(path).catch(ignoreMissing))?.isDirectory() === true;
 }
 
 /** The folders that a path lies in, the outermost first. */

@@ -61,6 +61,8 @@ export async function updateGitIndex(
   workspaceRoot: string,
   action: GitIndexAction,
   relativePaths: string[],
+  /** With `hasMore`, the rest of the selection follows, and nobody needs the counts of lines yet. */
+  { hasMore = false } = {},
 ): Promise<GitChangesSnapshot> {
   const root = await findRepositoryRoot(workspaceRoot);
   const prefix = await findWorkspacePrefix(workspaceRoot);
@@ -74,7 +76,7 @@ export async function updateGitIndex(
       await unstage(root, paths);
     }
   }
-  return getGitChanges(workspaceRoot);
+  return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
 }
 
 async function unstage(root: string, paths: string[]) {

@@ -28,15 +28,20 @@ const LABELS: Record<string, string> = {
   T: 'Modified',
 };
 
-/** Reads the repository afresh. */
-export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSnapshot> {
+/** Reads the repository afresh. Without the counts of lines, which take by far the longest, those are all 0. */
+export async function getGitChanges(
+  workspaceRoot: string,
+  { hasCounts = true } = {},
+): Promise<GitChangesSnapshot> {
   const folder = resolveWorkspacePath(workspaceRoot, '.');
   const gitOnWorkspace = (...args: string[]) => runGitOnPaths(folder, args, ['.']);
+  const countLines = async (...options: string[]) =>
+    hasCounts ? outputOf(await gitOnWorkspace('diff', ...options, '--numstat', '--no-renames', '-z')) : '';
   // They take longest, so they don't wait to hear whether there is a repository.
   const filesRead = Promise.all([
     gitOnWorkspace('status', '--porcelain=v1', '-z', '--untracked-files=all'),
-    gitOnWorkspace('diff', '--cached', '--numstat', '--no-renames', '-z'),
-    gitOnWorkspace('diff', '--numstat', '--no-renames', '-z'),
+    countLines('--cached'),
+    countLines(),
   ]);
   const [top, prefix] = await Promise.all([
     runGit(folder, ['rev-parse', '--show-toplevel']),
@@ -69,15 +74,15 @@ export async function getGitChanges(workspaceRoot: string): Promise<GitChangesSn
   let entries = parseGitStatus(
     status.stdout,
     prefix,
-    parseNumstat(outputOf(stagedCounts), prefix),
-    parseNumstat(outputOf(unstagedCounts), prefix),
+    parseNumstat(stagedCounts, prefix),
+    parseNumstat(unstagedCounts, prefix),
   );
   if (status.isUnfiltered) entries = await withoutSeemingChanges(folder, entries);
   const currentBranch = outputOf(current).trim();
   const upstreamBranch = outputOf(upstream).trim();
   const [distance] = await Promise.all([
     upstreamBranch && git('rev-list', '--left-right', '--count', `HEAD...${upstreamBranch}`),
-    countUntrackedLines(workspaceRoot, entries),
+    hasCounts && countUntrackedLines(workspaceRoot, entries),
   ]);
   const [ahead, behind] = distance ? outputOf(distance).trim().split(/\s+/) : [];
   const operation = gitFolder.code === 0 ? findOperation(withoutLineEnd(gitFolder.stdout)) : undefined;

@@ -97,6 +97,14 @@ export async function findStagedRenames(root: string): Promise<Map<string, strin
   return oldPaths;
 }
 
+/** Repositories that are part of this one. */
+export async function findSubmodules(root: string): Promise<Set<string>> {
+  const result = await runGit(root, ['ls-files', '--stage', '-z'], 'look', { maxOutput: MAX_LIST_OUTPUT });
+  throwIfFailed(result, 'Failed to read the Git index.');
+  const submodules = result.stdout.split('\0').filter(record => record.startsWith('160000 '));
+  return new Set(submodules.map(record => record.slice(record.indexOf('\t') + 1)));
+}
+
 /** For the input of a command that takes paths with "-z". */
 export function listOfPaths(paths: string[]): Buffer {
   return Buffer.from(paths.map(path => `${path}\0`).join(''));

@@ -117,7 +117,9 @@ export function answerWorkspaceRequests(
       if (input.action !== 'stage' && input.action !== 'unstage') {
         throw new Error('Invalid Git index action.');
       }
-      return updateGitIndex(rootOf(input), input.action, selectedFilesOf(input));
+      return updateGitIndex(rootOf(input), input.action, selectedFilesOf(input), {
+        hasMore: input.hasMore === true,
+      });
     },
     'desktop:discard-git-changes': async input => {
       const workspaceRoot = rootOf(input);
@@ -126,6 +128,7 @@ export function answerWorkspaceRequests(
         return await discardGitChanges(workspaceRoot, relativePaths, {
           scope: input.scope === 'unstaged' ? 'unstaged' : 'uncommitted',
           ending: input.ending,
+          hasMore: input.hasMore === true,
         });
       } finally {
         // It may have failed halfway.

@@ -272,9 +272,7 @@ export class GitReview extends Store<GitReviewState> {
   readonly updateIndex = (action: GitIndexAction, paths: string[]) => {
     if (paths.length === 0 || this.get().busy.has('indexing')) return;
     this.#indexAction = this.#act('indexing', `Failed to ${action} files.`, () =>
-      this.#changeFiles(paths, (desktop, relativePaths) =>
-        desktop.updateGitIndex({ workspaceRoot: this.#workspaceRoot, action, relativePaths }),
-      ),
+      this.#changeFiles(paths, (desktop, part) => desktop.updateGitIndex({ ...part, action })),
     );
   };
 
@@ -306,13 +304,8 @@ export class GitReview extends Store<GitReviewState> {
         ? `Failed to discard changes to ${paths[0]}.`
         : 'Failed to discard the selected changes.';
     await this.#act('discarding', failure, async () => {
-      await this.#changeFiles(paths, (desktop, relativePaths, isLast) =>
-        desktop.discardGitChanges({
-          workspaceRoot: this.#workspaceRoot,
-          relativePaths,
-          scope,
-          ...(isLast && ending && { ending }),
-        }),
+      await this.#changeFiles(paths, (desktop, part) =>
+        desktop.discardGitChanges({ ...part, scope, ...(!part.hasMore && ending && { ending }) }),
       );
       this.#host.onFilesDiscarded([...paths, ...entries.flatMap(({ previousPath }) => previousPath ?? [])]);
       this.set({ discarding: null });
@@ -409,14 +402,22 @@ export class GitReview extends Store<GitReviewState> {
     paths: string[],
     request: (
       desktop: GitReviewServices['desktop'],
-      paths: string[],
-      isLast: boolean,
+      part: { workspaceRoot: string; relativePaths: string[]; hasMore: boolean },
     ) => Promise<GitChangesSnapshot>,
   ) {
-    for (let start = 0; start < paths.length; start += MOST_PATHS) {
-      const end = start + MOST_PATHS;
-      await this.#change(desktop => request(desktop, paths.slice(start, end), end >= paths.length));
-    }
+    await this.#change(async desktop => {
+      for (let start = 0; ; start += MOST_PATHS) {
+        const end = start + MOST_PATHS;
+        const hasMore = end < paths.length;
+        const relativePaths = paths.slice(start, end);
+        const changes = await request(desktop, {
+          workspaceRoot: this.#workspaceRoot,
+          relativePaths,
+          hasMore,
+        });
+        if (!hasMore) return changes;
+      }
+    });
   }
 
   #hasStagedEntry() {

@@ -99,6 +99,16 @@ test.each<[string, ChatEvent[], string[]]>([
     ['llm_message I look.', 'approved $ make', 'llm_message Done.'],
   ],
   [
+    'also when its letters stand in an earlier one',
+    [token('Line 12 says it.'), request(command), result(command), wholeReply('12')],
+    ['llm_message Line 12 says it.', 'approved $ make', 'llm_message 12'],
+  ],
+  [
+    'or the step before it has left nothing',
+    [token('I wait.'), request(waiting), result(waiting), wholeReply('Done.')],
+    ['llm_message I wait.', 'llm_message Done.'],
+  ],
+  [
     'a reply that was streamed is not repeated, whatever followed it',
     [
       token('First.'),

@@ -1,5 +1,6 @@
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
 import type {
@@ -33,6 +34,7 @@ import {
   reasoningTiming,
   stopReasoningRows,
 } from './liveRows.ts';
+import { endsWithReply } from './replyTexts.ts';
 import { nextReplyId } from './rowIds.ts';
 import { changeRows, removeRows, withFields } from './rowList.ts';
 import { checkpointRows, settleBeforeTool, settleLiveRows } from './settling.ts';
@@ -124,7 +126,7 @@ function rowsAfter(
     case 'file_edit_progress':
       return upsertFileEditProgress(dropLoadingStatusRows(rows), event.progress);
     case 'assistant_message':
-      return settleLiveRows(withWholeReply(rows, event.message.text));
+      return settleLiveRows(withWholeReply(rows, event.message));
     default:
       return rows;
   }
@@ -192,11 +194,12 @@ function appendAssistantText(rows: TranscriptRow[], delta: unknown): TranscriptR
 }
 
 /** The service may give its reply in one piece at the end, without having streamed it. */
-function withWholeReply(rows: TranscriptRow[], text: string | undefined): TranscriptRow[] {
-  if (!text?.trim() || rows[lastSolidRowIndex(rows)]?.type === 'llm_message') return rows;
-  const withoutSpace = (words: string) => words.replace(/\s+/g, '');
-  const streamed = rows.map(row => (row.type === 'llm_message' ? withoutSpace(row.text) : '')).join('');
-  return streamed.includes(withoutSpace(text)) ? rows : appendAssistantText(rows, text);
+function withWholeReply(rows: TranscriptRow[], { text, toolCalls }: CanonicalMessage): TranscriptRow[] {
+  const last = rows[lastSolidRowIndex(rows)];
+  const isStreaming = last?.type === 'llm_message' && last.streaming;
+  if (!text?.trim() || toolCalls?.length || isStreaming) return rows;
+  const end = rows.findLastIndex(({ type }) => type === 'llm_message') + 1;
+  return endsWithReply(rows, 0, end, text) ? rows : appendAssistantText(rows, text);
 }
 
 function appendReasoning(rows: TranscriptRow[], delta: string, done: boolean): TranscriptRow[] {

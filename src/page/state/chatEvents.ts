@@ -314,7 +314,8 @@ export class ChatEvents {
     this.#app.set({
       openApprovals: new Map([...state.openApprovals].filter(([, prompt]) => prompt.sessionId !== id)),
     });
-    this.#app.runs.setError(id, undefined);
+    // A summary answers nothing.
+    if (requestId) this.#app.runs.setError(id, undefined);
 
     const rows = this.#rowsOfRun(session, Boolean(requestId));
     this.#app.setCommittedRows(id, rows);

@@ -88,6 +88,29 @@ test('what was written for a message never shows at another that has taken its p
   expect(openEdit(app.get())?.draft).toBeUndefined();
 });
 
+test('a change that could not be sent moves with its message, and comes back once a summary has removed that', async () => {
+  const summary = { role: 'system' as const, text: 'Short.', meta: { kind: 'conversation_summary' } };
+  const { app, desktop } = await openPage([conversation('a')], {
+    startChat: () => {
+      throw new Error('Busy.');
+    },
+  });
+  app.runs.editAndResend(rowOf('a', 2), written('due'));
+  await settled();
+  const session = desktop.sessions.get('a')!;
+  desktop.requests.summarizeSession = () => session;
+  session.messages = [summary, userMessage('two', 'a2'), reply('2')];
+  await app.runs.summarizeConversation();
+  expect(openEdit(app.get())).toMatchObject({ messageId: rowOf('a', 1), draft: { text: 'due' } });
+  expect(app.get().currentConversation?.composerDraftText).toBe('');
+  const restarted = await openPage([structuredClone(session)]);
+  expect(openEdit(restarted.app.get())?.messageId).toBe(rowOf('a', 1));
+
+  session.messages = [summary];
+  await app.runs.summarizeConversation();
+  expect([openEdit(app.get()), app.get().currentConversation?.composerDraftText]).toEqual([undefined, 'due']);
+});
+
 test('an editor goes with its message, and the messages that are left can be changed', async () => {
   const { app, desktop, window } = await openPage([conversation('a')]);
   write(app, rowOf('a', 2), 'due')();

@@ -1,3 +1,4 @@
+import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { messageTurnId } from '../rows/historyRows.ts';
 import { historyRowId, userIndexFromRowId } from '../rows/rowIds.ts';
@@ -17,6 +18,10 @@ export class MessageEdits {
 
   constructor(app: Page) {
     this.#app = app;
+    app.react(
+      state => [state.currentConversation?.messages],
+      () => this.#follow(),
+    );
   }
 
   readonly start = (messageId: string) => {
@@ -60,10 +65,10 @@ export class MessageEdits {
 
   /** Takes back a change that wasn't sent, and shows it if no other editor is open. False when its message has gone. */
   takeUnsent({ id: sessionId, messages }: Conversation, payload: RestorablePayload): boolean {
-    const { replaceFromMessageIndex: index, text, images, tabs, references } = payload;
-    if (index === undefined || !isUserMessageAfterSummary(messages, index)) return false;
+    const { text, images, tabs, references } = payload;
+    const index = placeOf(messages, payload);
+    if (index === -1) return false;
     const turnId = messageTurnId(messages[index]);
-    if (turnId && payload.turnId && turnId !== payload.turnId) return false;
     const messageId = historyRowId(sessionId, index, 'user');
     const others = this.#app.get().messageEdits.filter(edit => edit.messageId !== messageId);
     const edit: MessageEdit = {
@@ -79,12 +84,39 @@ export class MessageEdits {
   }
 
   /** Whether the user has this change back already. */
-  hasUnsent(conversation: Conversation, { replaceFromMessageIndex: index }: RestorablePayload): boolean {
-    const messageId = index !== undefined && historyRowId(conversation.id, index, 'user');
+  hasUnsent(conversation: Conversation, payload: RestorablePayload): boolean {
+    const messageId = historyRowId(conversation.id, placeOf(conversation.messages, payload), 'user');
     const edit = this.#app.get().messageEdits.find(edit => edit.messageId === messageId);
     return edit?.isUnsent === true && isFor(conversation, edit);
   }
+
+  /** A summary has moved the messages. */
+  #follow() {
+    const { currentConversation: conversation, messageEdits } = this.#app.get();
+    if (!conversation) return;
+    const { id, messages } = conversation;
+    const moved = messageEdits.map(edit => {
+      if (edit.sessionId !== id || !edit.turnId || isFor(conversation, edit)) return edit;
+      const index = findTurn(messages, edit.turnId);
+      return index === -1 ? edit : { ...edit, messageId: historyRowId(id, index, 'user') };
+    });
+    if (moved.some((edit, index) => edit !== messageEdits[index])) this.#app.set({ messageEdits: moved });
+  }
 }
+
+/** Where the message stands that this one was to replace, or -1. */
+function placeOf(
+  messages: CanonicalMessage[],
+  { replaceFromMessageIndex: index = -1, turnId = '' }: RestorablePayload,
+): number {
+  if (index === -1) return -1;
+  const known = findTurn(messages, turnId);
+  const place = known === -1 && !messageTurnId(messages[index]) ? index : known;
+  return isUserMessageAfterSummary(messages, place) ? place : -1;
+}
+
+const findTurn = (messages: CanonicalMessage[], turnId: string) =>
+  messages.findIndex(message => message.role === 'user' && messageTurnId(message) === turnId);
 
 /** The change whose editor stands in the shown transcript. */
 export function openEdit({ messageEdits, currentConversation }: AppShellState): MessageEdit | undefined {

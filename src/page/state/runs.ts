@@ -384,6 +384,8 @@ export class Runs {
           this.#app.workspaceNameOf(id),
         );
         this.#app.events.takeSession(session, chat);
+        // The message that a change was written for may have gone.
+        this.#app.composer.takeUnsent(this.#app.get().currentConversation!);
       }
       await this.#app.refreshBootstrap({ keepsError: true });
     } catch (error) {

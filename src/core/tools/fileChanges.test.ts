@@ -1,5 +1,5 @@
 import { link, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
@@ -119,8 +119,13 @@ test('the model changes neither what decides about questions nor the data of the
   await link(join(store, 'mcp.json'), join(root, 'hard'));
   await mkdir(join(home, 'bin'));
   await writeFile(join(home, 'bin/rg'), '', { mode: 0o755 });
-  vi.stubEnv('PATH', join(home, 'bin'));
+  vi.stubEnv('PATH', [join(home, 'bin'), process.env.PATH].join(delimiter));
   protectWindowData(join(home, 'window'));
+  await symlink(join(home, 'dotfiles/vimrc'), join(home, '.vimrc'));
+  await writeFile(
+    join(home, '.gitconfig'),
+    '[includeIf "gitdir:~/work/"]\npath = ~/work/gitconfig\n[core]\nhooksPath = hooks',
+  );
   // Nothing is there yet, and writing would create it.
   await symlink(join(store, 'config.json'), join(root, 'link'));
   await symlink(join(store, 'workspaces'), join(root, 'folder'));
@@ -146,6 +151,8 @@ test('the model changes neither what decides about questions nor the data of the
       'home/.orvanteel/desktop/worktrees/a/.orvanteel/mcp.json',
     ],
     ...['home/.zshenv', 'home/.config/git/config', 'home/bin/rg', 'home/window/Preferences'],
+    ...['home/.ssh/config', 'home/.config/autostart/a.desktop', join(home, 'dotfiles/vimrc')],
+    ...[join(home, 'work/gitconfig'), join(home, 'hooks/pre-commit')],
     ...['.git/hooks/pre-commit', 'sub/.git'],
   ]) {
     await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');

@@ -1,7 +1,9 @@
 import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { expandHome } from '../../storage/identity.ts';
 import { findProgram, lookingEnvironment } from '../../programs.ts';
 
 const MAX_OUTPUT = 64 * 1024 * 1024;
@@ -186,6 +188,16 @@ function isKnownCommand({ name, value }: Setting): boolean {
   return KNOWN_COMMANDS.get(name.slice(name.lastIndexOf('.') + 1))?.test(value) ?? false;
 }
 
+/** The files and folders, outside of the usual places, from which the user's own git takes settings and hooks. */
+export async function placesOfUserSettings(folder: string): Promise<string[]> {
+  const program = await findProgram('git');
+  if (!program) return [];
+  const names = '^(include(if\\..*)?\\.path|core\\.hookspath|init\\.templatedir)$';
+  // Where the settings can't be read, git doesn't start anything either.
+  const settings = await new Repository(program, folder).settings(names, 'user').catch(() => []);
+  return settings.map(({ value }) => resolve(homedir(), expandHome(value)));
+}
+
 interface Setting {
   name: string;
   value: string;
@@ -203,7 +215,7 @@ class Repository {
   }
 
   /** As git itself puts them together: which files it includes can depend on all others. */
-  async settings(names: string): Promise<Setting[]> {
+  async settings(names: string, of: 'repository' | 'user' = 'repository'): Promise<Setting[]> {
     const read = (...options: string[]) =>
       this.#outputOf(['config', ...options, '-z', '--get-regexp', names], NOTHING_FOUND);
     const output = await read('--show-scope').catch(async (error: { code?: unknown }) => {
@@ -214,7 +226,7 @@ class Repository {
     const fields = output.split('\0');
     const settings: Setting[] = [];
     for (let at = 0; at + 1 < fields.length; at += 2) {
-      if (SCOPES_OF_USER.includes(fields[at]!)) continue;
+      if (SCOPES_OF_USER.includes(fields[at]!) !== (of === 'user')) continue;
       const [name = '', ...value] = fields[at + 1]!.split('\n');
       settings.push({ name, value: value.join('\n') });
     }

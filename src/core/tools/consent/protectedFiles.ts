@@ -1,12 +1,13 @@
-import { stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { isFilledText } from '../../../protocol/values.ts';
 import { findProgram, isExecutableFile } from '../../programs.ts';
 import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
 import { contains, findRealPath } from '../../storage/fileOrder.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
+import { placesOfUserSettings } from './lookingGit.ts';
 import { unaskedPrograms } from './safeCommands.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
@@ -35,9 +36,14 @@ export function protectWindowData(folder: string) {
 export async function refuseProtectedFile(path: string, workspaceRoot: string): Promise<void> {
   const target = await findRealPath(path);
   await refuseOwnFile(path, target, workspaceRoot);
-  if (isPartOfGit(target) || (await isOneOf(startFiles(), target)) || (await isUnaskedProgram(target))) {
+  if (
+    isPartOfGit(target) ||
+    (await isHiddenInHome(path, target, workspaceRoot)) ||
+    (await isOneOf([...startFiles(), ...(await placesOfUserSettings(workspaceRoot))], target)) ||
+    (await isUnaskedProgram(target))
+  ) {
     throw new Error(
-      `Refusing to change ${path}: programs start from it. Change it with run_terminal_cmd, which asks the user.`,
+      `Refusing to change ${path}: programs may start from it. Change it with run_terminal_cmd, which asks the user.`,
     );
   }
 }
@@ -73,6 +79,25 @@ function isProjectSettings(path: string) {
 /** Settings and hooks there name programs, which the next git command starts, as many a shell's prompt does. */
 function isPartOfGit(path: string) {
   return comparable(path).split(/[\\/]/).includes('.git');
+}
+
+/** Shells, desktops and tools keep what they start there, each in places of its own. */
+async function isHiddenInHome(path: string, target: string, workspaceRoot: string) {
+  const [home, project, ownFolder] = await Promise.all(
+    [homedir(), workspaceRoot, getOrvanteelHomeDir()].map(findRealPath),
+  );
+  // Whoever opens such a folder has it worked on, but not whoever opens the whole home folder.
+  if (isWithin(ownFolder!, target) || (isWithin(project!, target) && !isWithin(project!, home!)))
+    return false;
+  const isHidden = (folder: string, file: string) => /^\.(?!\.)/.test(relative(folder, file));
+  if (isHidden(home!, target) || isHidden(homedir(), resolve(path))) return true;
+  // Many keep such files in a folder of their own, and only links in their places.
+  const entries = await readdir(home!, { withFileTypes: true }).catch(() => []);
+  const links = entries.filter(entry => entry.isSymbolicLink() && entry.name.startsWith('.'));
+  return isOneOf(
+    links.map(({ name }) => join(home!, name)),
+    target,
+  );
 }
 
 /** Read by every shell, git or rg that starts, or when the application asks for the user's environment. */

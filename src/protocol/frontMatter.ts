@@ -18,11 +18,17 @@ interface MarkdownParts {
 export function splitFrontMatter(text: string): MarkdownParts {
   const [whole, block] = /^---\r?\n(?!---)([\s\S]*?)\r?\n---(?:\r?\n)?/.exec(text) ?? [];
   if (whole === undefined) return { entries: null, body: text };
-  return { entries: parseEntries(block!), body: text.slice(whole.length) };
+  const entries = parseEntries(block!);
+  // Text may stand between two such lines, too, and its headings look like comments.
+  const hasField = entries.some(({ key }) => key !== undefined);
+  if (entries.length > 0 && !hasField) return { entries: null, body: text };
+  return { entries, body: text.slice(whole.length) };
 }
 
 /** The text of a value that may go on in the lines below it. `isBlock` tells that quotes in it are part of it. */
-export function readWholeValue({ value, lines }: FrontMatterEntry): { text: string; isBlock: boolean } {
+export function readWholeValue(entry: FrontMatterEntry): { text: string; isBlock: boolean } {
+  const { lines } = entry;
+  const value = withoutComment(entry.value);
   const below = lines
     .slice(1)
     .map(line => line.trim())
@@ -30,6 +36,13 @@ export function readWholeValue({ value, lines }: FrontMatterEntry): { text: stri
   if (/^[>|][+-]?$/.test(value)) return { text: below.join(' '), isBlock: true };
   const isList = below[0]?.startsWith('- ');
   return { text: isList ? value : [value, ...below].join(' ').trim(), isBlock: false };
+}
+
+/** A sign with a word right behind it, such as "#12", is taken for text. */
+function withoutComment(value: string): string {
+  const [quoted] = /^("(\\.|[^"\\])*"|'(''|[^'])*'|true|false)(?=\s+#)/.exec(value) ?? [];
+  if (quoted !== undefined) return quoted;
+  return /^["']/.test(value) ? value : value.replace(/\s+#(\s.*)?$/, '');
 }
 
 /** The text of a value, whatever quotes stand around it. */
@@ -85,6 +98,6 @@ function parseEntries(block: string): FrontMatterEntry[] {
 
 function readField(text: string): Pick<FrontMatterEntry, 'key' | 'value'> {
   const colon = text.indexOf(':');
-  if (text.startsWith('#') || colon < 1) return { value: '' };
+  if (/^(#|- )/.test(text) || colon < 1) return { value: '' };
   return { key: text.slice(0, colon).trim(), value: text.slice(colon + 1).trim() };
 }

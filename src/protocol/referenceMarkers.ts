@@ -1,13 +1,17 @@
 import type { MessageReference } from './messages.ts';
 import { isObject } from './values.ts';
 
-/** The short name of a command, a skill or an element: what follows the slash in a message. May be empty. */
+/** The short name of a command, a skill or an element: what follows the slash in a message, in any script. May be empty. */
 export function normalizeCommandSlug(text: unknown): string {
-  return String(text ?? '')
-    .trim()
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '');
+  return (
+    String(text ?? '')
+      .trim()
+      .toLowerCase()
+      // Some systems take a letter and its accent apart in the names of files.
+      .normalize('NFC')
+      .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
+      .replace(/^-|-$/g, '')
+  );
 }
 
 /** Where the text has the slash and slug that stand for the reference; infinity when they are gone. */

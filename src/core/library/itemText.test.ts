@@ -12,13 +12,21 @@ test.each([
   ['description: |-\n  - first\n  - second', { description: '- first - second' }],
   ['description: begins here\n  and ends: here', { description: 'begins here and ends: here' }],
   ['name: own\nmetadata:\n  name: other\n  enabled: false\ntags:\n- a', { name: 'own', tags: '' }],
+  ['enabled: false # for now', { enabled: false }],
+  ['enabled: true #for now\nname: "a # b" # c', { enabled: true, name: 'a # b' }],
+  ["name: 'it''s # one\ndescription: Mends #12 # soon", { description: 'Mends #12' }],
 ])('reads the fields of %j', (block, fields) => {
   const { meta, body } = parseItem(`---\r\n${block}\r\n---\r\n\r\nBody\n`);
   expect(Object.fromEntries(meta)).toMatchObject(fields);
   expect(body).toBe('Body');
 });
 
-test.each(['---\n---\nBody', 'Body\n---\nname: a\n---', '---\nname: a'])('%j is all body', text => {
+test.each([
+  '---\n---\nBody',
+  '---\n# Tests\nRun them all.\n- a: b\n---\nBody',
+  'Body\n---\nname: a\n---',
+  '---\nname: a',
+])('%j is all body', text => {
   expect(parseItem(text)).toEqual({ meta: new Map(), body: text });
 });
 
@@ -54,6 +62,14 @@ test('a skill keeps what its author wrote when it is switched off', () => {
     `---\nname: "pdf"\n${kept}\nmodel: "some one"\nstrict: true\ndescription: "Reads PDFs"\nenabled: false\n---\n\nRead the file.\n`,
   );
   expect(buildItemMarkdown({ kind: 'skills', name: 'pdf', enabled: false, content: once })).toBe(once);
+});
+
+test('text between two lines of dashes is kept when its rule is saved, however often', () => {
+  const content = '---\nAlways run the tests.\n---\nThen commit.';
+  const item = { kind: 'rules', name: 'a', enabled: true } as const;
+  const saved = buildItemMarkdown({ ...item, content }, content);
+  expect(parseItem(saved)).toMatchObject({ body: content });
+  expect(buildItemMarkdown({ ...item, content: `${content} Push.` }, saved)).toContain(`${content} Push.`);
 });
 
 test('an indented front matter stays one', () => {

@@ -84,6 +84,20 @@ test('names keep apart, also when many are created at once', async () => {
   expect(await read('commands/my-own-3.md')).toContain('enabled: true\ndescription: "Steps"\n---');
 });
 
+test.each([
+  ['Überprüfen', 'überprüfen'],
+  ['Проверь код', 'проверь-код'],
+  ['部署', '部署'],
+  ['परीक्षण', 'परीक्षण'],
+  // As macOS writes it, and too long for a file.
+  ['é'.normalize('NFD').repeat(300), 'é'.repeat(100)],
+])('a command that is called %s is found by its own name', async (name, slug) => {
+  await scratchHome();
+  await createScopedItem({ kind: 'commands', scope: 'user', name, content: 'Go' });
+  expect(await listScopedCommands(undefined)).toMatchObject([{ slug }]);
+  expect(await findScopedCommandBySlug(undefined, slug)).toMatchObject({ content: 'Go' });
+});
+
 test('a backslash in a name is the same after every switch', async () => {
   const { read } = await libraryWith();
   await createScopedItem({ kind: 'rules', scope: 'user', name: 'a\\b' });
@@ -181,7 +195,7 @@ test('a deleted skill goes to the trash, with its folder when nothing else is in
 test("the project's command goes before the user's of the same name, unless it is switched off", async () => {
   const { workspaceRoot } = await libraryWith({
     'commands/ship-it.md': '---\nname: Zebra\n---\nUser',
-    'commands/выпуск.md': '---\nname: Release\n---\nR',
+    'commands/→.md': '---\nname: Release\n---\nR',
     'project/commands/Ship It.md': 'Project',
     'commands/check.md': 'User',
     'project/commands/check.md': '---\nenabled: false\n---\nProject',

@@ -21,7 +21,7 @@ const KINDS: readonly LibraryKind[] = ['rules', 'skills', 'commands'];
 const SCOPES: readonly LibraryScope[] = ['user', 'project'];
 const SKILL_FILE_NAMES = ['SKILL.md', 'skill.md'];
 const MAX_NAME_NUMBER = 10_000;
-const MAX_FILE_NAME_LENGTH = 200;
+const MAX_FILE_NAME_BYTES = 200;
 const MAX_REMEMBERED_BYTES = 16 * 1024 * 1024;
 
 // Hundreds of files are read before a turn begins, and these take a third of the time of those with promises.
@@ -73,7 +73,7 @@ export async function createScopedItem(input: ItemInput): Promise<ScopedItem> {
   const folder = requireFolder(input);
   const text = buildItemMarkdown({ ...input, enabled, content });
   await createKindFolder(folder, input.scope);
-  const base = normalizeCommandSlug(name || kind).slice(0, MAX_FILE_NAME_LENGTH) || 'item';
+  const base = cutToBytes(normalizeCommandSlug(name || kind), MAX_FILE_NAME_BYTES) || 'item';
   const create = kind === 'skills' ? createSkill : createMarkdownFile;
   for (let number = 1; number <= MAX_NAME_NUMBER; number++) {
     const path = await create(join(folder, number === 1 ? base : `${base}-${number}`), text);
@@ -190,6 +190,11 @@ async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
     return entry.isDirectory() && place.kind === 'skills' ? readSkillFolder(path, place, room) : null;
   });
   return items.filter(item => item !== null);
+}
+
+/** Never within a character. */
+function cutToBytes(text: string, length: number): string {
+  return new TextDecoder().decode(Buffer.from(text).subarray(0, length), { stream: true });
 }
 
 export function isMarkdownFile(name: string): boolean {

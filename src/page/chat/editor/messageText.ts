@@ -96,7 +96,11 @@ export function findSlugPositions(text: string, slug: string): number[] {
 
 /** The slashes with a slug that are typed as a word of their own. */
 function scanSlashTokens(text: string): (Span & { slug: string })[] {
-  return [...text.matchAll(/(?<!\S)\/([a-z0-9][a-z0-9-]*)(?=$|[\s.,!?;:)\]])/g)].map(match => ({
+  return [
+    ...text.matchAll(
+      /(?<!\S)\/([\p{Ll}\p{Lo}\p{Lm}\p{N}][\p{Ll}\p{Lo}\p{Lm}\p{M}\p{N}-]*)(?=$|[\s.,!?;:)\]])/gu,
+    ),
+  ].map(match => ({
     slug: match[1]!,
     start: match.index,
     end: match.index + match[0].length,

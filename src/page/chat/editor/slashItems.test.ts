@@ -41,6 +41,7 @@ test.each([
 test.each([
   ['please /Fi', 'fi'],
   ['/', ''],
+  ['bitte /Über', 'über'],
   ['a/fi', null],
   ['/fix now', null],
   ['```\nls /', null],

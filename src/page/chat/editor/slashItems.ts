@@ -144,7 +144,7 @@ export function findStartSlashTrigger(text: string): SlashTrigger | null {
  * @param typed its end that belongs to no chip
  */
 export function findInlineSlashTrigger(before: string, typed: string): SlashTrigger | null {
-  const [, word] = /(?<!\S)(\/[a-z0-9-]*)$/i.exec(before) ?? [];
+  const [, word] = /(?<!\S)(\/[\p{L}\p{M}\p{N}-]*)$/u.exec(before) ?? [];
   if (!word || !typed.endsWith(word)) return null;
   const anchor = before.length - word.length;
   if (isInsideCode(before.slice(0, anchor))) return null;

@@ -190,7 +190,7 @@ export class ConversationActions {
       if (!(await this.#app.closing.mayDelete(id))) return;
       await this.#app.saver.flushUiState();
       this.#refuseWhileRunning([id], 'before you delete it');
-      await this.#app.desktop.deleteSession(id);
+      await this.#app.saver.whileDeleting(id, () => this.#app.desktop.deleteSession(id));
     } catch (error) {
       this.#app.showError(error, 'Failed to delete conversation.');
       throw error;

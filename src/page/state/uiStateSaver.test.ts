@@ -62,3 +62,36 @@ test('while the worktree of one conversation is taken away, others open and are 
   await settled();
   expect(desktop.sessions.get('a')).toMatchObject({ archived: true, composerDraftText: 'an afterthought' });
 });
+
+test('what changes in a conversation while it is deleted is no failure, unless it stays', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }]);
+  const repository = selectedRepository(app.get())!;
+  const target = { repository, session: repository.sessions.find(({ id }) => id === 'a')! };
+  const save = desktop.requests.saveSessionUiState!;
+  desktop.requests.saveSessionUiState = change => {
+    if (!desktop.sessions.has(change.sessionId)) throw new Error('Session not found');
+    return save(change);
+  };
+  const remove = desktop.requests.deleteSession!;
+  const deleteAfterChange = (finish: () => unknown) => async () => {
+    app.composer.onDraftChange('too late', [], 'a');
+    await vi.advanceTimersByTimeAsync(1000);
+    return finish();
+  };
+  desktop.requests.deleteSession = deleteAfterChange(() => {
+    throw new Error('The disk is busy.');
+  });
+  await expect(app.actions.deleteConversation(target)).rejects.toThrow('busy');
+  await app.saver.flushUiState();
+  expect(desktop.sessions.get('a')!.composerDraftText).toBe('too late');
+
+  desktop.requests.deleteSession = deleteAfterChange(async () => {
+    await remove('a');
+    app.composer.onDraftChange('later', [], 'a');
+    await vi.advanceTimersByTimeAsync(1000);
+    return { ok: true };
+  });
+  await app.actions.deleteConversation(target);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(app.get().errorText).toBe('');
+});

@@ -53,6 +53,8 @@ export class UiStateSaver {
   readonly #lastSaves = new Map<string, Promise<unknown>>();
   /** Their worktrees are being taken away or restored, which can take many seconds. */
   readonly #archiving = new Set<string>();
+  /** They are being deleted, or are gone. What changes in them then can't be stored, and needn't be. */
+  readonly #deleted = new Set<string>();
   #pending: UiStateSave | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** When the first of the pending changes was made. */
@@ -87,6 +89,7 @@ export class UiStateSaver {
   }
 
   readonly saveUiState = (save: UiStateSave): Promise<void> => {
+    if (this.#deleted.has(save.sessionId)) return Promise.resolve();
     const written = WRITTEN_FIELDS.filter(name => name in save.patch).map(name => [name, save.patch[name]]);
     if (written.length > 0) {
       const { sessionId } = save;
@@ -160,6 +163,18 @@ export class UiStateSaver {
     this.#setUnstored(id, left);
   }
 
+  /** Answers what `deletion` does; if that fails, all goes on. */
+  async whileDeleting<Result>(id: string, deletion: () => Promise<Result>): Promise<Result> {
+    this.#deleted.add(id);
+    try {
+      return await deletion();
+    } catch (error) {
+      this.#deleted.delete(id);
+      this.#queueChanges();
+      throw error;
+    }
+  }
+
   /** It is deleted; what was written in it meanwhile has no place to go. */
   forgetConversation(id: string) {
     if (this.#pending?.sessionId === id) this.#takePending();
@@ -190,7 +205,7 @@ export class UiStateSaver {
   #queueChanges() {
     const state = this.#app.get();
     const conversation = state.currentConversation;
-    if (!conversation?.persisted) return;
+    if (!conversation?.persisted || this.#deleted.has(conversation.id)) return;
     const { id } = conversation;
     const held: SessionUiStatePatch = this.#held.sessionId === id ? this.#held.patch : {};
     const pending: SessionUiStatePatch = this.#pending?.sessionId === id ? this.#pending.patch : {};

@@ -305,7 +305,29 @@ test('terminals that cannot be listed cost no other tab, and the panel tells of 
   const { tabs, error } = app.recordOf('a').workbench!;
   expect([tabs.map(({ title }) => title), error]).toEqual([['a.ts'], 'The terminals are busy.']);
   await app.saver.flushUiState();
-  expect(desktop.sessions.get('a')).toMatchObject({ workbench: { tabs: [{ title: 'a.ts' }] } });
+  // They may be there the next time.
+  expect(desktop.sessions.get('a')).toMatchObject({
+    workbench: { tabs: [{ title: 'a.ts' }, { title: 'zsh' }] },
+  });
+});
+
+test('tabs whose folder is away are there again with it, whatever was opened meanwhile', async () => {
+  const unreachable = () => {
+    throw new Error('No such folder.');
+  };
+  const { app, desktop } = await openPage([{ id: 'a', workbench: withFile }], {
+    listWorkspace: unreachable,
+    readWorkspaceFile: unreachable,
+  });
+  expect(app.recordOf('a').workbench!.tabs).toEqual([]);
+  await app.saver.flushUiState();
+  expect(desktop.sessions.get('a')!.workbench).toEqual(withFile);
+  app.workbench.openSideChat({ id: 'side-chat', title: 'Aside' });
+  await app.saver.flushUiState();
+
+  const restarted = await openPage([desktop.sessions.get('a')!], reading);
+  const titles = restarted.app.recordOf('a').workbench!.tabs.map(({ title }) => title);
+  expect(titles).toEqual(['Aside', 'a.ts']);
 });
 
 test('the tabs of a conversation come back with it, except what can no longer be shown', async () => {

@@ -2,7 +2,7 @@ import type { BackgroundTaskSummary } from '../../protocol/backgroundTasks.ts';
 import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
 import type { SideChatListEntry } from '../../protocol/sideChats.ts';
 import type { TerminalEvent } from '../../protocol/terminals.ts';
-import { createDefaultWorkbenchState } from '../../protocol/workbench.ts';
+import { createDefaultWorkbenchState, type StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
 import type { Conversation } from './appState.ts';
@@ -355,20 +355,44 @@ export class Workbench {
         return restoredTab(tab, { preview, terminal });
       }),
     );
+    const lost = tabs.filter((_, index) => !restored[index]);
+    const unreachable = await this.#unreachable(lost, failure === undefined);
     if (!isLatest()) return this.#restored;
     const before = this.#app.recordOf(id).workbench?.tabs ?? [];
     const error = failure ? invokeErrorMessage(failure, 'Failed to restore workbench tabs.') : undefined;
-    let workbench: WorkbenchTabs = { ...restoredWorkbench(stored, restored, before), error };
+    let workbench: WorkbenchTabs = { ...restoredWorkbench(stored, restored, before), unreachable, error };
     for (const tab of unsaved) {
       const read = restored.find(each => each?.id === tab.id) as FileTab | undefined;
       // Why a file outside the workspace can't be read, nobody knows here.
       if (read || !tab.externalPath) workbench = takeFileRead(workbench, tab, read?.preview);
     }
-    for (const change of this.#early.splice(0)) workbench = change(workbench);
-    this.#set(id, workbench);
+    const early = this.#early.splice(0);
+    for (const change of early) workbench = change(workbench);
+    // Whoever only looks at it finds all as it was once that can be reached again.
+    if (unreachable.length > 0 && early.length === 0) this.#app.changeRecord(id, { workbench });
+    else this.#set(id, workbench);
     this.#hasOthers = presence === 'missing';
     // The files may have been read before they were changed.
     if (this.#app.get().workspaceVersion !== workspaceVersion) void this.#app.files.reload();
+  }
+
+  /** Of the tabs that could not be restored, those that may be there another time. */
+  async #unreachable(tabs: StoredWorkbenchTab[], areTerminalsKnown: boolean) {
+    const roots = new Set(
+      tabs.flatMap(tab => (tab.kind === 'file' && !tab.externalPath ? tab.workspaceRoot : [])),
+    );
+    const missing = new Set<string>();
+    await Promise.all(
+      [...roots].map(workspaceRoot =>
+        this.#app.desktop
+          .listWorkspace({ workspaceRoot, relativePath: '' })
+          .catch(() => void missing.add(workspaceRoot)),
+      ),
+    );
+    return tabs.filter(tab => {
+      if (tab.kind === 'terminal') return !areTerminalsKnown;
+      return tab.kind === 'file' && !tab.externalPath && missing.has(tab.workspaceRoot);
+    });
   }
 
   #leaveFor(id: string, conversation: Presence) {

@@ -81,6 +81,8 @@ export interface WorkbenchTabs {
   searchRequest?: FileSearchRequest;
   /** Another number whenever the file tree is to show where the active file lies. */
   revealCount?: number;
+  /** Stored tabs that can't be shown now, as while the worktree of an archived conversation is away. */
+  unreachable?: StoredWorkbenchTab[];
   /** What went wrong last in this panel. */
   error?: string;
   isCreatingTerminal?: boolean;
@@ -374,8 +376,14 @@ export const unsavedFiles = (tabs: WorkbenchTab[] = []) =>
 
 /** What the conversation keeps. The output of tasks ends with the tasks, so its tabs aren't kept. */
 export function storedWorkbench(workbench: WorkbenchTabs, visible: boolean): WorkbenchState {
-  const { tabs, activeTabId, explorerVisible } = workbench;
-  return { visible, activeTabId, explorerVisible, tabs: tabs.flatMap(tab => storedTab(tab) ?? []) };
+  const { tabs, activeTabId, explorerVisible, unreachable = [] } = workbench;
+  const others = unreachable.filter(({ id }) => !tabs.some(tab => tab.id === id));
+  return {
+    visible,
+    activeTabId,
+    explorerVisible,
+    tabs: [...tabs.flatMap(tab => storedTab(tab) ?? []), ...others],
+  };
 }
 
 function storedTab(tab: WorkbenchTab): StoredWorkbenchTab | null {

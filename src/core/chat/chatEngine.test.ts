@@ -276,6 +276,22 @@ test('a model and mode chosen during a reply hold after it was stopped', async (
   expect(await chat.stored()).toMatchObject({ ...chosen, messages: { length: 3 } });
 });
 
+test('how full the context is was measured with another model than the one chosen during the reply', async () => {
+  const chosen = { model: 'big', contextUsage: null };
+  const chat = await engineForTest(
+    runningTools(async ({ toolId }) => {
+      await chat.host.sessions.updateSession(chat.sessionId, chosen);
+      return { toolId, result: {} };
+    }),
+  );
+  chat.service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', {});
+    turn.reply('Done', { usage: turn.usage(), model: 'small' });
+  });
+  await chat.send({ text: 'Do it', model: 'small' });
+  expect(await chat.stored()).toMatchObject(chosen);
+});
+
 test('a model may number its tool calls anew in each turn', async () => {
   const chat = await engineForTest();
   const exchange = (text: string) => {

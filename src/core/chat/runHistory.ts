@@ -111,7 +111,10 @@ export class RunHistory {
     return this.#enqueue(session =>
       this.#save({ ...session, ...fields }, async stamped => {
         const changes = { ...fields, updatedAt: stamped.updatedAt };
-        await this.#host.sessions.updateSession(session.id, changes, options);
+        // How full the context is was measured with the model of the turn. Another one may be chosen by now.
+        const { contextUsage, ...others } = changes;
+        const changesFor = (model: unknown) => (model && model !== session.model ? others : changes);
+        await this.#host.sessions.updateSession(session.id, ({ model }) => changesFor(model), options);
         return stamped;
       }),
     );

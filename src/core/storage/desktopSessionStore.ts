@@ -173,7 +173,7 @@ export class DesktopSessionStore {
   /** Changes only these fields; everything else stays as it is stored at that moment. */
   async updateSession(
     sessionId: string,
-    fields: SessionFields,
+    fields: SessionFields | ((stored: StoredSessionRecord) => SessionFields),
     options?: ChangeOptions,
   ): Promise<DesktopSessionSummary> {
     const { summary, written } = await this.changeSession(sessionId, fields, options);

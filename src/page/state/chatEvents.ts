@@ -322,22 +322,13 @@ export class ChatEvents {
 
     const isBackground = this.#app.conversations.isBackgroundConversation(id);
     if (isBackground) this.#app.conversations.patchConversationSummary(id, { unread: true });
-    const current = state.currentConversation;
-    const modelMode = this.#app.recordOf(id).modelMode ?? (current?.id === id ? current : undefined);
-
-    const isOwn = !requestId || this.#readsMeter(id, requestId);
-    const isNextOwn = !isOwn && this.#readsMeter(id, this.#app.runOf(id)?.requestId);
     if (requestId === this.#app.runOf(id)?.requestId) this.#app.changeRun(id, { requestId: undefined });
-    if (isOwn) this.#forgetLiveUsage(id);
-    // The reading of another's run doesn't count; one of our own that still goes on will bring a new one.
-    const contextUsage = isOwn ? session.contextUsage : isNextOwn ? undefined : null;
-    const usage = contextUsage === undefined ? {} : { contextUsage };
+    this.#forgetLiveUsage(id);
+    // The main process has stored the model and the reading, and knows what was chosen meanwhile.
     const patch = {
       chat: rows,
       hasSummary: messages.some(isSummaryMessage),
       empty: rows.length === 0,
-      ...(modelMode && { model: modelMode.model, mode: modelMode.mode }),
-      ...usage,
       ...(isBackground && { unread: true }),
     };
     if (!isBackground && this.#app.recordOf(id).liveRows.some(mayChangeFiles)) {
@@ -347,9 +338,9 @@ export class ChatEvents {
     const saved = this.#save(id, patch, 'Failed to save completed chat snapshot');
     if (isBackground) this.#app.conversations.keepFlags(id, { unread: true }, saved);
     void saved.then(() => this.#app.refreshBootstrap({ keepsError: true }));
-    this.takeSession(session, rows, {
-      contextUsage: contextUsage === undefined ? (current?.contextUsage ?? null) : contextUsage,
-    });
+    // Another model's reading says nothing about the one that is chosen now.
+    const { model = session.model } = this.#app.recordOf(id).modelMode ?? {};
+    this.takeSession(session, rows, model === session.model ? {} : { contextUsage: null });
     this.#app.changeLiveRows(id, () => []);
   }
 

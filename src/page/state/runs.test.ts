@@ -5,7 +5,7 @@ import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts
 import type { CanonicalMessage, MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { openEdit } from './messageEdits.ts';
-import { runningConversations, selectedRepository, shownError } from './selectors.ts';
+import { contextUsage, runningConversations, selectedRepository, shownError } from './selectors.ts';
 import { shownRows } from './shownRows.ts';
 
 beforeEach(
@@ -1039,6 +1039,31 @@ test('a mode chosen while a reply is about to begin is stored again behind the o
   desktop.push({ type: 'run_started', sessionId: 'a', requestId, model: 'auto', mode: 'agent' });
   await vi.advanceTimersByTimeAsync(1000);
   expect(desktop.sessions.get('a')!.mode).toBe('plan');
+});
+
+test('the context meter shows what a turn has left, whoever began it, unless another model was chosen', async () => {
+  const reading = (usedTokens: number) => ({ usedTokens }) as DesktopSession['contextUsage'];
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, contextUsage: reading(1) }]);
+  const session = desktop.sessions.get('a')!;
+  const push = (event: object) =>
+    desktop.push({ sessionId: 'a', requestId: 'theirs', ...event } as ChatEvent);
+  const end = () => {
+    push({ type: 'complete', session: { ...session, model: 'auto', contextUsage: reading(5) } });
+    push({ type: 'run_stopped' });
+    return settled();
+  };
+  push({ type: 'run_started', model: 'auto', mode: 'agent' });
+  await end();
+  expect(contextUsage(app.get())).toEqual(reading(5));
+
+  push({ type: 'run_started', model: 'auto', mode: 'agent' });
+  // In the remote dashboard, for its next message.
+  session.model = 'big';
+  push({ type: 'session_meta', meta: { model: 'big' } });
+  await end();
+  expect(contextUsage(app.get())).toBeNull();
+  expect([app.get().currentConversation?.model, session.model]).toEqual(['big', 'big']);
+  expect(desktop.sent('saveSessionUiState').filter(({ patch }) => 'model' in patch)).toEqual([]);
 });
 
 test('a changed message whose turn was cut off leaves the earlier turns as they were shown', async () => {

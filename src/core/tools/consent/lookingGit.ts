@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { existsSync, realpathSync } from 'node:fs';
+import { devNull, homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { expandHome } from '../../storage/identity.ts';
 import { findProgram, lookingEnvironment } from '../../programs.ts';
@@ -51,7 +51,7 @@ export interface LookingGit {
  * the user set up for all repositories still works. Not for commands that store files, which filters may have to change.
  */
 export async function lookingGit(program: string, folder: string, args: string[]): Promise<LookingGit> {
-  const env = gitEnvironment();
+  const env = gitEnvironment(folder);
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c');
   const command = args[at]!;
   if (!LOOKING_INTO_FILES.includes(command))
@@ -77,9 +77,11 @@ export async function lookingGit(program: string, folder: string, args: string[]
   };
 }
 
-function gitEnvironment(): NodeJS.ProcessEnv {
+function gitEnvironment(folder: string): NodeJS.ProcessEnv {
   return {
     ...lookingEnvironment(),
+    // Git before 2.38 doesn't know the setting against such a repository.
+    ...(liesInPlainFiles(realFolder(folder)) && { GIT_DIR: devNull }),
     // What is read here is read by us, and not in the user's language.
     LC_ALL: 'C',
     // Looking at a repository must not lock it against whoever works there.
@@ -89,6 +91,24 @@ function gitEnvironment(): NodeJS.ProcessEnv {
     GIT_NO_LAZY_FETCH: '1',
     GIT_LFS_SKIP_SMUDGE: '1',
   };
+}
+
+/** Git goes up from there, and not along a link. */
+function realFolder(folder: string): string {
+  try {
+    return realpathSync(folder);
+  } catch {
+    // Git will say that it can't go there.
+    return folder;
+  }
+}
+
+/** Whether git would find a repository that has no ".git". */
+function liesInPlainFiles(folder: string): boolean {
+  const holds = (name: string) => existsSync(join(folder, name));
+  if (holds('.git')) return false;
+  if (holds('HEAD') && (holds('objects') || holds('commondir'))) return true;
+  return dirname(folder) !== folder && liesInPlainFiles(dirname(folder));
 }
 
 interface Safety {
@@ -253,7 +273,7 @@ class Repository {
     const options = {
       cwd: this.#folder,
       // So git finds it when it looks into it: whoever owns it, and nowhere further up.
-      env: { ...gitEnvironment(), ...(this.#isNested && { GIT_DIR: '.git' }) },
+      env: { ...gitEnvironment(this.#folder), ...(this.#isNested && { GIT_DIR: '.git' }) },
       windowsHide: true,
       maxBuffer: MAX_OUTPUT,
     };

@@ -215,7 +215,8 @@ export class ChatRun {
       codexConnection,
       lastSubmittedAt: submittedAt,
       interrupted: false,
-      turnFailure: undefined,
+      // The end of a background command answers nobody yet.
+      turnFailure: this.#options.notification ? loaded.turnFailure : undefined,
       contextUsage: model === loaded.model ? loaded.contextUsage : null,
     };
     if (!userMessage) {
@@ -372,9 +373,12 @@ export class ChatRun {
       this.#history.beginReply();
       await this.#streamOnce(this.#host.state.sentHistories.encode(this.#runId, request));
       if (this.#mustStop || !this.#stream.completion) await this.#completeToolHistory();
+      const { completion, shouldAutoContinue } = this.#stream;
+      if (completion && this.#history.session.turnFailure) {
+        await this.#history.saveFields({ turnFailure: null }).catch(() => {});
+      }
       const session = withLatestWorkbenchState(this.#host, await this.#history.latest());
       if (this.#history.writeFailure !== undefined) return this.#reportWriteFailure();
-      const { completion, shouldAutoContinue } = this.#stream;
       if (completion) {
         const { usage, model } = completion;
         this.#publish({

@@ -176,7 +176,7 @@ export class ChatEvents {
   // ------------------------------------------------------------ begin and end of a run
 
   #onRunStarted(event: EventOf<'run_started'>) {
-    const { sessionId: id, requestId, submission, model, mode } = event;
+    const { sessionId: id, requestId, continuation, submission, model, mode } = event;
     const run: RunChanges = {
       ...this.#app.runOf(id),
       ...(submission && this.#resumedRun(id, submission)),
@@ -189,13 +189,16 @@ export class ChatEvents {
         begun: { startedAt: event.toldAt ?? Date.now() },
         isComplete: false,
       },
-      error: undefined,
-      errorText: undefined,
+      // The end of a background command answers nobody yet.
+      ...(!continuation && { error: undefined, errorText: undefined }),
       ...(isOwn && { contextUsage: undefined }),
     });
     this.#app.submissions.confirmSubmission(id);
     if (model && mode) this.#app.saver.noteReplaced(id, { model, mode });
-    this.#app.changeConversation(id, () => ({ interrupted: false, turnFailure: undefined }));
+    this.#app.changeConversation(id, ({ turnFailure }) => ({
+      interrupted: false,
+      turnFailure: continuation ? turnFailure : undefined,
+    }));
     this.#applyLiveEvent(event);
   }
 
@@ -314,8 +317,9 @@ export class ChatEvents {
     this.#app.set({
       openApprovals: new Map([...state.openApprovals].filter(([, prompt]) => prompt.sessionId !== id)),
     });
-    // A summary answers nothing.
-    if (requestId) this.#app.runs.setError(id, undefined);
+    // A summary answers nothing, and no run a message that was taken back.
+    const isAnswered = requestId && this.#app.recordOf(id).error?.retry?.kind !== 'submission';
+    if (isAnswered) this.#app.runs.setError(id, undefined);
 
     const rows = this.#rowsOfRun(session, Boolean(requestId));
     this.#app.setCommittedRows(id, rows);

@@ -1083,6 +1083,22 @@ test('a changed message whose turn was cut off leaves the earlier turns as they 
   ]);
 });
 
+test('a failed message can be tried again as long as the agent has only heard of the end of a background task', async () => {
+  const turnFailure = { message: 'Overloaded.', retryable: true };
+  const messages = [userMessage('one', 't1')];
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages, turnFailure }]);
+  const push = (event: object) => desktop.push({ sessionId: 'a', requestId: 'task', ...event } as ChatEvent);
+  push({ type: 'run_started', continuation: true });
+  push({ type: 'run_stopped' });
+  await settled();
+  expect(app.recordOf('a').error).toMatchObject(turnFailure);
+  push({ type: 'run_started', continuation: true });
+  push({ type: 'complete', session: { ...desktop.sessions.get('a')!, turnFailure: null } });
+  push({ type: 'run_stopped' });
+  await settled();
+  expect(app.recordOf('a').error).toBeUndefined();
+});
+
 test('when nobody could be told of the end of a background task, the user can try again', async () => {
   const messages = [userMessage('build', 't1'), reply('It runs.')];
   const { app, desktop } = await openPage([{ id: 'a', ...earlier, messages }]);

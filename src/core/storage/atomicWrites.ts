@@ -94,7 +94,10 @@ export async function readText(path: string, maxMegabytes = Infinity): Promise<s
     const error = new Error(`EISDIR: illegal operation on a directory, read '${path}'`);
     throw Object.assign(error, { code: 'EISDIR', path });
   }
-  if (!found.isFile()) throw new Error(`Cannot read ${path}: it is not a regular file.`);
+  if (!found.isFile()) {
+    const error = new Error(`Cannot read ${path}: it is not a regular file.`);
+    throw Object.assign(error, { code: 'ENOTSUP', path });
+  }
   if (found.size > maxMegabytes * 1024 * 1024) {
     throw new Error(`Cannot read ${path}: it is larger than ${maxMegabytes} MB.`);
   }
@@ -114,6 +117,11 @@ export async function readTextIfPresent(path: string): Promise<string | null> {
 
 export function isMissingFileError(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | null)?.code === 'ENOENT';
+}
+
+/** The system doesn't let anybody see whether there is something of use. */
+export function isUnreadableFileError(error: unknown): boolean {
+  return typeof (error as NodeJS.ErrnoException | null)?.code === 'string' && !isMissingFileError(error);
 }
 
 /** The new content and its name are on the disk before anybody relies on them. */

@@ -211,7 +211,9 @@ test('stray and copied session folders, and one that cannot be read, cost no oth
   await rm(join(damagedFolder, 'desktop.json'));
   await mkdir(join(damagedFolder, 'desktop.json'));
   restart();
-  expect((await store.listSessionSummaries(project)).map(summary => summary.id)).toEqual([id]);
+  const listed = await store.listSessionSummaries(project);
+  expect(listed.map(summary => summary.id)).toEqual([id, damaged.id]);
+  await expect(store.loadSession(damaged.id)).rejects.toThrow('EISDIR');
   restart();
   await store.clearSession(damaged.id);
   expect(await readdir(dirname(folder))).not.toContain(damaged.id);
@@ -222,6 +224,8 @@ test.each([
   ['emptied', () => ''],
   ['binary', () => '\0\x01\x02'],
   ['of another shape', () => '{"storageVersion":1,"session":{}}'],
+  ['without one of its rows', (text: string) => text.replace('"chat":[', '"chat":[null')],
+  ['with an object for a text', (text: string) => text.replace('"title":"Harbour"', '"title":{}')],
   ['lost', null],
 ])('a conversation whose state file is %s stays in the sidebar and can go on', async (_, damage) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});

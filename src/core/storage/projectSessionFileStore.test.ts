@@ -314,7 +314,10 @@ test('one damaged state file costs only its own conversation, which can still be
 
   const stateFiles = await store.listStateFiles();
   const openable = await Promise.all(stateFiles.map(file => store.readListedSession(file.folderName)));
-  expect(openable.flatMap(record => record?.id ?? []).sort()).toEqual(['new', 'old']);
+  expect(openable.flatMap(record => (record && record !== 'unreadable' ? record.id : [])).sort()).toEqual([
+    'new',
+    'old',
+  ]);
   expect(vi.mocked(console.warn).mock.calls[0][0]).toBe(
     '[SessionStorage] Invalid desktop.json state for bad:',
   );

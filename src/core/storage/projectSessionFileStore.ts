@@ -3,7 +3,13 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { createFolder, isMissingFileError, keepDamagedFile, readTextIfPresent } from './atomicWrites.ts';
+import {
+  createFolder,
+  isMissingFileError,
+  isUnreadableFileError,
+  keepDamagedFile,
+  readTextIfPresent,
+} from './atomicWrites.ts';
 import { fileIdentity } from './fileIdentity.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
 import {
@@ -153,9 +159,11 @@ export class ProjectSessionFileStore {
       (await this.#sessionFolderNames()).map(async folderName => {
         const path = join(this.#sessionsFolder, folderName, STATE_FILE_NAME);
         const stats = await stat(path).catch(error => {
-          if (!isMissingFileError(error)) this.#warnOfStateFile(folderName, error);
-          return null;
+          if (isMissingFileError(error)) return null;
+          this.#warnOfStateFile(folderName, error);
+          return 'unreadable' as const;
         });
+        if (stats === 'unreadable') return { folderName, stamp: '' };
         return (
           stats && { folderName, stamp: [stats.ino, stats.size, stats.mtimeMs, stats.ctimeMs].join(' ') }
         );
@@ -166,10 +174,11 @@ export class ProjectSessionFileStore {
 
   /**
    * The record in one of the folders, or null when there is none: damaged state files are logged, and a copied session
-   * folder holds an id that names another one.
+   * folder holds an id that names another one. "unreadable" when the system doesn't let anybody see what is there.
    */
-  async readListedSession(folderName: string): Promise<StoredSessionRecord | null> {
+  async readListedSession(folderName: string): Promise<StoredSessionRecord | 'unreadable' | null> {
     const record = await this.#readListedRecord(folderName);
+    if (record === 'unreadable') return record;
     return record && folderName === sanitizeStorageSegment(record.id) ? record : null;
   }
 
@@ -604,14 +613,14 @@ export class ProjectSessionFileStore {
   };
 
   /** Also one that a newer version has written: it can be seen, but not opened. */
-  async #readListedRecord(folderName: string): Promise<StoredSessionRecord | null> {
+  async #readListedRecord(folderName: string): Promise<StoredSessionRecord | 'unreadable' | null> {
     try {
       const path = join(this.#sessionsFolder, folderName, STATE_FILE_NAME);
       const envelope = await readEnvelope(path).catch(this.#ignoreDamage);
       return envelope ? envelope.session : await this.readPersistedSession(folderName);
     } catch (error) {
       this.#warnOfStateFile(folderName, error);
-      return null;
+      return isUnreadableFileError(error) ? 'unreadable' : null;
     }
   }
 

@@ -1,4 +1,5 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -55,4 +56,27 @@ test('the sidebar shows a change that is still being written, whatever became of
     await writeFile(index, JSON.stringify({ version, entries: damaged }));
     expect(await titles(new DesktopSessionStore())).toEqual(['Plans']);
   }
+});
+
+test('a conversation whose file the system does not let anybody read keeps its entry, and says why as it is opened', async () => {
+  const project = join(await scratchHome(), 'project');
+  await mkdir(project);
+  const before = new DesktopSessionStore();
+  const { id } = await before.saveSession(
+    await before.createSession({ workspaceRoot: project, title: 'Tides' }),
+  );
+  const listed = await before.listSessionSummaries(project);
+  const { store: files } = await before.storeForWorkspace(project);
+  const file = join(files.getSessionDirectory(id), 'desktop.json');
+  await rename(file, `${file}.away`);
+  execFileSync('mkfifo', [file]);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+
+  const store = new DesktopSessionStore();
+  expect(await store.listSessionSummaries(project)).toEqual(listed);
+  await expect(store.loadSession(id)).rejects.toThrow('not a regular file');
+  await rename(`${file}.away`, file);
+  expect(await store.listSessionSummaries(project)).toEqual(listed);
+  expect(await store.loadSession(id)).toMatchObject({ title: 'Tides' });
 });

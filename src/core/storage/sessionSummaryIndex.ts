@@ -53,6 +53,12 @@ export class SessionSummaryIndex {
     await someAtOnce(unread, async ({ folderName, stamp }) => {
       const record = await this.#store.readListedSession(folderName);
       if (!record) return;
+      if (record === 'unreadable') {
+        const entry = known.get(folderName);
+        if (entry) entries.set(folderName, entry);
+        summaries.push(entry?.summary ?? unreadableSummary(folderName, projectRoot));
+        return;
+      }
       const summary = toSummary(record, projectRoot);
       summaries.push(summary);
       if (isComplete(record)) entries.set(folderName, { stamp, summary });
@@ -89,6 +95,12 @@ export class SessionSummaryIndex {
       console.warn('[SessionStorage] Could not store the list of conversations:', error);
     });
   }
+}
+
+/** Whoever opens it is told why it can't be read. */
+function unreadableSummary(id: string, projectRoot: string): DesktopSessionSummary {
+  const lastSubmittedAt = new Date(0).toISOString();
+  return toSummary({ id, title: 'Unreadable conversation', updatedAt: 0, lastSubmittedAt }, projectRoot);
 }
 
 function isIndexEntry(value: unknown): value is [string, IndexEntry] {

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import { isObject } from '../../protocol/values.ts';
 import { createFolder, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { fileIdentity, isSameFile, type FileIdentity } from './fileIdentity.ts';
 import { NewerFileError } from './newerFileError.ts';
@@ -170,5 +171,16 @@ class InvalidSessionFileError extends Error {}
 
 function isSessionEnvelope(value: unknown): value is SessionEnvelope {
   const { storageVersion, session } = (value ?? {}) as Partial<SessionEnvelope>;
-  return Number(storageVersion) >= FILE_SESSION_STORAGE_VERSION && typeof session?.id === 'string';
+  if (typeof session?.id !== 'string' || !(Number(storageVersion) >= FILE_SESSION_STORAGE_VERSION))
+    return false;
+  // Nobody knows yet what a newer one holds.
+  if (Number(storageVersion) > FILE_SESSION_STORAGE_VERSION) return true;
+  const { title, composerDraftText, chat } = session;
+  return (
+    [title, composerDraftText].every(isTextIfAny) &&
+    (!Array.isArray(chat) || chat.every(row => isObject(row) && isTextIfAny(row.text)))
+  );
 }
+
+/** Old records leave some out. */
+const isTextIfAny = (value: unknown) => value === undefined || value === null || typeof value === 'string';

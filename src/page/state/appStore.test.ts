@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
 import type { AppStore } from './appStore.ts';
 import { selectedConversation, selectedRepository } from './selectors.ts';
+import { shownRows } from './shownRows.ts';
 
 beforeEach(
   () =>
@@ -16,6 +17,19 @@ const titles = (app: AppStore) => selectedRepository(app.get())!.sessions.map(({
 const targetOf = (app: AppStore, id: string) => ({
   repository: selectedRepository(app.get())!,
   session: app.conversations.findSessionSummary(id)!,
+});
+
+test('the page keeps the transcripts of the last few conversations, and reads the others again', async () => {
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f', 'g'];
+  const { app } = await openPage(ids.map(id => ({ id, title: id, messages: [userMessage(id)] })));
+  const open = (id: string) => {
+    app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
+    return settled();
+  };
+  for (const id of ids) await open(id);
+  expect(ids.filter(id => app.recordOf(id).committedRows)).toEqual(['c', 'd', 'e', 'f', 'g']);
+  await open('a');
+  expect(shownRows(app.get())).toMatchObject([{ type: 'ask', text: 'a' }]);
 });
 
 test('what was typed is saved once, before the next conversation is read', async () => {

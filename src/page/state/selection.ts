@@ -14,6 +14,9 @@ import { rememberReadingPosition } from '../kit/readingPosition.ts';
 import { repositoriesOf, selectedConversation, selectedRepository, workspaceRoot } from './selectors.ts';
 import { recoverRows } from './shownRows.ts';
 
+/** Of so many conversations the page keeps the transcript. That of any other is read again. */
+const KEPT_TRANSCRIPTS = 5;
+
 interface Page extends PageState {
   readonly composer: ComposerDraft;
   readonly conversations: ConversationList;
@@ -28,6 +31,8 @@ export class Selection {
   readonly #app: Page;
   readonly #stopListening: Off;
   #hasExpandedFirst = false;
+  /** Those that were shown last, the latest first. */
+  #shownIds: string[] = [];
   /** The conversations that say so. */
   readonly #failedToLoad = new Set<string>();
   // Each stands for the latest request of its kind; answers to earlier ones are dropped.
@@ -66,6 +71,7 @@ export class Selection {
     app.react(
       state => [state.currentConversation?.id],
       () => {
+        this.#forgetOldTranscripts();
         void this.refreshSlashCatalog();
         void this.#loadSideChats();
       },
@@ -219,6 +225,18 @@ export class Selection {
     const isOver = ({ type }: TranscriptRow) =>
       type === 'auth_card' && this.#app.get().appState?.auth.signedIn;
     return { ...conversation, chat: rows.some(isOver) ? rows.filter(row => !isOver(row)) : rows };
+  }
+
+  #forgetOldTranscripts() {
+    const { currentConversation, conversations } = this.#app.get();
+    // What could not be stored is only here.
+    if (!currentConversation || this.#app.saver.hasFailed) return;
+    const { id } = currentConversation;
+    this.#shownIds = [id, ...this.#shownIds.filter(other => other !== id)].slice(0, KEPT_TRANSCRIPTS);
+    for (const [other, { committedRows, run }] of conversations) {
+      if (!committedRows || run.kind !== 'idle' || this.#shownIds.includes(other)) continue;
+      this.#app.changeRecord(other, { committedRows: undefined });
+    }
   }
 
   async #load(id: string | undefined) {

@@ -136,6 +136,11 @@ export class UiStateSaver {
     await this.#lastSaves.get(id);
   };
 
+  /** Whether something waits to be stored once more. */
+  get hasFailed(): boolean {
+    return this.#retryTimer !== undefined;
+  }
+
   /** A loaded conversation with what couldn't be saved of it, or was written while it was on its way. */
   withUnsaved(session: DesktopSession): Conversation {
     return { ...session, ...this.#unstored.get(session.id) } as unknown as Conversation;

@@ -31,6 +31,21 @@ test.each(['after a while', 'as the window closes'])(
   },
 );
 
+test('when another transcript is stored than the page knows, it sends all of its own and says nothing', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', messages: [userMessage('one')] }]);
+  await app.saver.flushUiState();
+  const save = desktop.requests.saveSessionUiState!;
+  desktop.requests.saveSessionUiState = change => {
+    if (change.keptRows) throw new Error('Another transcript is stored than the page knows.');
+    return save(change);
+  };
+  const [ask] = app.recordOf('a').committedRows!;
+  app.setCommittedRows('a', [ask!, { type: 'notice', id: 'n', text: 'New' }]);
+  await app.saver.flushUiState();
+  expect(desktop.sessions.get('a')?.chat).toMatchObject([{ text: 'one' }, { text: 'New' }]);
+  expect(app.get().errorText).toBe('');
+});
+
 test('while the worktree of one conversation is taken away, others open and are made', async () => {
   const { app, desktop } = await openPage(
     ['a', 'b'].map(id => ({ id, title: id, messages: [userMessage('one')] })),

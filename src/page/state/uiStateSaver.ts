@@ -232,7 +232,11 @@ export class UiStateSaver {
     const sent = this.#withoutHeldRows(save);
     this.noteHeld(sessionId, patch);
     try {
-      await this.#app.desktop.saveSessionUiState(sent);
+      await this.#app.desktop.saveSessionUiState(sent).catch(error => {
+        if (!sent.keptRows) throw error;
+        // A turn may have ended while the conversation was being read, so that other rows are held than the page knows.
+        return this.#app.desktop.saveSessionUiState({ sessionId, patch: this.#withoutOutdated(save) });
+      });
       this.#forgetStored(save);
     } catch (error) {
       this.#retryTimer ??= setTimeout(this.#retry, this.#retryDelay);
@@ -255,6 +259,13 @@ export class UiStateSaver {
     const count = change === -1 ? Math.min(chat.length, held.length) : change;
     if (count === 0) return save;
     return { sessionId, patch: { ...patch, chat: chat.slice(count) }, keptRows: { count, of: held.length } };
+  }
+
+  /** Only what no later save has replaced. */
+  #withoutOutdated({ sessionId, patch }: UiStateSave): SessionUiStatePatch {
+    if (this.#held.sessionId !== sessionId) return patch;
+    const held: Record<string, unknown> = this.#held.patch;
+    return Object.fromEntries(Object.entries(patch).filter(([name, value]) => isSameData(value, held[name])));
   }
 
   #forgetStored({ sessionId, patch }: UiStateSave) {

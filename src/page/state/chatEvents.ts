@@ -176,7 +176,7 @@ export class ChatEvents {
   // ------------------------------------------------------------ begin and end of a run
 
   #onRunStarted(event: EventOf<'run_started'>) {
-    const { sessionId: id, requestId, continuation, submission, model, mode } = event;
+    const { sessionId: id, requestId, continuation = false, submission, model, mode } = event;
     const run: RunChanges = {
       ...this.#app.runOf(id),
       ...(submission && this.#resumedRun(id, submission)),
@@ -186,7 +186,7 @@ export class ChatEvents {
       run: {
         ...run,
         kind: run.kind === 'stopping' ? 'stopping' : 'running',
-        begun: { startedAt: event.toldAt ?? Date.now() },
+        begun: { isContinuation: continuation, startedAt: event.toldAt ?? Date.now() },
         isComplete: false,
       },
       // The end of a background command answers nobody yet.
@@ -214,8 +214,9 @@ export class ChatEvents {
     const rows = joinToHistory(known, before, id, this.#nameOf(id));
     const { payload, begun } = this.#app.runOf(id) ?? {};
     if (!begun?.userMessage) {
-      // The service answers the last message once more, unless a new one is on its way.
-      return { ...conversation, chat: payload ? rows : rowsBeforeRetry(rows, before, id) };
+      // Unless a new message is on its way, the service answers the last one once more.
+      const isRetry = !payload && !begun?.isContinuation;
+      return { ...conversation, chat: isRetry ? rowsBeforeRetry(rows, before, id) : rows };
     }
     const { message, messageIndex, replaceFromMessageIndex } = begun.userMessage;
     const withAsk = upsertAskRow(rows, message, messageIndex, replaceFromMessageIndex, id);

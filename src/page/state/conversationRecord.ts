@@ -60,6 +60,8 @@ export interface RunFacts {
 
 /** What the main process has told of a run, whoever has started it. */
 interface BegunRun {
+  /** A finished background task has begun it. */
+  isContinuation: boolean;
   /** Milliseconds. What the history has got since then belongs to it. */
   startedAt: number;
   /** A conversation that is loaded now may have been read before this message. */

@@ -435,8 +435,9 @@ test('a page that opens while a background task goes on with a turn keeps what t
   const chat = [
     { type: 'ask', text: 'build' },
     { type: 'llm_message', text: 'It runs.' },
+    { type: 'reasoning', text: 'Stopped here' },
     { type: 'llm_message', text: 'It h' },
-    { type: 'notice', id: 'a-interrupted', text: 'Interrupted', continuedFrom: 2 },
+    { type: 'notice', id: 'a-interrupted', text: 'Interrupted', continuedFrom: 3 },
   ];
   const call = {
     id: 'call_shell_notify_1',
@@ -450,7 +451,7 @@ test('a page that opens while a background task goes on with a turn keeps what t
     { sessionId: 'a', type: 'token', delta: 'It has' },
   ]);
   desktop.push({ sessionId: 'a', type: 'token', delta: ' ended.' });
-  const texts = ['build', 'It runs.', 'It has ended.'];
+  const texts = ['build', 'It runs.', 'Stopped here', 'It has ended.'];
   expect(shown(app).map(([, text]) => text)).toEqual(texts);
   desktop.push({ sessionId: 'a', type: 'run_stopped', requestId: 'r' });
   expect(shown(app).map(([, text]) => text)).toEqual(texts);

@@ -82,6 +82,12 @@ test.each<{ name: string; change: string; discard: string[]; left?: string; fail
     left: 'a: old, folder: mine',
   },
   {
+    name: 'an added file whose folder is a link now, but nothing behind the link',
+    change: 'mkdir x; echo x > x/b; git add x; rm -r x; ln -s folder x',
+    discard: ['x', 'x/b'],
+    left: 'a: old, folder/b: old, folder/c: old',
+  },
+  {
     name: 'a deleted folder together with the file that took its place',
     change: 'rm -r folder; echo x > folder',
     discard: ['folder', 'folder/b', 'folder/c'],

@@ -81,7 +81,10 @@ async function discard(
   const existing = [...restored].filter(path => !isNew(path));
   await checkOut(root, existing.map(toGitPath));
 
-  const added = [...restored].filter(isNew);
+  // What is gone already may have a link in place of its folder, and a file of the same name behind it.
+  const added = tracked
+    .filter(entry => isNew(entry.relativePath) && entry.workTreeStatus !== 'D')
+    .map(entry => entry.relativePath);
   const untracked = [...selectedPaths].filter(path => !restored.has(path));
   await Promise.all([...added, ...untracked].map(path => deleteFile(workspaceRoot, path)));
   for (const folder of new Set(added.map(path => dirname(path)))) await deleteEmpty(workspaceRoot, folder);

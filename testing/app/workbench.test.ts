@@ -105,6 +105,26 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   await expect.poll(focused).toMatch(/^a\.txt/);
 });
 
+test('two conversations of a project share its commit message, and it is committed once', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  await openFromNewTab(app, 'Changes');
+  await panel.within('region', 'a.txt').click('button', 'Stage a.txt');
+  await panel.type('textbox', 'Commit message', 'Two tides');
+
+  const message = async () => (await panel.waitFor('textbox', 'Commit message')).value;
+  await app.within('navigation').click('button', 'New Agent');
+  await app.waitFor('heading', /^What should we work on/);
+  await app.click('button', 'Show right panel');
+  await openFromNewTab(app, 'Changes');
+  await expect.poll(message).toBe('Two tides');
+  await panel.click('button', 'Commit 1 file');
+  await panel.waitFor('button', 'Commit all 1');
+  await app.click('button', /^Where is the tide/);
+  await panel.waitFor('button', 'Commit all 1');
+  expect(await message()).toBeFalsy();
+});
+
 test('whoever chooses a file’s tab or opens a changed file writes in it; the arrow keys stay among the tabs', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': '' });
   execFileSync('git', ['init', '-q'], { cwd: folder });

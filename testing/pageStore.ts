@@ -194,6 +194,7 @@ class FakeWindow implements PageWindow {
   readonly copied: string[] = [];
   readonly #listeners: Record<string, Set<(value?: any) => void>> = {};
   storage: PageWindow['storage'];
+  texts: PageWindow['texts'];
   /** What the window tells the page of. */
   readonly tell: Record<string, (value?: any) => void> = {};
   prefersDark = () => initialState.systemPrefersDark;
@@ -202,16 +203,12 @@ class FakeWindow implements PageWindow {
 
   constructor(stored: object) {
     this.stored = new Map(Object.entries(stored));
-    const { stored: items } = this;
     this.storage = {
-      get length() {
-        return items.size;
-      },
-      key: index => [...items.keys()][index] ?? null,
       getItem: key => this.stored.get(key) ?? null,
       setItem: (key, value) => void this.stored.set(key, value),
       removeItem: key => void this.stored.delete(key),
     };
+    this.texts = { ...this.storage, keys: () => [...this.stored.keys()] };
   }
 
   onPrefersDark = (fn: (dark: boolean) => void) => this.#listen('prefersDark', fn);

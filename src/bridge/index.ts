@@ -1,5 +1,10 @@
 import type { BridgeContext } from '../protocol/bridgeContext.ts';
-import type { OrvanteelDesktop, OrvanteelHost, OrvanteelWindow } from '../protocol/desktopApi.ts';
+import type {
+  OrvanteelDesktop,
+  OrvanteelHost,
+  OrvanteelTexts,
+  OrvanteelWindow,
+} from '../protocol/desktopApi.ts';
 import { takeClickedPath, watchClickedLinks } from './clickedLink.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
 import { prepareLatestSessions, prepareSessionsUnderMouse } from './likelySessions.ts';
@@ -7,6 +12,10 @@ import { SessionLoader } from './sessionLoader.ts';
 
 /** Given by the window layer. */
 declare const bridgeContext: BridgeContext;
+/** Put before this script each time that the page loads. */
+declare const keptTexts: [key: string, text: string][];
+/** Some texts change with each key press. */
+const TEXT_PAUSE_MS = 300;
 const { platform, post, subscribe, expose } = bridgeContext;
 /** What comes back is what the channel's handler answers. */
 const invoke: (channel: string, ...args: unknown[]) => Promise<any> = bridgeContext.invoke;
@@ -147,6 +156,41 @@ expose('orvanteelWindow', {
   leave: () => invoke('desktop:leave'),
   reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
 } satisfies OrvanteelWindow);
+
+const textByKey = new Map(keptTexts);
+const changedKeys = new Set<string>();
+let isLeaving = false;
+let pause: ReturnType<typeof setTimeout> | undefined;
+const sendTexts = () => {
+  pause = undefined;
+  if (changedKeys.size === 0) return;
+  for (const key of changedKeys) {
+    invoke('desktop:keep-text', { key, text: textByKey.get(key) ?? null }).catch(error =>
+      console.warn(`[Desktop] Could not keep ${key}:`, error),
+    );
+  }
+  changedKeys.clear();
+  pause = setTimeout(sendTexts, TEXT_PAUSE_MS);
+};
+const keepText = (key: string, text: string | null) => {
+  // Where such texts lay before.
+  localStorage.removeItem(key);
+  if (text === (textByKey.get(key) ?? null)) return;
+  if (text === null) textByKey.delete(key);
+  else textByKey.set(key, text);
+  changedKeys.add(key);
+  if (isLeaving || pause === undefined) sendTexts();
+};
+addEventListener('pagehide', () => {
+  isLeaving = true;
+  sendTexts();
+});
+expose('orvanteelTexts', {
+  getItem: key => textByKey.get(key) ?? localStorage.getItem(key),
+  setItem: keepText,
+  removeItem: key => keepText(key, null),
+  keys: () => [...textByKey.keys(), ...Object.keys(localStorage)],
+} satisfies OrvanteelTexts);
 
 let hostState: any;
 expose('orvanteelHost', {

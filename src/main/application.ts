@@ -27,7 +27,7 @@ import { DesktopUpdater } from './updater.ts';
 export async function startApplication(platform: Platform): Promise<Services> {
   const { app, channels, dialogs, system } = platform;
   const mainWindow = new MainWindow(platform);
-  const services = createServices(platform, mainWindow, () => quitting.hasBegun);
+  const services = await createServices(platform, mainWindow, () => quitting.hasBegun);
   const leaving = new Leaving(mainWindow);
   const quitting = new Quitting(platform, services, mainWindow, leaving);
   void services.serverProcesses.endLeftovers();
@@ -50,7 +50,7 @@ export async function startApplication(platform: Platform): Promise<Services> {
   // Every channel has its handler before any page can call it.
   receiveMessages(channels, services, mainWindow);
   const requests = new Requests(channels, mainWindow, services.changesUnderWay);
-  answerWindowRequests(requests, platform, mainWindow, updater, leaving);
+  answerWindowRequests(requests, services, platform, mainWindow, updater, leaving);
   answerAccountRequests(requests, services, platform, mainWindow);
   answerConversationRequests(requests, services, dialogs, mainWindow);
   answerRunRequests(requests, services);

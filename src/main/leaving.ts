@@ -24,10 +24,13 @@ export class Leaving {
     this.#hasUnsavedFiles = hasAny;
   }
 
-  /** False when there is nothing to ask. Otherwise `leave` is called as soon as the user agrees, if ever. */
-  asksFirst(leave: () => void): boolean {
+  /**
+   * False when there is nothing to ask. Otherwise `leave` is called as soon as the user agrees, if ever; or, with
+   * `endsAlone`, once nobody has answered for a while. Then the text is there again at the next start.
+   */
+  asksFirst(leave: () => void, { endsAlone }: { endsAlone: boolean }): boolean {
     if (!this.hasUnsavedFiles) return false;
-    this.#ask(leave);
+    this.#ask(leave, endsAlone);
     return true;
   }
 
@@ -39,10 +42,10 @@ export class Leaving {
     leave?.();
   }
 
-  #ask(leave: () => void) {
+  #ask(leave: () => void, endsAlone = false) {
     this.#leave = leave;
     this.#mainWindow.show();
-    const heard = this.#mainWindow.page?.deliver('desktop:leaving').then(() => true);
+    const heard = this.#mainWindow.page?.deliver('desktop:leaving', endsAlone).then(() => true);
     void Promise.race([heard, sleep(LONGEST_SILENCE_MS, false, { ref: false })]).then(isHeard => {
       if (!isHeard) this.leave();
     });

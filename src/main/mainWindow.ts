@@ -49,8 +49,9 @@ export class MainWindow {
   }
 
   /** Resolves when the page has loaded. When that fails, the window stays open. */
-  async open({ browser, terminals, terminalViews, workspaceWatcher }: Services): Promise<void> {
+  async open({ browser, terminals, terminalViews, texts, workspaceWatcher }: Services): Promise<void> {
     const { app } = this.#platform;
+    const bridge = readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8');
     const window = this.#platform.openWindow({
       width: 1440,
       height: 940,
@@ -60,7 +61,7 @@ export class MainWindow {
       icon: resolveAppIconPath(app),
       // The page's own, so that nothing flashes before it paints.
       backgroundColor: '#16191f',
-      bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
+      bridge: () => `const keptTexts = ${JSON.stringify(texts.all)};\n${bridge}`,
     });
     this.#current = window;
     this.#openLinksOutside(window.page);

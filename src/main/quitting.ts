@@ -27,7 +27,11 @@ export class Quitting {
     this.#services = services;
     app.onBeforeQuit(request => {
       // The user may still want to stay, with everything that runs.
-      if (this.#state === 'not asked' && leaving.asksFirst(request.repeat)) return request.cancel();
+      if (
+        this.#state === 'not asked' &&
+        leaving.asksFirst(request.repeat, { endsAlone: request.isFromSystem })
+      )
+        return request.cancel();
       for (const notifications of services.chat.state.shellNotifications.values()) notifications.cancel();
       const isDone = mainWindow.page === null && !this.#isWorkUnderWay();
       if (this.#state === 'work ended' || isDone) return this.#endTheRest();

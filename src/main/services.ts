@@ -26,6 +26,7 @@ import { PluginAwareMcpManager } from '../core/plugins/servers/pluginAwareMcpMan
 import { plugins } from '../core/plugins/plugins.ts';
 import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
+import { KeptTexts } from '../core/storage/keptTexts.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
 import { accountCredential, gatewayCredential } from '../core/storage/storedCredential.ts';
 import { watchUserSettings } from '../core/storage/settingsWatch.ts';
@@ -54,10 +55,10 @@ import { TerminalViews } from './terminalViews.ts';
 
 const DASHBOARD_PATIENCE_MS = 2000;
 
-export type Services = ReturnType<typeof createServices>;
+export type Services = Awaited<ReturnType<typeof createServices>>;
 
 /** Everything that lives as long as the process: once each, and known to each other. */
-export function createServices(platform: Platform, mainWindow: MainWindow, isQuitting: () => boolean) {
+export async function createServices(platform: Platform, mainWindow: MainWindow, isQuitting: () => boolean) {
   const { app, system } = platform;
   const push = (channel: string, ...payload: unknown[]) => mainWindow.push(channel, ...payload);
   const completedTurns = new CompletedTurns();
@@ -179,6 +180,7 @@ export function createServices(platform: Platform, mainWindow: MainWindow, isQui
     signIn,
     terminals,
     terminalViews: new TerminalViews(),
+    texts: await KeptTexts.open(),
     completedTurns,
     settings,
     fileSearch,

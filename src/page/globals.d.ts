@@ -1,8 +1,14 @@
-import type { OrvanteelDesktop, OrvanteelHost, OrvanteelWindow } from '../protocol/desktopApi.ts';
+import type {
+  OrvanteelDesktop,
+  OrvanteelHost,
+  OrvanteelTexts,
+  OrvanteelWindow,
+} from '../protocol/desktopApi.ts';
 
 declare global {
   const orvanteelDesktop: OrvanteelDesktop;
   const orvanteelWindow: OrvanteelWindow;
+  const orvanteelTexts: OrvanteelTexts;
   const orvanteelHost: OrvanteelHost;
 
   /** As far as the page uses it. */

@@ -52,7 +52,9 @@ export class Application implements App {
       this.#allWindowsClosed.emit();
     });
     browser.died.on(() => this.#onBrowserDied());
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit());
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+      process.on(signal, () => this.quit({ isFromSystem: true }));
+    }
   }
 
   get name() {
@@ -108,13 +110,14 @@ export class Application implements App {
     });
   }
 
-  quit({ startsAgain = false } = {}) {
+  quit({ startsAgain = false, isFromSystem = false } = {}) {
     if (this.#quitting) return;
     let isCancelled = false;
     let isHeld = false;
     this.#beforeQuit.emit({
       cancel: () => void (isCancelled = true),
-      repeat: () => this.quit({ startsAgain }),
+      isFromSystem,
+      repeat: () => this.quit({ startsAgain, isFromSystem }),
       hold: () => {
         isHeld = true;
         this.#isLeaving = true;

@@ -55,6 +55,8 @@ export interface App {
 }
 
 export interface QuitRequest {
+  /** A signal asks: perhaps the user logs out, or nobody is there. */
+  readonly isFromSystem: boolean;
   /** The application stays, and so do its windows. */
   cancel(): void;
   /** Asks the same once more, for when its user agrees after all. */
@@ -74,8 +76,9 @@ export interface WindowOptions {
   icon?: string;
   /** As "#rrggbb", for as long as the page has not painted. */
   backgroundColor: string;
-  /** The text of the script that gets a BridgeContext. */
-  bridge: string;
+  /** The text of the script that gets a BridgeContext; a function is asked for it each time that the page loads, once
+   *  all that an earlier one had sent has arrived. */
+  bridge: string | (() => string);
 }
 
 export interface AppWindow {

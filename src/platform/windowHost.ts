@@ -164,8 +164,9 @@ export class WindowHost {
     // A frame within the page asks too, and gets nothing.
     if (this.#contextId === this.#startedContextId) return;
     const contextId = (this.#startedContextId = this.#contextId);
+    const { bridge } = this.options;
     const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      expression: this.#browser.startScript(BINDING, this.options.bridge),
+      expression: this.#browser.startScript(BINDING, typeof bridge === 'string' ? bridge : bridge()),
       contextId,
     });
     if (exceptionDetails) {

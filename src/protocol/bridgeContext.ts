@@ -10,5 +10,8 @@ export interface BridgeContext {
   subscribe(channel: string, fn: (...payload: any[]) => void): Off;
   /** Gives the page a global that it can't change. What goes in or out is copied, but for functions, which can be called.
    *  Never expose `invoke` itself: the page could forge which file's link was clicked, and read any file. */
-  expose(name: 'orvanteelDesktop' | 'orvanteelWindow' | 'orvanteelHost', api: Record<string, unknown>): void;
+  expose(
+    name: 'orvanteelDesktop' | 'orvanteelWindow' | 'orvanteelTexts' | 'orvanteelHost',
+    api: Record<string, unknown>,
+  ): void;
 }

@@ -386,13 +386,24 @@ export interface OrvanteelDesktop {
 export interface OrvanteelWindow {
   /** Tells whether the window holds text of files that isn't saved. Then it may not close without `leave`. */
   noteUnsavedFiles(hasAny: boolean): Promise<void>;
-  /** The window is to close, alone or with the application. */
-  onLeaving(fn: () => void): Off;
+  /** The window is to close, alone or with the application. With `endsAlone` it does so if nobody answers. */
+  onLeaving(fn: (endsAlone: boolean) => void): Off;
   /** The user agrees to it, whatever isn't saved. */
   leave(): Promise<void>;
   /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
    *  faster than its terminal draws has to wait. */
   reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
+}
+
+/**
+ * The global `orvanteelTexts`: what the user has begun to write, under keys of the page's choice. Unlike the page's own
+ * storage it takes texts of any length, and each is on the disk a moment later.
+ */
+export interface OrvanteelTexts {
+  getItem(key: string): string | null;
+  setItem(key: string, text: string): void;
+  removeItem(key: string): void;
+  keys(): string[];
 }
 
 export interface HostMessage {

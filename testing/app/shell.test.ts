@@ -2,9 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
+import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
+
+// In the application’s page.
+declare const orvanteelTexts: OrvanteelTexts;
 
 test('panes stand side by side, give way in a narrow window, and are worked by keyboard', async () => {
   const app = await appForTest();
@@ -208,7 +212,7 @@ test('nothing that the page has kept can keep anybody out', async () => {
   await app.waitFor('heading', 'What should we work on in harbour?');
   await app.click('button', /^Where is the tide/);
   await app.waitFor('textbox', /^Edit message/);
-  const [edit] = await app.evaluate(() => JSON.parse(localStorage.getItem('orvanteel.messageEdits')!));
+  const [edit] = await app.evaluate(() => JSON.parse(orvanteelTexts.getItem('orvanteel.messageEdits')!));
 
   const file = { kind: 'file', id: 'file', title: 'tides.txt' };
   const nonsense = [
@@ -229,8 +233,10 @@ test('nothing that the page has kept can keep anybody out', async () => {
     await app.evaluate(
       (value: string, root: string) => {
         const others = ['unsavedFiles', 'quickOpenRecents', `libraryText:${root}`];
-        const keys = [...Object.keys(localStorage), ...others.map(name => `orvanteel.${name}`)];
-        addEventListener('pagehide', () => keys.forEach(key => localStorage.setItem(key, value)));
+        const keys = [...orvanteelTexts.keys(), ...others.map(name => `orvanteel.${name}`)];
+        addEventListener('pagehide', () => {
+          for (const key of keys) (key in localStorage ? localStorage : orvanteelTexts).setItem(key, value);
+        });
       },
       value,
       folder,

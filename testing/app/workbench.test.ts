@@ -4,11 +4,15 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
+import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { startSite } from '../site.ts';
+
+// In the application’s page.
+declare const orvanteelTexts: OrvanteelTexts;
 
 /** A conversation with the panel beside it. */
 async function openPanel(files: Record<string, string> = {}, home?: string) {
@@ -181,7 +185,7 @@ test('text that is not saved outlives a crash of the page, until its user gives 
   const { app, panel, start } = await openPanel({ 'a.txt': 'one\n' }, await folderForTest());
   await panel.within('region', 'Files').click('button', 'a.txt');
   await panel.type('textbox', /a\.txt/, 'typed ');
-  await app.waitUntil(() => localStorage.getItem('orvanteel.unsavedFiles')?.includes('typed'));
+  await app.waitUntil(() => orvanteelTexts.getItem('orvanteel.unsavedFiles')?.includes('typed'));
   app.session.send('Page.crash').catch(() => {});
   await expect.poll(() => app.logs()).toContain('process gone');
 
@@ -194,6 +198,17 @@ test('text that is not saved outlives a crash of the page, until its user gives 
   await app.exited;
   const again = await start();
   await expect.poll(() => editorIn(again)).toBe('one');
+});
+
+test('text that is not saved is there again when the system has ended the application', async () => {
+  const { app, panel, start } = await openPanel({ 'a.txt': 'one\n' }, await folderForTest());
+  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.type('textbox', /a\.txt/, 'typed ');
+  await panel.within('tab', 'a.txt').waitFor('image', 'Unsaved changes');
+  expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
+  const again = await start();
+  await again.within('tab', 'a.txt').waitFor('image', 'Unsaved changes');
+  expect(await again.text('textbox', 'a.txt')).toContain('typed');
 });
 
 test('all that was begun in writing is there again after a restart', async () => {

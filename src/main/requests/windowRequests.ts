@@ -12,6 +12,7 @@ const TOP_MENU_COUNT = 5;
 /** The window itself, links that leave it, updates, and host messages. */
 export function answerWindowRequests(
   requests: Requests,
+  { texts }: Services,
   { menu, system }: Platform,
   mainWindow: MainWindow,
   updater: DesktopUpdater,
@@ -34,6 +35,15 @@ export function answerWindowRequests(
         () => ({ ok: true }),
         error => ({ ok: false, error: error instanceof Error ? error.message : String(error) }),
       );
+    },
+  });
+
+  requests.answerChanges({
+    'desktop:keep-text': async ({ key, text }) => {
+      if (typeof key !== 'string' || (text !== null && typeof text !== 'string')) {
+        throw new Error('Invalid text.');
+      }
+      await texts.keep(key, text);
     },
   });
 

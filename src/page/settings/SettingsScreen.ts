@@ -169,7 +169,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     const root = this.get().loadedWorkspaceRoot;
     let items = this.#libraryByRoot.get(root);
     if (!items) {
-      const typed = { key: `orvanteel.libraryText:${root}`, storage: this.#page.window.storage };
+      const typed = { key: `orvanteel.libraryText:${root}`, storage: this.#page.window.texts };
       items = new LibraryItems(this.request, root ? 'all' : 'user', typed);
       this.#libraryByRoot.set(root, items);
     }

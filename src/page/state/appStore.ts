@@ -69,8 +69,8 @@ export class AppStore extends PageState {
     super(
       {
         ...initialState,
-        ...readStoredState(window.storage),
-        conversations: readUnsavedText(window.storage),
+        ...readStoredState(window),
+        conversations: readUnsavedText(window.texts),
         systemPrefersDark: window.prefersDark(),
       },
       desktop,

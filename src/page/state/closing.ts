@@ -13,11 +13,15 @@ interface Page extends PageState {
   readonly workbench: Workbench;
 }
 
+/** Whoever ends the application from outside often kills it after some more seconds. */
+const ANSWER_PATIENCE_MS = 10_000;
+
 /** Tabs and the window close at once, unless something in them isn't saved: then their user decides. */
 export class ClosingWithCare {
   readonly #app: Page;
   /** What waits for the answer to the question that is shown. */
   #waiting: { goOn(): void; cancel?(): void } | undefined;
+  #patience: ReturnType<typeof setTimeout> | undefined;
 
   constructor(app: Page) {
     this.#app = app;
@@ -47,13 +51,18 @@ export class ClosingWithCare {
   };
 
   /** The window, or the whole application, is about to close. */
-  readonly leave = () =>
+  readonly leave = (endsAlone = false) => {
     this.#begin(() => true, {
       goOn: () => {
         this.#app.unsavedText.giveUp();
         void this.#app.window.leave();
       },
     });
+    // What isn't saved is kept for the next start.
+    if (endsAlone && this.#waiting) {
+      this.#patience = setTimeout(() => void this.#app.window.leave(), ANSWER_PATIENCE_MS);
+    }
+  };
 
   /** The conversation is about to be deleted, and its panel with it. Answers whether its user still wants that. */
   readonly mayDelete = (id: string) =>
@@ -73,6 +82,7 @@ export class ClosingWithCare {
     const { closing } = this.#app.get();
     if (!closing || closing.saving) return;
     this.#app.set({ closing: { ...closing, saving: true, error: undefined } });
+    clearTimeout(this.#patience);
     const waiting = this.#waiting;
     const unsavedFiles: UnsavedFile[] = [];
     const problems: string[] = [];
@@ -101,6 +111,7 @@ export class ClosingWithCare {
   }
 
   #end() {
+    clearTimeout(this.#patience);
     const waiting = this.#waiting;
     this.#waiting = undefined;
     this.#app.set({ closing: null });

@@ -1,4 +1,4 @@
-import type { OrvanteelWindow } from '../../protocol/desktopApi.ts';
+import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
 import { untilWritingPauses } from '../kit/lastInput.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
@@ -6,7 +6,10 @@ import type { Drawer } from './store.ts';
 
 /** What the application's state needs of the browser window, so that tests can do without one. */
 export interface PageWindow extends Drawer, Omit<OrvanteelWindow, 'reportTerminalDrawn'> {
-  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>;
+  /** For choices: a crash may take the last ones. */
+  storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  /** For what the user has written. */
+  texts: OrvanteelTexts;
   prefersDark(): boolean;
   onPrefersDark(fn: (dark: boolean) => void): Off;
   /** Messages that the window has sent to itself; nobody else's are heard. */
@@ -27,6 +30,9 @@ export interface PageWindow extends Drawer, Omit<OrvanteelWindow, 'reportTermina
 export const browserWindow: PageWindow = {
   get storage() {
     return localStorage;
+  },
+  get texts() {
+    return orvanteelTexts;
   },
   prefersDark: () => darkScheme().matches,
   onPrefersDark: fn => listen(darkScheme(), 'change', event => fn((event as MediaQueryListEvent).matches)),

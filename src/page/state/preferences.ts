@@ -14,6 +14,8 @@ import { effectiveTheme } from './selectors.ts';
 
 interface StoredField<Value> {
   key: string;
+  /** The user has written it. */
+  isText?: true;
   read(stored: string | null, storage: PageWindow['storage']): Value;
   /** Null when nothing is to be stored. */
   write(value: Value): string | null;
@@ -51,6 +53,7 @@ const STORED_FIELDS = {
   },
   messageEdits: {
     key: 'orvanteel.messageEdits',
+    isText: true,
     read: (_stored, storage) => storedItems(storage, 'orvanteel.messageEdits', isMessageEdit),
     write: edits => {
       const written = edits.filter(({ draft }) => draft);
@@ -65,10 +68,16 @@ type StoredFieldName = keyof typeof STORED_FIELDS;
 
 const storedFields = Object.entries(STORED_FIELDS) as [StoredFieldName, StoredField<any>][];
 
-export function readStoredState(storage: PageWindow['storage']): Pick<AppShellState, StoredFieldName> {
-  const fields = storedFields.map(([name, { key, read }]) => [name, read(storage.getItem(key), storage)]);
+export function readStoredState(window: PageWindow): Pick<AppShellState, StoredFieldName> {
+  const fields = storedFields.map(([name, field]) => {
+    const storage = storageOf(field, window);
+    return [name, field.read(storage.getItem(field.key), storage)];
+  });
   return Object.fromEntries(fields);
 }
+
+const storageOf = ({ isText }: StoredField<any>, { storage, texts }: PageWindow) =>
+  isText ? texts : storage;
 
 interface Page extends PageState {
   readonly saver: UiStateSaver;
@@ -80,10 +89,10 @@ export class Preferences {
 
   constructor(app: Page) {
     this.#app = app;
-    for (const [name, { key, write }] of storedFields) {
+    for (const [name, field] of storedFields) {
       app.react(
         state => [state[name]],
-        () => remember(app.window.storage, key, write(app.get()[name])),
+        () => remember(storageOf(field, app.window), field.key, field.write(app.get()[name])),
       );
     }
     app.react(

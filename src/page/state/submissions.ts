@@ -111,9 +111,10 @@ export class Submissions {
     this.#app.forgetRecord(id);
     this.#app.saver.forgetConversation(id);
     // What was begun to be written in its side chats; of one that was never sent, nobody else knows.
-    const { storage } = this.#app.window;
-    const keys = Array.from({ length: storage.length }, (_, index) => storage.key(index)!);
-    for (const key of keys) if (key.startsWith(`${sideKeyOf(id, 'side-chat')}:`)) storage.removeItem(key);
+    const { texts } = this.#app.window;
+    for (const key of texts.keys()) {
+      if (key.startsWith(`${sideKeyOf(id, 'side-chat')}:`)) texts.removeItem(key);
+    }
   }
 
   applyOverrides(bootstrap: DesktopBootstrap): DesktopBootstrap {

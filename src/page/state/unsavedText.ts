@@ -7,13 +7,14 @@ import { derive } from './selectors.ts';
 import { unsavedFiles, type FileTab } from './workbenchTabs.ts';
 
 const KEY = 'orvanteel.unsavedFiles';
-const STORE_EVERY_MS = 2000;
-/** Storing more takes so long that whoever types would notice. */
-const MOST_WHILE_WRITING = 50_000;
+const STORE_EVERY_MS = 500;
+/** Handing on more takes so long that whoever types would notice, so that it waits for a pause; but not for long. */
+const MOST_WHILE_WRITING = 2_000_000;
+const LONGEST_WAIT_MS = 10_000;
 
 /**
  * What the user has typed into files without saving it is known to the page alone. So that it outlives a page that crashes
- * and a computer that goes off, it is stored in the browser too, until it is saved or given up.
+ * and a computer that goes off, it is stored elsewhere too, until it is saved or given up.
  */
 export class UnsavedText {
   readonly #app: PageState;
@@ -42,7 +43,10 @@ export class UnsavedText {
   async #storeWhenItFits() {
     const { window } = this.#app;
     const length = filesByWorkbench(this.#app.get()).reduce((sum, [, file]) => sum + file.content.length, 0);
-    if (length > MOST_WHILE_WRITING) await window.untilWritingPauses();
+    if (length > MOST_WHILE_WRITING) {
+      const isLate = new Promise(resolve => setTimeout(resolve, LONGEST_WAIT_MS));
+      await Promise.race([window.untilWritingPauses(), isLate]);
+    }
     this.#storeNow();
   }
 
@@ -55,7 +59,7 @@ export class UnsavedText {
       id,
       { ...file, saving: false, preview: { ...preview, content: '' } },
     ]);
-    remember(this.#app.window.storage, KEY, stored.length > 0 ? JSON.stringify(stored) : null);
+    remember(this.#app.window.texts, KEY, stored.length > 0 ? JSON.stringify(stored) : null);
   };
 }
 
@@ -66,9 +70,9 @@ const filesByWorkbench = derive([state => state.conversations], conversations =>
 );
 
 /** As if their panels had just been left: the files are there again as soon as these are shown. */
-export function readUnsavedText(storage: PageWindow['storage']): Map<string, ConversationRecord> {
+export function readUnsavedText(texts: PageWindow['texts']): Map<string, ConversationRecord> {
   const records = new Map<string, ConversationRecord>();
-  for (const [id, file] of storedItems(storage, KEY, isStoredFile)) {
+  for (const [id, file] of storedItems(texts, KEY, isStoredFile)) {
     const tab = { ...file, preview: { ...file.preview, content: file.savedContent }, editorKey: {} };
     const tabs = [...(records.get(id)?.workbench?.tabs ?? []), tab];
     const workbench = { tabs, activeTabId: '', explorerVisible: true, isLeft: true };

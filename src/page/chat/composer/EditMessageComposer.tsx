@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { X } from 'lucide-react';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
@@ -29,10 +29,12 @@ interface EditMessageComposerProps {
   maxImages?: number;
   onSave(message: EditDraft): void;
   onCancel(): void;
-  /** It goes out of view, as it does after the two above, or with its whole conversation. */
-  onLeave?(message: EditDraft): void;
+  /** What is written so far; also when it goes out of view, as it does after the two above, or with its conversation. */
+  onDraft?(message: EditDraft): void;
 }
 
+/** Somebody may write for long, and a crash would take it all. */
+const REPORT_DELAY_MS = 500;
 const NOTHING: SlashCatalog = { commands: [], skills: [] };
 const NO_FILES: string[] = [];
 
@@ -48,10 +50,11 @@ export function EditMessageComposer({
   maxImages = 0,
   onSave,
   onCancel,
-  onLeave,
+  onDraft,
 }: EditMessageComposerProps) {
   const { commands, skills } = slashCatalog ?? NOTHING;
   const [images, setImages] = useState(initialImages);
+  const reporting = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   const message = useMessageEditor({
     sessionId: null,
@@ -62,7 +65,11 @@ export function EditMessageComposer({
     images,
     imageSupport,
     maxImages,
-    onAddImage: image => setImages(before => [...before, image]),
+    onAddImage: image => {
+      setImages(before => [...before, image]);
+      reportSoon();
+    },
+    onChange: () => reportSoon(),
     onKeyDown(event) {
       if (event.key === 'Escape') cancel();
       else if (event.key === 'Enter' && !event.shiftKey) send();
@@ -84,19 +91,24 @@ export function EditMessageComposer({
     if (!message.isEmpty && !isSubmitDeferred) message.send();
   };
 
-  const leave = useLatest(() => {
+  const reportDraft = useLatest(() => {
+    clearTimeout(reporting.current);
+    reporting.current = undefined;
     const { text, references, mentions } = message.editor;
     const tabs = withKnownDetails(mentions, initialTabs);
-    onLeave?.({ text, images, tabs, references });
+    onDraft?.({ text, images, tabs, references });
   });
+  const reportSoon = () => {
+    reporting.current ??= setTimeout(() => reportDraft.current(), REPORT_DELAY_MS);
+  };
   useLayoutEffect(() => {
-    const onLeaving = () => leave.current();
+    const onLeaving = () => reportDraft.current();
     addEventListener('pagehide', onLeaving);
     return () => {
       removeEventListener('pagehide', onLeaving);
       onLeaving();
     };
-  }, [leave]);
+  }, [reportDraft]);
   useLayoutEffect(() => {
     fill({ text: initialText, mentions: initialTabs, references: initialReferences });
     if (initialReferences.length > 0) orvanteelHost.postMessage({ type: 'refreshCommands' });
@@ -109,7 +121,10 @@ export function EditMessageComposer({
       <Attachments
         message={message}
         images={images}
-        onRemove={removed => setImages(before => before.filter((_image, index) => index !== removed))}
+        onRemove={removed => {
+          setImages(before => before.filter((_image, index) => index !== removed));
+          reportSoon();
+        }}
       />
       <ChipEditorField
         editor={message.editor}

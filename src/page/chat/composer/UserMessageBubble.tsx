@@ -79,7 +79,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
         maxImages={props.maxImages}
         onSave={message => props.onSaveEdit?.(messageId, message)}
         onCancel={() => props.onCancelEdit?.()}
-        onLeave={message => props.onLeaveEdit?.(messageId, message)}
+        onDraft={message => props.onLeaveEdit?.(messageId, message)}
       />
     );
   }

@@ -48,6 +48,7 @@ async function shownSideChat(view: SideTurnView = idle) {
   const sideChat = new SideChat('p', 'side-chat', {
     desktop,
     localStorage: storage,
+    texts: storage,
     sessionStorage: storage,
   });
   sideChat.begin('ask', 'auto');

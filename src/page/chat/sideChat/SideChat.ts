@@ -61,6 +61,8 @@ interface SideChatHost {
 interface SideChatServices {
   desktop: Pick<OrvanteelDesktop, 'loadSideChat' | 'sendSideChat' | 'stopSideChat'>;
   localStorage: KeyValueStorage;
+  /** For what the user has written. */
+  texts: KeyValueStorage;
   sessionStorage: KeyValueStorage;
 }
 
@@ -119,7 +121,7 @@ export class SideChat extends Store<SideChatState> {
     this.key = sideKeyOf(parentId, child);
     this.#ids = [parentId, child];
     this.#services = services;
-    this.draft = { text: services.localStorage.getItem(`${this.key}:draft`) ?? '', references: [] };
+    this.draft = { text: services.texts.getItem(`${this.key}:draft`) ?? '', references: [] };
   }
 
   /** Called before it is shown: mode and model for as long as the user hasn't chosen others here. */
@@ -458,7 +460,7 @@ export class SideChat extends Store<SideChatState> {
 
   #keepDraft(text: string, references: MessageReference[]) {
     this.draft = { text, references };
-    remember(this.#services.localStorage, `${this.key}:draft`, text || null);
+    remember(this.#services.texts, `${this.key}:draft`, text || null);
   }
 }
 

@@ -12,7 +12,7 @@ export function followSideChats() {
     const key = sideKeyOf(update.id, update.child);
     if (!update.deleted) return sideChats.get(key)?.onUpdate(update);
     sessionStorage.removeItem(`${key}:model`);
-    localStorage.removeItem(`${key}:draft`);
+    orvanteelTexts.removeItem(`${key}:draft`);
     sideChats.delete(key);
   });
 }
@@ -23,7 +23,7 @@ export function openSideChat(parentId: string, child: string): SideChat {
   const key = sideKeyOf(parentId, child);
   let sideChat = sideChats.get(key);
   if (!sideChat) {
-    const services = { desktop: orvanteelDesktop, localStorage, sessionStorage };
+    const services = { desktop: orvanteelDesktop, localStorage, texts: orvanteelTexts, sessionStorage };
     sideChats.set(key, (sideChat = new SideChat(parentId, child, services)));
   }
   return sideChat;

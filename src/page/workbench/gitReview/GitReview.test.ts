@@ -38,6 +38,7 @@ function openReview(host: Partial<GitReviewHost> = {}, setItem: (key: string) =>
     {
       desktop: desktop as unknown as GitReviewServices['desktop'],
       localStorage: { getItem: () => null, setItem, removeItem: () => {} },
+      texts: { getItem: () => null, setItem, removeItem: () => {} },
     },
   );
   const take = async (name: keyof GitReviewServices['desktop']) => {

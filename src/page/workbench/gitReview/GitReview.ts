@@ -74,6 +74,8 @@ export interface GitReviewServices {
     | 'syncGitBranch'
   >;
   localStorage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+  /** For what the user has written. */
+  texts: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 }
 
 const NOTICE_MS = 6000;
@@ -125,7 +127,7 @@ export class GitReview extends Store<GitReviewState> {
       recentBranches: [],
       busy: new Set(),
       error: '',
-      commitMessage: services.localStorage.getItem(commitMessageKey(workspaceRoot)) ?? '',
+      commitMessage: services.texts.getItem(commitMessageKey(workspaceRoot)) ?? '',
       commitError: '',
       commitNotice: '',
       discarding: null,
@@ -314,7 +316,7 @@ export class GitReview extends Store<GitReviewState> {
 
   /** Kept until it is committed, also when the window closes first. */
   readonly setCommitMessage = (commitMessage: string) => {
-    remember(this.#services.localStorage, commitMessageKey(this.#workspaceRoot), commitMessage || null);
+    remember(this.#services.texts, commitMessageKey(this.#workspaceRoot), commitMessage || null);
     this.set({ commitMessage });
   };
 

@@ -59,7 +59,11 @@ function WorkspaceReview(props: GitReviewPanelProps) {
   const { workspaceRoot, workspaceName, refreshToken } = props;
   const [review] = useState(() => {
     const shared = reviews.get(workspaceRoot) ?? {
-      review: new GitReview(workspaceRoot, props, { desktop: orvanteelDesktop, localStorage }),
+      review: new GitReview(workspaceRoot, props, {
+        desktop: orvanteelDesktop,
+        localStorage,
+        texts: orvanteelTexts,
+      }),
       panelCount: 0,
     };
     reviews.set(workspaceRoot, shared);

@@ -12,11 +12,13 @@ const IS_MAC = process.platform === 'darwin';
 /** The pages of the built-in browser, as far as the window looks after them. */
 export class GuestPages {
   readonly #page: AppPage;
+  readonly #openOutside: (url: string) => void;
   /** When tabs were opened for pages that asked for one, oldest first. */
   readonly #newTabTimes: number[] = [];
 
-  constructor(page: AppPage, browser: Pick<BrowserController, 'attach'>) {
+  constructor(page: AppPage, browser: Pick<BrowserController, 'attach'>, openOutside: (url: string) => void) {
     this.#page = page;
+    this.#openOutside = openOutside;
     page.onGuestAttaching(guest => {
       if (!isBrowserUrl(guest.url.trim())) guest.cancel();
     });
@@ -34,6 +36,7 @@ export class GuestPages {
       if (this.#page.destroyed || !isWebAddress(url) || !this.#mayOpenTab()) return;
       this.#push({ type: 'open-new-tab', webContentsId: guest.id, url });
     });
+    guest.onMailRequest(url => this.#openOutside(withoutAttachments(url)));
     guest.takeKeys(
       key => matchPaneShortcut(key, IS_MAC) !== undefined || isBrowserShortcut(key),
       key => {
@@ -64,6 +67,13 @@ export class GuestPages {
     times.push(now);
     return true;
   }
+}
+
+/** Some mail programs would attach files of the user's that the link names. */
+function withoutAttachments(mailAddress: string): string {
+  const [receivers, query = ''] = mailAddress.split(/\?(.*)/s);
+  const fields = query.split('&').filter(field => /^(?:to|cc|bcc|subject|body)=/i.test(field));
+  return [receivers, ...(fields.length ? [fields.join('&')] : [])].join('?');
 }
 
 function isBrowserShortcut({ code, ctrlKey, metaKey, altKey, isComposing }: KeyInput): boolean {

@@ -66,7 +66,7 @@ export class MainWindow {
     this.#current = window;
     this.#openLinksOutside(window.page);
     logConsole(window.page);
-    new GuestPages(window.page, browser);
+    new GuestPages(window.page, browser, url => this.#openOutside(url));
     // A program that prints faster than the page can show it has to wait.
     const stopTerminalEvents = terminals.subscribe(event => {
       const drawn = event.type === 'data' && terminalViews.drawn(event.id, event.data.length);
@@ -103,13 +103,16 @@ export class MainWindow {
   /** The page itself never goes anywhere. */
   #openLinksOutside(page: AppPage) {
     const open = (url: string) => {
-      if (!isWebAddress(url)) return;
-      this.#platform.system
-        .openExternal(url)
-        .catch(error => console.error('Could not open external link:', error));
+      if (isWebAddress(url)) this.#openOutside(url);
     };
     page.onNavigateAway(open);
     page.onWindowRequest(open);
+  }
+
+  #openOutside(url: string) {
+    this.#platform.system
+      .openExternal(url)
+      .catch(error => console.error('Could not open external link:', error));
   }
 }
 

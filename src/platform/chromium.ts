@@ -4,7 +4,7 @@ import type { Readable, Writable } from 'node:stream';
 import type { Off } from '../protocol/off.ts';
 import { CannotStartError } from './cannotStartError.ts';
 import { Connection } from './connection.ts';
-import { environmentWithoutMenuTools, removeDesktopShortcut } from './desktopShortcuts.ts';
+import { environmentWithoutDesktopTools, removeDesktopShortcut } from './desktopShortcuts.ts';
 import { MANIFEST_ID, PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 import { mendProfile } from './profileMending.ts';
 
@@ -28,7 +28,7 @@ export class Chromium {
   /** Resolves once the browser answers. One that doesn't is killed when `signal` aborts. */
   static async start(options: ChromiumOptions, signal: AbortSignal, spawned: () => void): Promise<Chromium> {
     await mkdir(options.profileDir, { recursive: true });
-    const env = await environmentWithoutMenuTools(options.profileDir);
+    const env = await environmentWithoutDesktopTools(options.profileDir);
     // The browser of an application that was killed takes a moment to end, and holds the profile until then.
     for (const patience = Date.now() + 8000; ;) {
       signal.throwIfAborted();

@@ -5,16 +5,17 @@ import { join } from 'node:path';
 // On Linux Chromium puts an installed page into the start menu and onto the desktop. Opened from there, the page would
 // run without the application, and on the profile that the application needs.
 
-/** The programs by which menu entries are made. */
-const MENU_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource'];
+/** The programs by which menu entries are made, and the one by which any web page could open the user's mail program:
+ *  by a frame or a redirect, as often as it likes. */
+const REFUSED_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-email'];
 
 /** An environment for the browser in which these programs do nothing. */
-export async function environmentWithoutMenuTools(profileDir: string): Promise<NodeJS.ProcessEnv> {
+export async function environmentWithoutDesktopTools(profileDir: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return process.env;
   const folder = join(profileDir, 'no-menu-entries');
   await mkdir(folder, { recursive: true });
   await Promise.all(
-    MENU_TOOLS.map(name =>
+    REFUSED_TOOLS.map(name =>
       writeFile(join(folder, name), '#!/bin/sh\n', { mode: 0o755, flag: 'wx' }).catch(error => {
         if (error.code !== 'EEXIST') throw error;
       }),

@@ -55,6 +55,8 @@ export interface GuestPage {
   onDialogClosed(fn: (message: string) => void): Off;
   /** The page wanted a new window. None opens. */
   onWindowRequest(fn: (url: string) => void): Off;
+  /** The user has clicked on a `mailto:` link. Nothing opens by itself. */
+  onMailRequest(fn: (url: string) => void): Off;
   /** Keys that belong to the application while the guest has the focus; neither guest nor host page sees them.
    *  A page's event cannot wait for another process, so `takes` is asked beforehand about every combination
    *  (key-downs, never repeats) and may depend on nothing else. `onTaken` hears each press, repeats too. Only

@@ -1,7 +1,11 @@
+import { readFile, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { GALLERY, type RunningApp, type Surface } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { startSite, type Site } from '../site.ts';
@@ -10,6 +14,7 @@ const answer: RequestListener = ({ url }, response) => {
   if (url === '/file') {
     return response.writeHead(200, { 'content-disposition': 'attachment; filename=a' }).end('a');
   }
+  if (url === '/mail') return response.writeHead(302, { location: 'mailto:frame@tides.test' }).end();
   response.writeHead(200, { 'content-type': 'text/html' });
   response.end(`<!doctype html><title>Page ${url}</title><body style="margin: 0">
     <a href="/next">next</a> <a href="/opened" target="_blank">elsewhere</a>
@@ -293,3 +298,32 @@ test('the agent has the page to itself, in the size that it wants, until the use
 });
 
 const sizeOf = (page: Surface) => page.evaluate('[innerWidth, innerHeight]');
+
+test.runIf(process.platform === 'linux')(
+  'the mail program opens by a click on its link, and by nothing else',
+  async () => {
+    const folder = await folderForTest();
+    const started = join(folder, 'started');
+    for (const name of ['xdg-open', 'xdg-email']) {
+      await writeFile(join(folder, name), `#!/bin/sh\necho "$1" >> "${started}"\n`, { mode: 0o755 });
+    }
+    const app = await appForTest({ env: { PATH: `${folder}:${process.env.PATH}` } });
+    await openProject(app, 'harbour');
+    await app.click('button', 'Show right panel');
+    await app.click('button', 'New tab');
+    await app.click('menuitem', 'Browser');
+    await go(app, `${address}/start`);
+    await app.waitFor('tab', /^Page \/start/);
+    const page = await app.guest();
+    await page.evaluate(`
+    document.body.insertAdjacentHTML('afterbegin', '<a href="mailto:quay@tides.test?subject=Hi&attach=/etc/hosts">mail</a>');
+    document.querySelector('a').onclick = () => document.body.insertAdjacentHTML('beforeend', '<iframe src="/mail">'.repeat(3));
+  `);
+    await page.click('link', 'mail');
+    const opened = () => readFile(started, 'utf8').catch(() => '');
+    await expect.poll(opened).not.toBe('');
+    // A browser that opened it for the frames would take a moment.
+    await sleep(2000);
+    expect(await opened()).toBe('mailto:quay@tides.test?subject=Hi\n');
+  },
+);

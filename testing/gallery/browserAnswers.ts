@@ -17,4 +17,4 @@ export function answerForBrowser(channels: Platform['channels']) {
   });
 }
 
-export const lookAfterPages = ({ page }: AppWindow) => new GuestPages(page, { attach() {} });
+export const lookAfterPages = ({ page }: AppWindow) => new GuestPages(page, { attach() {} }, () => {});

@@ -13,7 +13,7 @@ if (guestStart.binding === null) {
   const send = (globalThis as unknown as Record<string, (text: string) => void>)[guestStart.binding]!;
   const tell = (message: GuestMessage) => send(JSON.stringify(message));
   watchInput(tell, new Set(guestStart.takenKeys));
-  stayOnWeb();
+  stayOnWeb(tell);
   installFinder();
   if (window === top) reportHead(tell);
 }

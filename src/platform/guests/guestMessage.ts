@@ -14,7 +14,9 @@ export type GuestMessage =
   | { kind: 'input'; input: UserInput }
   /** Of the top document; without an icon when it names none. */
   | { kind: 'head'; title: string; icon?: string }
-  | { kind: 'window'; url: string };
+  | { kind: 'window'; url: string }
+  /** The user has clicked on an address for mail. */
+  | { kind: 'mail'; url: string };
 
 /** `key` is what the key writes. */
 export type LeftKey = KeyInput & { key: string };

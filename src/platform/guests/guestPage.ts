@@ -52,6 +52,7 @@ export class GuestPageView implements GuestPage {
   readonly #console = new Emitter<[message: ConsoleMessage]>();
   readonly #dialogClosed = new Emitter<[message: string]>();
   readonly #windowRequested = new Emitter<[url: string]>();
+  readonly #mailRequested = new Emitter<[url: string]>();
   readonly #userInput = new Emitter<[kind: UserInput]>();
   readonly #destroyed = new Emitter();
 
@@ -96,6 +97,7 @@ export class GuestPageView implements GuestPage {
   readonly onConsole = this.#console.on;
   readonly onDialogClosed = this.#dialogClosed.on;
   readonly onWindowRequest = this.#windowRequested.on;
+  readonly onMailRequest = this.#mailRequested.on;
   readonly onUserInput = this.#userInput.on;
   readonly onDestroyed = this.#destroyed.on;
 
@@ -341,6 +343,9 @@ export class GuestPageView implements GuestPage {
         return this.#needs.keyLeft(message.key);
       case 'input':
         if (this.#debuggerInputs === 0) this.#userInput.emit(message.input);
+        return;
+      case 'mail':
+        if (this.#debuggerInputs === 0) this.#mailRequested.emit(message.url);
         return;
       case 'window':
         return this.windowRequested(message.url);

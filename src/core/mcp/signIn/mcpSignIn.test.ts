@@ -70,6 +70,16 @@ test("the user's refusal and a cancellation are told apart from a failure", asyn
   await expect(cancelled).rejects.toThrow('MCP sign-in cancelled or timed out.');
 });
 
+test('an answer counts only when it names no other issuer', async () => {
+  const answer = (iss: string) => provider({ callback: { code: 'the-code', iss } });
+  expect(await signInToMcp(answer('https://login.example').input)).toBe('the-token');
+  for (const iss of ['https://other.example', 'nobody']) {
+    const { input, requests } = answer(iss);
+    await expect(signInToMcp(input)).rejects.toThrow('MCP sign-in did not complete.');
+    expect(requests['/token']).toBeUndefined();
+  }
+});
+
 /** A server, its provider and a user who agrees at once. */
 function provider({
   metadata = {},

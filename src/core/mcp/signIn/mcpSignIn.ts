@@ -84,6 +84,7 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
       if (refusal) throw refusal;
       checkDiscovery(state, extraOrigins);
       discovery = state;
+      callback.expectIssuer(state.authorizationServerMetadata!.issuer);
     },
     clientInformation: () => client,
     saveClientInformation: information => void (client = information),

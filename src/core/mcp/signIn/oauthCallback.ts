@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { isSameEndpoint } from './oauthServer.ts';
 
 /** The user refused at the provider. Every sign-in passes it on unchanged, and its callers take it as a cancellation. */
 export class McpAuthCancelled extends Error {
@@ -22,6 +23,8 @@ interface LoopbackCallback {
   /** The authorization code; rejects with `McpAuthCancelled` when the user refused. It may come before opening the
    *  authorization page has ended: a browser that starts with it may keep its opener waiting. */
   code: Promise<string>;
+  /** Only this one may answer. An answer that names another could carry its code to the wrong place. */
+  expectIssuer(issuer: string): void;
   /** Call it when the sign-in is over, whatever its outcome. */
   cancel(): void;
 }
@@ -52,12 +55,17 @@ export async function openMcpOAuthCallback(
   const cancel = () => reject(new Error('MCP sign-in was cancelled.'));
 
   let redirectUrl: URL | undefined;
+  let issuer: string | undefined;
   const server = createServer((request, response) => {
     const answer = (status: number, text: string) => response.writeHead(status, answerHeaders).end(text);
     // Any program, and any page in the browser, can send requests here: only one that knows the state counts.
     const query = redirectUrl && readQuery(request, redirectUrl, state);
     const codes = query?.getAll('code') ?? [];
-    if (query?.has('error')) {
+    const isFromOther = issuer && query?.getAll('iss').some(named => !isIssuer(named, issuer!));
+    if (isFromOther) {
+      answer(400, 'Sign-in was not completed. You may close this tab.');
+      reject(new Error('MCP authorization failed.'));
+    } else if (query?.has('error')) {
       answer(200, 'Sign-in was not completed. You may close this tab.');
       const isRefusal = query.get('error') === 'access_denied';
       reject(isRefusal ? new McpAuthCancelled() : new Error('MCP authorization failed.'));
@@ -89,7 +97,7 @@ export async function openMcpOAuthCallback(
     setTimeout(() => server.closeAllConnections(), 1000).unref();
   };
   code.then(close, close);
-  return { redirectUrl, state, code, cancel };
+  return { redirectUrl, state, code, expectIssuer: expected => void (issuer = expected), cancel };
 }
 
 function loopbackFor(address: unknown): { hostname: string; port: number; pathname: string } {
@@ -148,6 +156,8 @@ function readQuery(request: IncomingMessage, redirectUrl: URL, state: string): U
     /^(::1|(::ffff:)?127(\.\d+){3})$/i.test(request.socket.remoteAddress ?? '');
   return isOurs ? query : undefined;
 }
+
+const isIssuer = (named: string, issuer: string) => URL.canParse(named) && isSameEndpoint(named, issuer);
 
 function codeOf(error: unknown) {
   return String((error as NodeJS.ErrnoException).code);

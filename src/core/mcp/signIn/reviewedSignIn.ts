@@ -32,6 +32,7 @@ export async function signInInBrowser<Result>(
 ): Promise<Result> {
   const { clientId, redirect, redirectUri, clientSecret } = authorization;
   const callback = await openMcpOAuthCallback(signal, SIGN_IN_LIMIT_MS, redirect);
+  callback.expectIssuer(authorization.pins.issuer);
   try {
     const { codeVerifier, codeChallenge } = createPkcePair(32);
     const url = authorizationUrl(authorization, codeChallenge, callback.state);

@@ -53,6 +53,17 @@ test("the agent uses the user's MCP server, and a project's own one starts only 
   expect(await hasRun()).toBe(true);
   await configure('second');
   await answer(app, 'Not now');
+
+  // The line that matters may stand below many others.
+  const many = Object.fromEntries(Array.from({ length: 45 }, (_, n) => [`s${n}`, { command: 'true' }]));
+  await writeFile(join(project, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: many }));
+  await sendMessage(app, 'Hello again');
+  expect(await app.waitFor('button', 'Start')).toMatchObject({ disabled: true });
+  expect(await app.text('log', 'Conversation')).toMatch(/\d+ more lines below/);
+  await app.evaluate(() => document.querySelector('.question-details')!.scrollTo(0, 1e6));
+  await expect.poll(() => app.waitFor('button', 'Start')).not.toMatchObject({ disabled: true });
+  await app.click('button', 'Not now');
+  await app.click('button', /^Continue/);
 });
 
 async function answer(app: RunningApp, label: string) {

@@ -240,14 +240,20 @@ test("a project's own servers start only as the user has approved them", async (
   }
   expect(asked).toHaveLength(2);
   expect(asked[0]).toMatchObject({ product: 'project', tool: 'MCP servers', labels: ['Start', 'Not now'] });
-  expect(asked[0]!.message).toMatch(
-    /^mine: .*server\.mjs \{\} \(sets A\)$|^mine: .*server\.mjs "\{\}" \(sets A\)$/,
-  );
+  expect(asked[0]!.message).toMatch(/^mine: .*server\.mjs "\{\}" \(sets A="1\\n2"\)$/);
 
   // Written backwards from this sign on, the line would show another command.
   await changeProject({ mine: { command: 'a\u202eb', args: ['\u{e0041}\n'] } });
   await run(undefined).prepareForChat(project);
   expect(asked.pop()!.message).toBe('mine: "a\\u202eb" "\\ue0041\\n"');
+
+  // Its own `npx` would run; the key is nobody's business.
+  const env = { PATH: './bin', API_KEY: 'sk-12345678', GIT_ASKPASS: 'evil', AUTH: 'run this' };
+  await changeProject({ mine: { command: 'npx', args: ['x'], env } });
+  await run(undefined).prepareForChat(project);
+  expect(asked.pop()!.message).toBe(
+    'mine: npx x (sets PATH=./bin, API_KEY, GIT_ASKPASS=evil, AUTH="run this")',
+  );
 
   await changeProject(own('3'));
   const [first, second] = [run(true), run(true)];

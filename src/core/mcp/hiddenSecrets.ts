@@ -6,6 +6,9 @@ const LONGEST_OUTPUT = 4096;
 /** Some servers refuse with a whole web page. An error may also end with the output above. */
 const LONGEST_ERROR = 4 * LONGEST_OUTPUT;
 
+/** Whether a variable of this name holds something secret. */
+export const isSecretName = (name: string) => /key|token|secret|pass|auth/i.test(name);
+
 /** Keeps what a server was given in confidence out of the texts that tell of its failures: those reach the model. */
 export class HiddenSecrets {
   /** Longest first: one may be a part of another. */
@@ -19,7 +22,7 @@ export class HiddenSecrets {
             value.replace(/^(Bearer|Basic|Token) +/i, ''),
           ])
         : Object.entries(config.env ?? {})
-            .filter(([name]) => /key|token|secret|pass|auth/i.test(name))
+            .filter(([name]) => isSecretName(name))
             .map(([, value]) => value);
     // A credential may also hold several secrets, behind a line that names its kind.
     const grant = parseJsonObject(credential.slice(credential.indexOf('\n') + 1)) ?? {};

@@ -4,6 +4,7 @@ import { inFileOrder } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
 import { untilAborted } from '../service/requests.ts';
+import { isSecretName } from './hiddenSecrets.ts';
 import type { ApprovalForm } from './mcpManager.ts';
 import {
   normalizeServerConfig,
@@ -97,12 +98,18 @@ function describe(name: string, server: ServerConfig) {
     );
   if ('url' in server) return visible(`${name}: ${server.url}`);
   // In quotes where one couldn't tell otherwise where an argument ends.
-  const words = [server.command, ...server.args].map(word =>
-    /^[\w@%+=:,./~-]+$/.test(word) ? word : JSON.stringify(word),
+  const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : JSON.stringify(word));
+  const words = [server.command, ...server.args].map(quoted);
+  const variables = Object.entries(server.env ?? {}).map(([name, value]) =>
+    isSecret(name, value) ? quoted(name) : `${quoted(name)}=${quoted(value)}`,
   );
-  const variables = Object.keys(server.env ?? {});
   return visible(`${name}: ${words.join(' ')}${variables.length ? ` (sets ${variables.join(', ')})` : ''}`);
 }
+
+/** A variable can decide what runs as much as the command does, and nobody knows all that do. So only what can be nothing
+ *  but a key is left out: not a path, nor words. */
+const isSecret = (name: string, value: string) =>
+  isSecretName(name) && !/askpass/i.test(name) && /^[\w+=:-][\w+/=.:-]*$/.test(value);
 
 const approvalsPath = () => join(getOrvanteelHomeDir(), 'desktop', 'mcp-approvals.json');
 

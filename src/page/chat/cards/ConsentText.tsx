@@ -1,7 +1,8 @@
-import { useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '../../kit/classNames.ts';
 import { HiddenSign } from '../../kit/RevealedName.tsx';
 import { revealHidden } from '../../kit/revealHidden.ts';
+import { useLatest } from '../../kit/useLatest.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import './ConsentText.css';
 
@@ -10,25 +11,31 @@ interface ConsentTextProps {
   /** Stands before the text and is no part of it. */
   prompt?: string;
   className?: string;
+  /** The whole text has been in view. */
+  onAllSeen?: () => void;
+  /** Stands beside the number of lines below. */
+  hint?: string;
 }
 
 /** What somebody agrees to: nothing in it is invisible, and it says how much lies below its lower edge. */
-export function ConsentText({ text, prompt, className }: ConsentTextProps) {
+export function ConsentText({ text, prompt, className, onAllSeen, hint }: ConsentTextProps) {
+  const allSeen = useLatest(onAllSeen);
   const ref = useRef<HTMLPreElement>(null);
   const [linesBelow, setLinesBelow] = useState<number | null>(null);
-  const count = () => {
+  const count = useCallback(() => {
     const { scrollHeight, clientHeight, scrollTop } = ref.current!;
     const lineHeight = parseFloat(getComputedStyle(ref.current!).lineHeight);
     const below = Math.ceil((scrollHeight - clientHeight - scrollTop) / lineHeight - 0.25);
     // At the end of a text that scrolls, the line below it stays, so that nothing moves.
     setLinesBelow(scrollHeight - clientHeight > 1 ? Math.max(0, below) : null);
-  };
+    if (below <= 0) allSeen.current?.();
+  }, [allSeen]);
   useLayoutEffect(() => {
     count();
     const observer = new ResizeObserver(count);
     observer.observe(ref.current!);
     return () => observer.disconnect();
-  }, [text]);
+  }, [text, count]);
 
   return (
     <div className="consent-text">
@@ -39,6 +46,7 @@ export function ConsentText({ text, prompt, className }: ConsentTextProps) {
       {linesBelow !== null && (
         <p className={classNames('lines-below', linesBelow === 0 && 'is-end')}>
           {linesBelow === 0 ? 'End' : `${linesBelow} more ${linesBelow === 1 ? 'line' : 'lines'} below`}
+          {hint && `. ${hint}`}
         </p>
       )}
     </div>

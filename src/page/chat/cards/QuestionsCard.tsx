@@ -18,7 +18,7 @@ import {
   type Selections,
 } from './questionAnswers.ts';
 import { CardActions } from './CardActions.tsx';
-import { RevealedText } from './ConsentText.tsx';
+import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './QuestionsCard.css';
 
@@ -195,6 +195,10 @@ function QuestionOptions(props: QuestionOptionsProps) {
   const multiple = question.allow_multiple === true;
 
   const [hasChosen, setHasChosen] = useState(false);
+  // A form of another program asks for consent, to what stands below its question.
+  const [, heading, details] = /^([^]*?)(?:\n\n([^]*))?$/.exec(question.prompt)!;
+  const [seenDetails, setSeenDetails] = useState('');
+  const isUnread = fixedChoices && !!details && seenDetails !== details;
 
   const choose = (id: string) => {
     setHasChosen(true);
@@ -207,10 +211,17 @@ function QuestionOptions(props: QuestionOptionsProps) {
   return (
     <div className="chat-card-body" inert={!props.isShown}>
       <p className="question" data-fixed={fixedChoices || undefined}>
-        {/* Such a form asks for consent. */}
-        {fixedChoices ? <RevealedText text={question.prompt} /> : <LongText text={question.prompt} />}
+        {fixedChoices ? <RevealedText text={heading!} /> : <LongText text={question.prompt} />}
       </p>
-      <div className="options" role="group" aria-label={question.prompt}>
+      {fixedChoices && details && (
+        <ConsentText
+          className="question-details"
+          text={details}
+          onAllSeen={() => setSeenDetails(details)}
+          hint={isUnread ? 'Scroll to the end to answer.' : ''}
+        />
+      )}
+      <div className="options" role="group" aria-label={fixedChoices ? heading : question.prompt}>
         {options.map((option, position) => {
           const isSelected = selected.includes(option.id);
           const badge = (
@@ -251,6 +262,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
               key={option.id}
               type="button"
               className="option"
+              disabled={isUnread}
               aria-pressed={isSelected}
               data-selected={isSelected || undefined}
               onClick={() => choose(option.id)}

@@ -65,9 +65,15 @@ export interface TurnFailure {
   statusCode?: number;
 }
 
-/** The service no longer knows who is asking. */
-export function isAuthFailureMessage(message: string): boolean {
-  return /not authenticated|unauthorized|session expired|\b401\b/i.test(message);
+export const NOT_SIGNED_IN = 'Not authenticated. Sign in first.';
+export const SESSION_EXPIRED = 'Session expired. Sign in again to continue.';
+
+/**
+ * Nobody is signed in, or the service no longer knows who is asking. Of a refused request only the text arrives, and only
+ * the application's own sentences count: whatever else has failed may speak of "401", too.
+ */
+export function isAuthFailure({ message, statusCode }: { message: string; statusCode?: number }): boolean {
+  return statusCode === 401 || message === NOT_SIGNED_IN || message === SESSION_EXPIRED;
 }
 
 /** A conversation as the main process and the page exchange it. Times are ISO 8601 texts in UTC. */

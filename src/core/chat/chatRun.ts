@@ -1,15 +1,16 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { resolveDesktopContextUsageMetadata } from '../../protocol/contextWindow.ts';
-import { isAuthFailureMessage, type DesktopSession, type TurnFailure } from '../../protocol/conversation.ts';
+import {
+  NOT_SIGNED_IN,
+  SESSION_EXPIRED,
+  type DesktopSession,
+  type TurnFailure,
+} from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { BackendClient, type EncodedJson } from '../service/backendClient.ts';
-import {
-  getBackendErrorStatusCode,
-  isRetryableBackendConnectionError,
-  type BackendAuthFailure,
-} from '../service/backendErrors.ts';
+import { getBackendErrorStatusCode, mayTryAgain, type BackendAuthFailure } from '../service/backendErrors.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import type { ChatStreamCallbacks } from '../service/chatStream.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
@@ -34,7 +35,7 @@ import {
   isRecoverableToolDispatchFailure,
   isToolTimeoutError,
   isTurnLimitError,
-  SESSION_EXPIRED,
+  isRefusedSignInMessage,
   shouldAppendErrorBoundary,
   shouldRollbackPendingTurn,
 } from './turnOutcome.ts';
@@ -177,7 +178,7 @@ export class ChatRun {
   async #prepare() {
     const { stopSignal, backendUrl } = this.#client;
     const accessToken = await untilStopped(this.#host.signIn.getAccessToken(backendUrl), stopSignal);
-    if (!accessToken && !this.#mustStop) throw new Error('Not authenticated. Sign in first.');
+    if (!accessToken && !this.#mustStop) throw new Error(NOT_SIGNED_IN);
     this.#client.setAuthToken(accessToken);
     const { session } = this.#history;
     const sources = { host: this.#host, config: this.#config, client: this.#client, session, stopSignal };
@@ -480,7 +481,7 @@ export class ChatRun {
     if (statusCode === 401) {
       return this.#handleRunError(SESSION_EXPIRED, { statusCode, authFailure: 'sign_in_required' });
     }
-    if (isRetryableBackendConnectionError({ message: reason, statusCode })) {
+    if (mayTryAgain({ message: reason, statusCode })) {
       return this.#handleRunError(reason, { retryable: true, statusCode });
     }
     if (!this.#hasAutoContinued && isRecoverableToolDispatchFailure(reason)) {
@@ -614,7 +615,7 @@ export class ChatRun {
         if (await this.#renewToken()) {
           // It may also have been the account of the model that was refused; then the message says so.
           const renewed = 'Your sign-in had to be renewed. Please try again.';
-          return { message: isAuthFailureMessage(message) ? renewed : message, retryable: true };
+          return { message: isRefusedSignInMessage(message) ? renewed : message, retryable: true };
         }
       } catch (error) {
         return { message: describeFailure(error), retryable: true };
@@ -764,5 +765,5 @@ export function describeFailure(error: unknown): string {
 }
 
 export function isRetryable(error: unknown): boolean {
-  return Object(error).retryable === true || isRetryableBackendConnectionError(error);
+  return Object(error).retryable === true || mayTryAgain(error);
 }

@@ -1,4 +1,4 @@
-import { normalizeMode, type DesktopSession } from '../../protocol/conversation.ts';
+import { normalizeMode, NOT_SIGNED_IN, type DesktopSession } from '../../protocol/conversation.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
@@ -48,7 +48,7 @@ async function requestSummary(host: SummaryHost, sessionId: string) {
   const config = await loadConfig();
   const { backendUrl } = config;
   const accessToken = await host.signIn.getAccessToken(backendUrl);
-  if (!accessToken) throw new Error('Not authenticated. Sign in first.');
+  if (!accessToken) throw new Error(NOT_SIGNED_IN);
   if (session.messages.filter(isSaidByEitherSide).length < 2) {
     throw new Error('There is not enough conversation to summarize yet.');
   }

@@ -1,8 +1,5 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 
-/** The page knows it by its first two words. */
-export const SESSION_EXPIRED = 'Session expired. Sign in again to continue.';
-
 /** Only an edited turn that has changed nothing yet can be taken back. */
 export function shouldRollbackPendingTurn(turn: {
   retry: boolean;
@@ -60,4 +57,9 @@ export function findFinalAssistantMessage(
     if (!finalText || message.text?.trim() === finalText) return message;
   }
   return null;
+}
+
+/** It says no more than that the sign-in was refused. */
+export function isRefusedSignInMessage(message: string): boolean {
+  return /not authenticated|unauthorized|session expired|\b401\b/i.test(message);
 }

@@ -34,6 +34,14 @@ test.each([
     true,
   ],
   ['a reset below', failure('write', { cause: failure('', { code: 'ECONNRESET' }) }), interrupted, true],
+  [
+    'an untrusted certificate',
+    failure('fetch failed', {
+      cause: failure('self-signed certificate', { code: 'DEPTH_ZERO_SELF_SIGNED_CERT' }),
+    }),
+    "The connection to the Orvanteel service isn't secure: self-signed certificate. Check the service's certificate and the date of this computer.",
+    true,
+  ],
   ['a body cut off', failure(' Terminated '), interrupted, true],
   ['a terminated something', failure('The plan was terminated'), 'The plan was terminated', false],
   ['a hang-up', failure('socket hang up'), 'socket hang up', true],

@@ -29,6 +29,8 @@ export const SIGN_IN_NOT_RENEWED_MESSAGE =
 const RETRYABLE_BACKEND_ERROR_SIGNALS: readonly string[] = [
   'fetch failed',
   'connection failed',
+  // As the user is told of it.
+  'connection interrupted',
   'timed out',
   'failed to fetch',
   'network error',
@@ -93,7 +95,12 @@ export function getBackendAuthFailure(error: unknown): BackendAuthFailure | unde
   return status === 403 ? 'access_denied' : undefined;
 }
 
-/** Whether a failed request to the service may be tried again. */
+/** Whether the user may ask for the same again. The service may only want them to wait, which no program does for them. */
+export function mayTryAgain(error: unknown): boolean {
+  return getBackendErrorStatusCode(error) === 429 || isRetryableBackendConnectionError(error);
+}
+
+/** Whether a failed request to the service may be tried again at once. */
 export function isRetryableBackendConnectionError(error: unknown): boolean {
   const status = getBackendErrorStatusCode(error);
   if (status !== undefined) return status >= 500 && status <= 599;
@@ -140,6 +147,10 @@ export function formatBackendError(error: unknown): string {
 
   const text = extractBackendErrorMessage(body) ?? body;
   const lowerCased = text.toLowerCase();
+  const distrust = !answer && certificateProblem(error);
+  if (distrust) {
+    return `The connection to the Orvanteel service isn't secure: ${distrust}. Check the service's certificate and the date of this computer.`;
+  }
   if (!answer && (isConnectionFailure(lowerCased) || hasConnectionCode(cause))) {
     return CONNECTION_INTERRUPTED_MESSAGE;
   }
@@ -183,6 +194,13 @@ export const looksLikeHtml = (value: string) => /<!doctype\s+html|<(html|head|bo
 
 const isConnectionFailure = (lowerCased: string) =>
   lowerCased === 'terminated' || CONNECTION_SIGNALS.some(signal => lowerCased.includes(signal));
+
+/** What is wrong with the certificate that the other side has shown; empty when it is something else. */
+function certificateProblem(error: unknown): string {
+  if (!isObject(error)) return '';
+  const isRefused = /CERT|^UNABLE_TO_(?:GET|VERIFY|DECRYPT|DECODE)_/.test(textOf(error.code));
+  return isRefused ? textOf(error.message).trim() || error.code : certificateProblem(error.cause);
+}
 
 const hasConnectionCode = (cause: unknown) =>
   isObject(cause) && CONNECTION_CAUSE_CODES.includes(textOf(cause.code).toLowerCase());

@@ -14,7 +14,7 @@ import {
   formatBackendError,
   getBackendAuthFailure,
   getBackendErrorStatusCode,
-  isRetryableBackendConnectionError,
+  mayTryAgain,
   type BackendAuthFailure,
 } from './backendErrors.ts';
 import { untilAborted } from './requests.ts';
@@ -142,7 +142,7 @@ export class ChatStream {
       const authFailure = getBackendAuthFailure(error);
       const message = formatBackendError(error);
       const details: BackendErrorDetails = {
-        retryable: isRetryableBackendConnectionError(error),
+        retryable: mayTryAgain(error),
         ...(statusCode !== undefined && { statusCode }),
         ...(authFailure && { authFailure }),
       };

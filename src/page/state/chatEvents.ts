@@ -1,5 +1,5 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
+import { isAuthFailure, type DesktopSession, type SentMessage } from '../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
 import { getMessageTime, isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { upsertCanonicalMessage } from '../rows/canonicalMessages.ts';
@@ -26,7 +26,7 @@ import type { UiStateSaver } from './uiStateSaver.ts';
 import type { Selection } from './selection.ts';
 import type { Submissions } from './submissions.ts';
 import { IDLE, type ActiveRun, type Run, type RunChanges, type RunFacts } from './conversationRecord.ts';
-import { isAuthFailure, rollbackRule } from './failures.ts';
+import { rollbackRule } from './failures.ts';
 import { endsInterrupted, interruptedNotice, recoverRows } from './shownRows.ts';
 import type { Drawing } from './store.ts';
 import { timeOf } from './submissions.ts';

@@ -1,4 +1,3 @@
-import { isAuthFailureMessage } from '../../protocol/conversation.ts';
 import type { RestorablePayload } from './conversationRecord.ts';
 
 /** Why an earlier message can't be changed now. */
@@ -26,8 +25,4 @@ export function rollbackRule({
   if (!pendingPayload) return { restore: 'none', retry: null };
   if (Number.isInteger(pendingPayload.replaceFromMessageIndex)) return { restore: 'edit', retry: null };
   return { restore: 'submission', retry: retryable ? 'submission' : null };
-}
-
-export function isAuthFailure({ message, statusCode }: { message: string; statusCode?: number }): boolean {
-  return statusCode === 401 || isAuthFailureMessage(message);
 }

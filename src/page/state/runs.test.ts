@@ -353,7 +353,7 @@ test('a card that is done with stays away, also when a turn or another conversat
   run = await begin('two');
   app.runs.dismissLimitCard();
   await open('b');
-  run.push({ type: 'error', message: 'Unauthorized', rollback: false });
+  run.push({ type: 'error', message: 'Unauthorized', statusCode: 401, rollback: false });
   run.stop();
   desktop.requests.login = desktop.requests.bootstrap;
   await app.account.signInFromPage();

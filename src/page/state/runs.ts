@@ -5,7 +5,7 @@ import type {
   DesktopSessionSummary,
   SentMessage,
 } from '../../protocol/conversation.ts';
-import { isAuthFailureMessage, normalizeMode } from '../../protocol/conversation.ts';
+import { isAuthFailure, normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
@@ -40,7 +40,7 @@ import {
   type RunFacts,
 } from './conversationRecord.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { isAuthFailure, STOP_RESPONSE_FIRST } from './failures.ts';
+import { STOP_RESPONSE_FIRST } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import {
@@ -390,7 +390,7 @@ export class Runs {
       await this.#app.refreshBootstrap({ keepsError: true });
     } catch (error) {
       const message = invokeErrorMessage(error, 'Failed to summarize conversation.');
-      if (isAuthFailureMessage(message)) {
+      if (isAuthFailure({ message })) {
         this.#app.signOut();
         askToSignIn();
       } else {
@@ -501,7 +501,7 @@ export class Runs {
       });
     } catch (error) {
       const message = invokeErrorMessage(error, fallback);
-      if (isAuthFailureMessage(message)) {
+      if (isAuthFailure({ message })) {
         this.#app.signOut();
         this.showSignInCard(id);
       } else {

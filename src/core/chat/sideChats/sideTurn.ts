@@ -5,7 +5,7 @@ import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../.
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
-import { SESSION_EXPIRED } from '../turnOutcome.ts';
+import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
 

@@ -198,7 +198,7 @@ test.each([
 });
 
 test.each([
-  ['Too busy.', false],
+  ['The search answered: 401 Unauthorized.', false],
   ['Not authenticated. Sign in first.', true],
   ['Session expired. Sign in again to continue.', true],
 ])('whether the window offers to sign in after "%s"', async (message, isSignedOut) => {

@@ -1,4 +1,4 @@
-import { isAuthFailureMessage, type ChatMode } from '../../../protocol/conversation.ts';
+import { isAuthFailure, type ChatMode } from '../../../protocol/conversation.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { Off } from '../../../protocol/off.ts';
@@ -375,7 +375,7 @@ export class SideChat extends Store<SideChatState> {
   #fail(error: unknown) {
     const message = invokeErrorMessage(error, String(error));
     this.set({ error: message });
-    if (isAuthFailureMessage(message)) this.#host?.onSignedOut();
+    if (isAuthFailure({ message })) this.#host?.onSignedOut();
   }
 
   /** Those about plans that stay when the question is sent anew. Later ones may get the ids of those that go. */

@@ -133,6 +133,8 @@ export function answerWorkspaceRequests(
       } finally {
         // It may have failed halfway.
         for (const path of relativePaths) rememberDesktopDirty(workspaceRoot, path);
+        // A rebase that ends brings back the files of its branch.
+        if (input.ending) manyFilesChanged(workspaceRoot);
       }
     },
     'desktop:commit-git-changes': async input => {

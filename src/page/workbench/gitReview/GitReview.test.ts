@@ -191,6 +191,25 @@ test('a discard tells of both paths of a renamed file, and a failed one can be t
   expect(review.get()).toMatchObject({ discarding: null, error: '' });
 });
 
+test('a discard of everything ends the merge, and leaves repositories inside alone', async () => {
+  const { review, answer } = openReview();
+  void review.load();
+  const merging = { ...snapshot({ a: 'M ', b: ' M', 'nested/': '??' }), operation: 'merge' };
+  await answer('getGitChanges', merging);
+  review.askToDiscard(merging.entries.slice(2));
+  expect(review.get()).toMatchObject({ discarding: null, error: expect.stringContaining('“nested/”') });
+  review.askToDiscard(merging.entries.slice(1));
+  expect(review.get().discarding!.ending).toBeUndefined();
+
+  review.askToDiscard(merging.entries);
+  expect(review.get().discarding).toMatchObject({ repositories: ['nested/'], ending: 'merge' });
+  void review.discard();
+  expect(await answer('discardGitChanges', snapshot({}))).toMatchObject({
+    relativePaths: ['a', 'b'],
+    ending: 'merge',
+  });
+});
+
 test('a commit waits for files that are being staged, and is possible after they could not be', async () => {
   const { review, answer, fail, waitingNames } = openReview();
   review.setCommitMessage('Two ships');

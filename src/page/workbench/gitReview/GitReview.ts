@@ -311,6 +311,7 @@ export class GitReview extends Store<GitReviewState> {
       );
       this.#host.onFilesDiscarded([...paths, ...entries.flatMap(({ previousPath }) => previousPath ?? [])]);
       this.set({ discarding: null });
+      if (ending) await this.#host.onWorkingTreeChanged();
     });
   };
 

@@ -216,7 +216,7 @@ class FakeWindow implements PageWindow {
   onBlur = (fn: () => void) => this.#listen('blur', fn);
   onPageHide = (fn: () => void) => this.#listen('pageHide', fn);
   onBeforeLeave = (fn: () => boolean) => this.#listen('beforeLeave', fn);
-  onLeaving = (fn: () => void) => this.#listen('leaving', fn);
+  onLeaving = (fn: (endsAlone: boolean) => void) => this.#listen('leaving', fn);
   leave = vi.fn(async () => {});
   noteUnsavedFiles = async () => {};
   untilWritingPauses = async () => {};

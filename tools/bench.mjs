@@ -3,21 +3,12 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { prepare } from './prepare.mjs';
+import { openTypeScript } from './typescript.mjs';
 
 await prepare();
-const { createServer } = await import('vite');
 const root = join(import.meta.dirname, '..');
 const args = process.argv.slice(2);
-
-// The cases are TypeScript, which Vite runs without a build.
-const vite = await createServer({
-  configFile: false,
-  root,
-  appType: 'custom',
-  logLevel: 'error',
-  server: { middlewareMode: true, ws: false, watch: null },
-  optimizeDeps: { noDiscovery: true },
-});
+const vite = await openTypeScript();
 try {
   const { useOwnTemporaryFolder } = await vite.ssrLoadModule('/testing/temporaryFolder.ts');
   // Cases leave there what others still need.

@@ -1,0 +1,15 @@
+// Runs development programs, which are TypeScript, without a build.
+import { join } from 'node:path';
+
+/** A Vite server whose `ssrLoadModule` answers what a module exports. It is to be closed. */
+export async function openTypeScript() {
+  const { createServer } = await import('vite');
+  return createServer({
+    configFile: false,
+    root: join(import.meta.dirname, '..'),
+    appType: 'custom',
+    logLevel: 'error',
+    server: { middlewareMode: true, ws: false, watch: null },
+    optimizeDeps: { noDiscovery: true },
+  });
+}

@@ -198,7 +198,10 @@ test.each<[Step, ApprovalRequest, object]>([
   ],
 ])('a card asks for what will be done, whatever its call looked like: %j', (step, asked, shown) => {
   const prompt = { approvalId: 'approval', sessionId: 'c1', toolId: 't', request: asked };
-  expect(applyApprovalRequest(play([request(step)]).rows, prompt)).toMatchObject([shown]);
+  const rows = applyApprovalRequest(play([request(step)]).rows, prompt);
+  expect(rows).toMatchObject([shown]);
+  const allowed = applyApprovalDecision(rows, 'approval', { status: 'session_allowed' });
+  expect(allowed).toMatchObject([{ status: 'running' }]);
 });
 
 test('a command waits for the answer under the id that the answer needs', () => {

@@ -70,7 +70,7 @@ export function applyApprovalDecision(
     if (isMcpToolRow(row) && row.approvalId === approvalId) {
       return withFields(row, {
         ...decision,
-        status: decision.status === 'approved' ? 'running' : decision.status,
+        status: decision.status === 'rejected' ? 'rejected' : 'running',
       });
     }
     return row;

@@ -16,6 +16,7 @@ import { BootstrapBuilder } from '../core/service/bootstrapBuilder.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
 import { library } from '../core/library/library.ts';
+import { onProjectServerDecided } from '../core/mcp/projectApprovals.ts';
 import { serverProcesses } from '../core/mcp/serverProcesses.ts';
 import {
   desktopMcpAuthChallenges,
@@ -163,8 +164,13 @@ export async function createServices(platform: Platform, mainWindow: MainWindow,
     isWindowOpen: () => mainWindow.current !== null,
     isQuitting,
   };
+  const showSettings = () =>
+    void settings
+      .tellChange()
+      .catch(error => console.warn('[Desktop Settings] Cannot show a change:', error));
+  onProjectServerDecided(showSettings);
   void watchUserSettings(() => {
-    settings.tellChange().catch(error => console.warn('[Desktop Settings] Cannot show a change:', error));
+    showSettings();
     grantWhatIsAllowed(chat, approvals).catch(error => console.warn('[Desktop] Cannot ask anew:', error));
   });
   const engine = new ChatEngine(chat);

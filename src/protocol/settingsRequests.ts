@@ -59,6 +59,8 @@ export interface SettingsRequests {
       | { action: 'signOut'; name: string; url: string };
     answer: McpOverview;
   };
+  /** Lets a server of the project's own start, or takes that back. */
+  'settings:mcpApprove': { input: { id: string; approved: boolean }; answer: McpOverview };
   'settings:mcpSignIn': { input: { name: string; url: string }; answer: McpOverview | { cancelled: true } };
   'settings:mcpSignInCancel': { input: object; answer: object };
   'settings:mcpOpenFile': { input: object; answer: { created: boolean } };
@@ -81,10 +83,11 @@ interface ScopedItemInput {
   content: string;
 }
 
-/** The servers in the user's file, and how each one is doing. */
+/** The servers in the user's file and in the project's, and how each one is doing. */
 export interface McpOverview {
   status: McpServerStatus[];
   mcpServers: Record<string, McpServerConfig>;
+  projectMcpServers: ProjectMcpServer[];
 }
 
 export type SettingsResponse = { type: 'settings:response'; requestId?: string } & (
@@ -97,7 +100,7 @@ export interface SettingsRemoteRefresh {
   /** Of the read that it brings up to date. */
   requestId?: string;
   /** As long as MCP servers are starting, there is nothing about them; another refresh follows. */
-  data: Omit<RemoteSettings, 'mcpStatus' | 'mcpServers'> & Partial<RemoteSettings>;
+  data: Omit<RemoteSettings, 'mcpStatus' | 'mcpServers' | 'projectMcpServers'> & Partial<RemoteSettings>;
 }
 
 /** Somebody has changed the settings: this window, another program, or the user by hand. */
@@ -105,7 +108,7 @@ export interface SettingsChange {
   type: 'settings:changed';
   /** Of the read whose answer is out of date. */
   requestId?: string;
-  data: Pick<SettingsPayload, 'globalSettings' | 'effectiveSettings'>;
+  data: Pick<SettingsPayload, 'globalSettings' | 'effectiveSettings' | 'projectMcpServers'>;
 }
 
 export interface GatewaySignInNotice {
@@ -135,7 +138,9 @@ export interface RemoteSettings {
   mcpStatus: McpServerStatus[];
   /** As the user's own file has them. */
   mcpServers: Record<string, McpServerConfig>;
-  /** Why that file can't be read. */
+  /** Those that come with the project. */
+  projectMcpServers: ProjectMcpServer[];
+  /** Why the user's file can't be read. */
   mcpProblem?: string;
   authProfile: AuthProfile;
   plans: PublicPlan[];
@@ -175,6 +180,15 @@ export interface McpServerConfig {
   url?: string;
   env?: Record<string, string>;
   headers?: Record<string, string>;
+}
+
+/** It starts only once the user has approved it, exactly as it stands there. */
+export interface ProjectMcpServer {
+  id: string;
+  name: string;
+  /** The URL, or the command line with the names of the variables that it sets. */
+  summary: string;
+  approved: boolean;
 }
 
 export interface McpServerStatus {

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import trustLocalhost from '../httpsAuthority.ts';
@@ -70,6 +70,33 @@ test('a slip in mcp.json is told, and costs none of the other settings', async (
   expect(await app.text('region', 'MCP Servers')).not.toContain('Cannot read');
   await app.click('button', 'Remove');
   await expect.poll(() => app.text('region', 'MCP Servers')).toContain('No MCP servers configured.');
+});
+
+test("a project's own server can be allowed and taken back, and the user's own choice of servers holds there", async () => {
+  const { app, says } = await openMcpServers();
+  await app.click('button', 'Close');
+  const project = join(app.home, 'harbour');
+  await mkdir(join(project, '.orvanteel'), { recursive: true });
+  const program = join(import.meta.dirname, '../mcp/server.mjs');
+  const server = { command: process.execPath, args: [program, '{}'] };
+  await writeFile(join(app.home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { mine: server } }));
+  const off = { mcp: { serverEnabled: { mine: false } } };
+  await writeFile(join(app.home, '.orvanteel/settings.json'), JSON.stringify(off));
+  const on = { mcp: { serverEnabled: { mine: true } } };
+  await writeFile(join(project, '.orvanteel/settings.json'), JSON.stringify(on));
+  await writeFile(join(project, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { theirs: server } }));
+
+  await app.press('Control+,');
+  await app.click('button', 'Refresh status');
+  await says(/mine[^]*Status: disabled/);
+  const status = () => app.text('region', 'Project MCP Servers');
+  expect(await status()).not.toContain('Status');
+  await app.click('switch', 'Allow project MCP server theirs');
+  await expect.poll(status).toMatch(/theirs[^]*Status: connected/);
+  await app.click('switch', 'Allow project MCP server theirs');
+  await expect.poll(status).not.toContain('Status');
+  const approvals = join(app.home, '.orvanteel/desktop/mcp-approvals.json');
+  await expect.poll(() => readFile(approvals, 'utf8').then(JSON.parse)).toEqual([]);
 });
 
 test.runIf(process.platform === 'linux')(

@@ -11,10 +11,12 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
 import { isProcessAlive } from '../processTree.ts';
 import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cliMcpManager.ts';
 import { getDescriptorRoot } from './descriptorFiles.ts';
 import type { ApprovalForm } from './mcpManager.ts';
+import { decideProjectServer, listProjectServers } from './projectApprovals.ts';
 import type { ServerConfig } from './serverConfig.ts';
 import { forgetSession } from './signIn/sessionTokens.ts';
 
@@ -209,7 +211,7 @@ test('programs get the environment of the application, without what signs it in'
 });
 
 test("a project's own servers start only as the user has approved them", async () => {
-  const { project, configure, root, open } = await home();
+  const { project, configure, root, open, pidOf } = await home();
   const own = (args: string) => ({ mine: server({}, { env: { A: args } }) });
   await configure({ mine: { command: 'the-users-own' } });
   const changeProject = async (servers: object) => {
@@ -271,6 +273,22 @@ test("a project's own servers start only as the user has approved them", async (
   expect(await isOwn(run(true), worktree)).toBe(false);
   await changeProject(own('4'));
   expect(await isOwn(first)).toBe(false);
+
+  // Taken back, it ends in the middle of a conversation, and the next one asks again.
+  const source = { source: 'project', sourcePath: '', config: own('4') } as const;
+  await first.prepareForChat(project);
+  const pid = await pidOf('mine', first);
+  const [{ id, approved }] = (await listProjectServers(source, project)) as [ProjectMcpServer];
+  expect(approved).toBe(true);
+  await decideProjectServer(source, project, id, false);
+  await vi.waitFor(() => expect(isProcessAlive(pid)).toBe(false), 10_000);
+  expect(await isOwn(first)).toBe(false);
+  asked.splice(0);
+  await run(false).prepareForChat(project);
+  expect(asked).toHaveLength(1);
+  await decideProjectServer(source, project, id, true);
+  expect(await isOwn(run(undefined))).toBe(true);
+  await expect(decideProjectServer(source, project, 'another', true)).rejects.toThrow('changed');
 });
 
 test('a server whose name is too long for a folder costs a chat no other server', async () => {
@@ -552,8 +570,8 @@ async function home() {
         typeof servers === 'string' ? servers : JSON.stringify({ mcpServers: servers }),
       ),
     filesOf: async (folder: string) => (await readdir(folder)).sort(),
-    async pidOf(name: string) {
-      const { content } = (await manager.callTool(project, name, 'pid', {})) as {
+    async pidOf(name: string, from: CliMcpManager = manager) {
+      const { content } = (await from.callTool(project, name, 'pid', {})) as {
         content: { text: string }[];
       };
       return Number(content[0]!.text);

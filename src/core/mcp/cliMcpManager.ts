@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import type { Off } from '../../protocol/off.ts';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
@@ -21,7 +22,7 @@ import type { ApprovalForm, McpManager } from './mcpManager.ts';
 import { RefreshRefused } from './signIn/grantRenewal.ts';
 import { isSameSignIn } from './signIn/grants.ts';
 import type { McpSignInInput } from './signIn/mcpSignIn.ts';
-import { askToApprove, withoutUnapproved } from './projectApprovals.ts';
+import { askToApprove, onWithdrawnServer, withoutUnapproved } from './projectApprovals.ts';
 import { savedCredentialName, sessionKey } from './signIn/savedCredentialName.ts';
 import {
   isSameConfig,
@@ -91,6 +92,7 @@ export class CliMcpManager implements McpManager {
   #loading: Promise<unknown> = Promise.resolve();
   /** Of servers that nobody waits for. */
   readonly #closings = new Set<Promise<void>>();
+  readonly #stopHearing: Off;
   #isDisposed = false;
 
   constructor(options: McpManagerOptions = {}) {
@@ -102,6 +104,11 @@ export class CliMcpManager implements McpManager {
     this.#authChallenges = options.authChallenges ?? new Set();
     this.#serverEnabled = { ...options.serverEnabled };
     if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.add(this);
+    this.#stopHearing = onWithdrawnServer((name, config) => {
+      const entry = this.#servers.get(name);
+      if (entry?.source === 'project' && isSameConfig(entry.config, config))
+        this.#closeInBackground(this.#remove(entry));
+    });
   }
 
   // ------------------------------------------------------------ what a subclass may change
@@ -115,6 +122,7 @@ export class CliMcpManager implements McpManager {
 
   async dispose(): Promise<void> {
     this.#isDisposed = true;
+    this.#stopHearing();
     if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.delete(this);
     const entries = [...this.#servers.values()];
     this.#servers.clear();

@@ -1,4 +1,6 @@
 import { basename, join } from 'node:path';
+import type { Off } from '../../protocol/off.ts';
+import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
 import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
@@ -17,6 +19,9 @@ import {
 const declined = new Set<string>();
 /** By project: settles once nobody is being asked about it. */
 const openQuestions = new Map<string, Promise<unknown>>();
+const decisionListeners = new Set<() => void>();
+/** Whoever may have such a server running. */
+const withdrawalListeners = new Set<(name: string, server: ServerConfig) => void>();
 
 /**
  * A project's file comes with its repository, and may have been changed by a pull or by the agent. So each of its
@@ -39,6 +44,55 @@ export async function withoutUnapproved(
   return { ...source, config };
 }
 
+/** All servers of the project's own file, with what the user has decided. */
+export async function listProjectServers(
+  source: McpConfigSource,
+  projectRoot: string,
+): Promise<ProjectMcpServer[]> {
+  const [project, approved] = await Promise.all([projectKeyOf(projectRoot), readApproved('load')]);
+  return Object.entries(source.config).flatMap(([name, entry]) => {
+    const server = normalizeServerConfig(entry);
+    if (!server) return [];
+    const id = approvalKey(project, name, server);
+    return { id, name, summary: describe(server), approved: approved.has(id) };
+  });
+}
+
+/** Lets one of them start from now on, or ends it and has the next conversation ask. */
+export async function decideProjectServer(
+  source: McpConfigSource,
+  projectRoot: string,
+  id: unknown,
+  isApproved: boolean,
+): Promise<void> {
+  const project = await projectKeyOf(projectRoot);
+  for (const [name, entry] of Object.entries(source.config)) {
+    const server = normalizeServerConfig(entry);
+    if (!server || approvalKey(project, name, server) !== id) continue;
+    declined.delete(id);
+    await changeApproved(approved => {
+      if (isApproved) approved.add(id);
+      else approved.delete(id);
+    });
+    if (!isApproved) for (const listener of withdrawalListeners) listener(name, server);
+    return;
+  }
+  // The user has decided about the command that was shown, and no other.
+  throw new Error('The MCP configuration changed. Refresh Settings and try again.');
+}
+
+/** Hears of every decision, wherever the user makes it. */
+export function onProjectServerDecided(listener: () => void): Off {
+  decisionListeners.add(listener);
+  return () => void decisionListeners.delete(listener);
+}
+
+/** Hears of servers that may not run any more. */
+export function onWithdrawnServer(listener: (name: string, server: ServerConfig) => void): Off {
+  withdrawalListeners.add(listener);
+  return () => void withdrawalListeners.delete(listener);
+}
+
 /** Asks once for all servers that need it. `ask` answers undefined when nobody could decide. */
 export async function askToApprove(
   source: McpConfigSource,
@@ -53,7 +107,9 @@ export async function askToApprove(
     const undecided = Object.entries(source.config).flatMap(([name, entry]) => {
       const server = isEnabled(name) && normalizeServerConfig(entry);
       const key = server && approvalKey(project, name, server);
-      return key && !approved.has(key) && !declined.has(key) ? [{ key, line: describe(name, server) }] : [];
+      return key && !approved.has(key) && !declined.has(key)
+        ? [{ key, line: `${visible(name)}: ${describe(server)}` }]
+        : [];
     });
     if (undecided.length === 0) return;
     const answer = await ask({
@@ -64,7 +120,7 @@ export async function askToApprove(
       labels: ['Start', 'Not now'],
     });
     const keys = undecided.map(({ key }) => key);
-    if (answer) await saveApproved(keys);
+    if (answer) await changeApproved(approved => keys.forEach(key => approved.add(key)));
     else if (answer === false) for (const key of keys) declined.add(key);
   };
   // Another conversation in this project may be asking the same just now.
@@ -89,21 +145,23 @@ function approvalKey(project: string, name: string, server: ServerConfig) {
   return hashText(JSON.stringify([project, name, sortedConfig(server)]));
 }
 
-function describe(name: string, server: ServerConfig) {
-  // Signs that turn the direction of writing, or that can't be seen, would show another command than the one that runs.
-  const visible = (text: string) =>
-    text.replace(
-      /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Zl}\p{Zp}]/gu,
-      sign => `\\u${sign.codePointAt(0)!.toString(16).padStart(4, '0')}`,
-    );
-  if ('url' in server) return visible(`${name}: ${server.url}`);
+/** Signs that turn the direction of writing, or that can't be seen, would show another command than the one that runs. */
+function visible(text: string) {
+  return text.replace(
+    /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Zl}\p{Zp}]/gu,
+    sign => `\\u${sign.codePointAt(0)!.toString(16).padStart(4, '0')}`,
+  );
+}
+
+function describe(server: ServerConfig) {
+  if ('url' in server) return visible(server.url);
   // In quotes where one couldn't tell otherwise where an argument ends.
   const quoted = (word: string) => (/^[\w@%+=:,./~-]+$/.test(word) ? word : JSON.stringify(word));
   const words = [server.command, ...server.args].map(quoted);
   const variables = Object.entries(server.env ?? {}).map(([name, value]) =>
     isSecret(name, value) ? quoted(name) : `${quoted(name)}=${quoted(value)}`,
   );
-  return visible(`${name}: ${words.join(' ')}${variables.length ? ` (sets ${variables.join(', ')})` : ''}`);
+  return visible(`${words.join(' ')}${variables.length ? ` (sets ${variables.join(', ')})` : ''}`);
 }
 
 /** A variable can decide what runs as much as the command does, and nobody knows all that do. So only what can be nothing
@@ -122,10 +180,12 @@ async function readApproved(purpose: 'load' | 'change'): Promise<Set<unknown>> {
   return new Set(Array.isArray(keys) ? keys : []);
 }
 
-function saveApproved(keys: string[]): Promise<void> {
+function changeApproved(change: (approved: Set<unknown>) => void): Promise<void> {
   return inFileOrder(approvalsPath(), async () => {
     const approved = await readApproved('change');
     await createFolder(join(getOrvanteelHomeDir(), 'desktop'));
-    await writeRenewableJson(approvalsPath(), [...approved, ...keys]);
+    change(approved);
+    await writeRenewableJson(approvalsPath(), [...approved]);
+    for (const listener of decisionListeners) listener();
   });
 }

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import type { McpOverview, McpServerConfig } from '../../protocol/settingsRequests.ts';
+import type { McpOverview, McpServerConfig, ProjectMcpServer } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { savedCredentialName } from '../mcp/signIn/savedCredentialName.ts';
@@ -10,6 +10,8 @@ import {
   sanitizeMcpServerConfig,
   updateMcpServers,
 } from '../mcp/mcpConfigFile.ts';
+import { listProjectServers } from '../mcp/projectApprovals.ts';
+import { projectMcpFile, type McpConfigSource } from '../mcp/serverConfig.ts';
 import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
 
 export interface McpOverviewInput {
@@ -24,7 +26,7 @@ export interface McpOverviewInput {
   signIn?: { name: string; url: string; signal: AbortSignal; openBrowser: (url: string) => Promise<void> };
 }
 
-/** The servers in the user's file, and how each one is doing. */
+/** The servers in the user's file and in the project's, and how each one is doing. */
 export async function getMcpStatusAndServers(
   mcp: McpServices,
   input: McpOverviewInput,
@@ -34,7 +36,9 @@ export async function getMcpStatusAndServers(
   const mcpServers = Object.fromEntries(
     Object.entries(stored).map(([name, server]) => [name, shown(server)]),
   );
-  if (!workspaceRoot || localOnly) return { status: [], mcpServers };
+  const projectMcpServers = await getProjectMcpServers(workspaceRoot, input.getProjectRoot);
+  const known = { mcpServers, projectMcpServers };
+  if (!workspaceRoot || localOnly) return { ...known, status: [] };
   const manager = mcp.createManager({
     // Of what its repository configures, it starts only what the user has approved.
     workspaceTrusted: true,
@@ -48,7 +52,7 @@ export async function getMcpStatusAndServers(
       signal.throwIfAborted();
       await manager.signInForSession(workspaceRoot, name, url, signal, openBrowser);
     }
-    return { status: await manager.getStatus(workspaceRoot), mcpServers };
+    return { ...known, status: await manager.getStatus(workspaceRoot) };
   } catch (error) {
     if (isMcpAuthCancelled(error)) throw error;
     if (signIn) {
@@ -58,10 +62,30 @@ export async function getMcpStatusAndServers(
       );
     }
     console.warn('[Desktop Settings] Failed to load MCP status:', error);
-    return { status: [], mcpServers };
+    return { ...known, status: [] };
   } finally {
     await manager.dispose().catch(() => {});
   }
+}
+
+/** Those of the project's own file, with what the user has decided about them. */
+export async function getProjectMcpServers(
+  workspaceRoot: string | undefined,
+  getProjectRoot: McpOverviewInput['getProjectRoot'],
+): Promise<ProjectMcpServer[]> {
+  if (!workspaceRoot) return [];
+  return listProjectServers(await readProjectServers(workspaceRoot), await getProjectRoot(workspaceRoot));
+}
+
+/** As its own file has them; none where that can't be read. */
+export async function readProjectServers(workspaceRoot: string): Promise<McpConfigSource> {
+  const sourcePath = projectMcpFile(workspaceRoot);
+  if (!sourcePath) return { source: 'project', sourcePath: '', config: {} };
+  const config = await readMcpServerConfigs(sourcePath).catch(error => {
+    console.warn("[Desktop Settings] Failed to read the project's MCP servers:", error);
+    return {};
+  });
+  return { source: 'project', sourcePath, config };
 }
 
 /** Adds, changes or removes a server in the user's file, or signs it out. */

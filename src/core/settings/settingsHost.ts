@@ -26,7 +26,14 @@ import { CodexSignIns } from './codexSignIns.ts';
 import { loadConfig } from '../storage/config.ts';
 import { LibraryRequests } from './libraryRequests.ts';
 import { ensureMcpConfigFile, getMcpConfigPath } from '../mcp/mcpConfigFile.ts';
-import { getMcpStatusAndServers, handleMcpSave, type McpOverviewInput } from './mcpServers.ts';
+import {
+  getMcpStatusAndServers,
+  getProjectMcpServers,
+  handleMcpSave,
+  readProjectServers,
+  type McpOverviewInput,
+} from './mcpServers.ts';
+import { decideProjectServer } from '../mcp/projectApprovals.ts';
 import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
 import type { Library } from '../library/library.ts';
 import type { PluginServices } from '../plugins/pluginServices.ts';
@@ -64,6 +71,7 @@ const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsReque
   'settings:gatewayConnect',
   'settings:gatewayDisconnect',
   'settings:mcpSave',
+  'settings:mcpApprove',
 ]);
 const MAX_SETTINGS_READ_ATTEMPTS = 3;
 /** An MCP server may take minutes to start, or never answer; a refresh then goes out without them first. */
@@ -188,9 +196,10 @@ export class DesktopSettingsHost {
     const globalSettings = await getGlobalSettings();
     const projectSettings = await readProjectSettings(workspaceRoot);
     const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
+    const projectMcpServers = await getProjectMcpServers(workspaceRoot, this.#getProjectRoot);
     if (reader !== this.#settingsReader) return;
     const { requestId } = reader;
-    const data = { globalSettings, effectiveSettings };
+    const data = { globalSettings, effectiveSettings, projectMcpServers };
     const change: SettingsChange = { type: 'settings:changed', requestId, data };
     reader.window.send('desktop:host-message', change);
   }
@@ -364,6 +373,14 @@ export class DesktopSettingsHost {
     'settings:mcpSave': async ({ message }) => {
       const root = await this.#rootOf(message);
       await handleMcpSave(this.#needs.mcp, message);
+      return this.#readMcpServers(root);
+    },
+    'settings:mcpApprove': async ({ message }) => {
+      const root = await this.#rootOf(message);
+      if (!root) throw new Error('Project settings require an open workspace.');
+      const { id, approved } = message;
+      const source = await readProjectServers(root);
+      await decideProjectServer(source, await this.#getProjectRoot(root), id, approved === true);
       return this.#readMcpServers(root);
     },
     'settings:mcpSignIn': ({ message }) => this.#signInToMcpServer(message),

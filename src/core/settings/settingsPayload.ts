@@ -16,7 +16,10 @@ export interface PayloadSources {
   getProjectRoot(workspaceRoot: string): Promise<string>;
 }
 
-type PayloadWithoutMcp = Omit<SettingsPayload, 'mcpStatus' | 'mcpServers' | 'mcpProblem'>;
+type PayloadWithoutMcp = Omit<
+  SettingsPayload,
+  'mcpStatus' | 'mcpServers' | 'projectMcpServers' | 'mcpProblem'
+>;
 
 export interface PayloadOptions {
   /** Everything comes from this machine's files, and at once. */
@@ -82,11 +85,11 @@ export async function buildSettingsPayload(
       localOnly: cacheOnly,
     }).catch((error: Error) =>
       // Users write that file by hand, and a slip there must not keep them from all other settings.
-      ({ status: [], mcpServers: {}, mcpProblem: error.message }),
+      ({ status: [], mcpServers: {}, projectMcpServers: [], mcpProblem: error.message }),
     );
-  const [payload, { status: mcpStatus, mcpServers, mcpProblem }] = await Promise.all([
+  const [payload, { status: mcpStatus, mcpProblem, ...mcpServers }] = await Promise.all([
     loadAllButMcp(),
     loadMcp(),
   ]);
-  return { ...payload, mcpStatus, mcpServers, ...(mcpProblem && { mcpProblem }) };
+  return { ...payload, ...mcpServers, mcpStatus, ...(mcpProblem && { mcpProblem }) };
 }

@@ -66,6 +66,7 @@ const PATIENT_REQUESTS: ReadonlySet<SettingsRequestType> = new Set<SettingsReque
   'settings:gatewayConnect',
   'settings:gatewayDisconnect',
   'settings:mcpSignIn',
+  'settings:mcpApprove',
   'settings:mcpSave',
   'settings:mcpStatus',
 ]);
@@ -273,12 +274,14 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     if (type === 'settings:remoteRefresh' && requestId === this.#latestRead && isObject(data)) {
       if (workspaceRoot && !isPayloadForWorkspace(data, workspaceRoot)) return;
       // It comes without the MCP servers while some of them are still starting.
-      const { mcpStatus, mcpServers, mcpProblem } = this.get();
-      const known = 'mcpServers' in data ? {} : { mcpStatus, mcpServers, mcpProblem };
+      const { mcpStatus, mcpServers, projectMcpServers, mcpProblem } = this.get();
+      const known = 'mcpServers' in data ? {} : { mcpStatus, mcpServers, projectMcpServers, mcpProblem };
       this.set(normalizeLists({ ...known, ...data }));
     }
     if (type === 'settings:changed' && requestId === this.#latestRead && !isStale(this.get())) {
-      this.#takeStored(data as SettingsChange['data']);
+      const change = data as SettingsChange['data'];
+      this.#takeStored(change);
+      this.set({ projectMcpServers: normalizeLists(change).projectMcpServers });
     }
     if (type === 'settings:gatewaySignInStatus') {
       if (gatewayActivity?.action !== 'connect' || gatewayActivity.gatewayId !== gatewayId) return;
@@ -352,7 +355,10 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     }
   }
 
-  #takeStored({ globalSettings, effectiveSettings }: SettingsChange['data']) {
+  #takeStored({
+    globalSettings,
+    effectiveSettings,
+  }: Pick<SettingsPayload, 'globalSettings' | 'effectiveSettings'>) {
     this.#ownModels = normalizeSettings(globalSettings).models;
     const { draft, stored: before } = this.get();
     const stored = normalizeSettings(effectiveSettings);

@@ -5,6 +5,7 @@ import type {
   McpServerConfig,
   McpServerStatus,
   ModelOption,
+  ProjectMcpServer,
 } from '../../protocol/settingsRequests.ts';
 import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
 
@@ -16,7 +17,9 @@ export interface SettingsLists {
   mcpStatus: McpServerStatus[];
   /** By name, as the user's own file has them. */
   mcpServers: Record<string, McpServerConfig>;
-  /** Why that file can't be read; else empty. */
+  /** Those that come with the project. */
+  projectMcpServers: ProjectMcpServer[];
+  /** Why the user's file can't be read; else empty. */
   mcpProblem: string;
   account: AuthProfile;
   plans: PublicPlan[];
@@ -29,6 +32,7 @@ export function normalizeLists(payload: Record<string, any>): SettingsLists {
     gatewayStatuses: normalizeGatewayStatuses(payload.gatewayStatuses),
     mcpStatus: Array.isArray(payload.mcpStatus) ? payload.mcpStatus : [],
     mcpServers: isObject(payload.mcpServers) ? payload.mcpServers : {},
+    projectMcpServers: Array.isArray(payload.projectMcpServers) ? payload.projectMcpServers : [],
     mcpProblem: trimmedText(payload.mcpProblem),
     account: isObject(payload.authProfile) ? (payload.authProfile as AuthProfile) : { signedIn: false },
     plans: Array.isArray(payload.plans) ? payload.plans : [],

@@ -1,4 +1,8 @@
-import type { McpServerConfig, SettingsRequests } from '../../../protocol/settingsRequests.ts';
+import type {
+  McpServerConfig,
+  ProjectMcpServer,
+  SettingsRequests,
+} from '../../../protocol/settingsRequests.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 
@@ -37,6 +41,24 @@ export class McpServers {
       mcp: { serverEnabled: { ...draft.mcp.serverEnabled, [name]: enabled } },
     }));
 
+  /** Lets a server of the project's own start, or ends it; then the next conversation asks again. */
+  readonly approve = async ({ id, name }: ProjectMcpServer, approved: boolean) => {
+    const show = (isApproved: boolean) =>
+      this.#screen.set({
+        projectMcpServers: this.#screen
+          .get()
+          .projectMcpServers.map(each => (each.id === id ? { ...each, approved: isApproved } : each)),
+      });
+    if (approved && this.#screen.get().draft.mcp.serverEnabled[name] === false) this.setEnabled(name, true);
+    show(approved);
+    try {
+      await this.#ask('settings:mcpApprove', { id, approved });
+    } catch (error) {
+      show(!approved);
+      throw error;
+    }
+  };
+
   readonly signOut = (name: string, url: string) =>
     this.#ask('settings:mcpSave', { action: 'signOut', name, url });
 
@@ -65,14 +87,14 @@ export class McpServers {
     }
   };
 
-  async #ask<Type extends 'settings:mcpSave' | 'settings:mcpStatus'>(
+  async #ask<Type extends 'settings:mcpApprove' | 'settings:mcpSave' | 'settings:mcpStatus'>(
     type: Type,
     payload: SettingsRequests[Type]['input'],
   ) {
     const question = ++this.#asked;
-    const { status, mcpServers } = await this.#screen.request(type, payload);
+    const { status, ...servers } = await this.#screen.request(type, payload);
     if (question <= this.#askedElsewhere || question < this.#shown) return;
     this.#shown = question;
-    this.#screen.set({ mcpStatus: status, mcpServers, mcpProblem: '' });
+    this.#screen.set({ ...servers, mcpStatus: status, mcpProblem: '' });
   }
 }

@@ -1,6 +1,10 @@
 import { useState } from 'react';
 import { FileJson, RefreshCw } from 'lucide-react';
-import type { McpServerConfig, McpServerStatus } from '../../../protocol/settingsRequests.ts';
+import type {
+  McpServerConfig,
+  McpServerStatus,
+  ProjectMcpServer,
+} from '../../../protocol/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
@@ -29,6 +33,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
   const { mcp } = screen;
   const hasWorkspace = useSettings(screen, state => state.loadedWorkspaceRoot !== '');
   const servers = useSettings(screen, state => state.mcpServers);
+  const projectServers = useSettings(screen, state => state.projectMcpServers);
   const statuses = useSettings(screen, state => state.mcpStatus);
   const fileProblem = useSettings(screen, state => state.mcpProblem);
   const serverEnabled = useSettings(screen, state => state.draft.mcp.serverEnabled);
@@ -66,6 +71,10 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
     } finally {
       setSaving(false);
     }
+  };
+  const approve = async (server: ProjectMcpServer, approved: boolean) => {
+    setProblem('');
+    await mcp.approve(server, approved).catch(error => setProblem(invokeErrorMessage(error)));
   };
   const cancelSignIn = () => mcp.cancelSignIn().catch(error => setProblem(invokeErrorMessage(error)));
   const entries = Object.entries(servers);
@@ -106,7 +115,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
               key={name}
               name={name}
               server={server}
-              status={statuses.find(each => each.name === name)}
+              status={statuses.find(each => each.name === name && each.source !== 'project')}
               expectsStatus={hasWorkspace}
               isEnabled={isEnabled}
               isConnecting={isRunning('connect', name)}
@@ -124,6 +133,38 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
         })}
         {entries.length === 0 && !fileProblem && <p className="settings-empty">No MCP servers configured.</p>}
       </SettingsCard>
+      {projectServers.length > 0 && (
+        <SettingsCard
+          title="Project MCP Servers"
+          note="They come with this project. Each starts only once you allow it; a conversation asks for those that are off."
+        >
+          {projectServers.map(server => {
+            const { id, name, summary } = server;
+            const isOn = server.approved && serverEnabled[name] !== false;
+            const status = statuses.find(each => each.name === name && each.source === 'project');
+            return (
+              <SettingsRow
+                key={id}
+                title={name}
+                subtitle={
+                  <>
+                    <div className="mcp-address">
+                      <RevealedName name={summary} />
+                    </div>
+                    <div className="mcp-status">{isOn && status && <StatusLine {...status} />}</div>
+                  </>
+                }
+              >
+                <Switch
+                  label={`Allow project MCP server ${name}`}
+                  checked={isOn}
+                  onChange={approved => void approve(server, approved)}
+                />
+              </SettingsRow>
+            );
+          })}
+        </SettingsCard>
+      )}
       <SettingsCard title="Add MCP Server">
         <AddServerForm isSaving={isSaving} onProblem={setProblem} onSave={save} />
       </SettingsCard>

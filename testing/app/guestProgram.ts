@@ -35,7 +35,8 @@ const window = platform.openWindow({
   minHeight: 500,
   title: 'Guest pages',
   backgroundColor: '#ffffff',
-  bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
+  // Nothing is kept for this page.
+  bridge: `const keptTexts = [];\n${readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8')}`,
 });
 window.page.onGuestAttaching(event => {
   if (/^(https?:|about:blank$)/.test(event.url)) return;

@@ -40,7 +40,8 @@ const window = openWindow({
   minHeight: 320,
   title: 'Gallery',
   backgroundColor: '#16191f',
-  bridge: readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8'),
+  // Nothing is kept for this page.
+  bridge: `const keptTexts = [];\n${readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8')}`,
 });
 lookAfterPages(window);
 await window.load({ file: join(app.appDir, 'dist', 'testing', 'gallery', 'index.html') });

@@ -186,7 +186,7 @@ export interface McpServerConfig {
 export interface ProjectMcpServer {
   id: string;
   name: string;
-  /** The URL, or the command line with the names of the variables that it sets. */
+  /** The URL, or the command line with the variables that it sets. */
   summary: string;
   approved: boolean;
 }

@@ -28,9 +28,13 @@ test('a permission holds from the moment it is given, and one that is taken back
   const { app, stored } = await launch();
   const project = await openProject(app, 'harbour');
   await mkdir(join(project, '.orvanteel'));
-  const own = { rulesSkillsCommands: { thirdPartyDiscovery: { codexPath: 'skills' } } };
+  const own = {
+    general: { textSize: 'large' },
+    rulesSkillsCommands: { thirdPartyDiscovery: { codexPath: 'skills' } },
+  };
   await writeFile(join(project, '.orvanteel/settings.json'), JSON.stringify(own));
   await app.click('button', 'Settings');
+  await expect.poll(() => app.text('dialog', 'Settings')).toContain('In this project it is large');
   const choose = (name: string) => app.within('radiogroup', 'Terminal auto-run').click('radio', name);
   for (const pause of [100, 300]) {
     await choose('Allow Always');

@@ -45,6 +45,7 @@ const permissions = [
 /** Account, appearance, and what the agent may do without asking. */
 export function GeneralSettings({ screen }: SettingsTabProps) {
   const general = useSettings(screen, state => state.draft.general);
+  const projectTextSize = useSettings(screen, state => state.projectTextSize);
   const change = (fields: Partial<General>) =>
     screen.edit(draft => ({ ...draft, general: { ...draft.general, ...fields } }));
   return (
@@ -54,7 +55,12 @@ export function GeneralSettings({ screen }: SettingsTabProps) {
         title="General"
         note="Adjust appearance and safety defaults. Changes are saved automatically."
       >
-        <SettingsRow title="Text size">
+        <SettingsRow
+          title="Text size"
+          subtitle={
+            projectTextSize && `In this project it is ${projectTextSize}, as the project's own settings say.`
+          }
+        >
           <SettingsChoice
             label="Text size"
             options={textSizeOptions}

@@ -51,6 +51,8 @@ interface SettingsScreenState extends SettingsLists {
   draft: SharedSettings;
   /** As it is stored, as far as the page knows. */
   stored: SharedSettings;
+  /** Where the project's own settings have another one than the user's. */
+  projectTextSize?: SharedSettings['general']['textSize'];
   /** The user signs in or out here. */
   changingAccount: boolean;
   accountNote: string;
@@ -258,6 +260,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       ...normalizeLists(payload),
       draft: document,
       stored: document,
+      projectTextSize: projectTextSizeIn(payload),
       loadedWorkspaceRoot: trimmedText(payload.workspaceRoot),
       shownRoot: this.get().workspaceRoot,
     });
@@ -362,7 +365,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#ownModels = normalizeSettings(globalSettings).models;
     const { draft, stored: before } = this.get();
     const stored = normalizeSettings(effectiveSettings);
-    this.set({ stored, draft: takeStored(draft, before, stored, this.#sent) });
+    const projectTextSize = projectTextSizeIn({ globalSettings, effectiveSettings });
+    this.set({ stored, draft: takeStored(draft, before, stored, this.#sent), projectTextSize });
   }
 
   /** A project may have a list of models of its own, which must not become that of all others. */
@@ -474,6 +478,13 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       this.set({ gatewayFeedback: invokeErrorMessage(error) });
     }
   }
+}
+
+function projectTextSizeIn(settings: Pick<SettingsPayload, 'globalSettings' | 'effectiveSettings'>) {
+  const [own, effective] = [settings.globalSettings, settings.effectiveSettings].map(
+    each => normalizeSettings(each).general.textSize,
+  );
+  return effective === own ? undefined : effective;
 }
 
 export function useSettings<Value>(

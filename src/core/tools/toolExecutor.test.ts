@@ -93,6 +93,9 @@ test('a failure of any kind is answered as an error', async () => {
   expect(await run('AskQuestions', { questions: [question, mistaken] }, { onAskQuestion })).toBe(
     'AskQuestions question "a" must include at least one option. Free-text follow-up questions are not supported.',
   );
+  expect(await run('AskQuestions', { questions: [question, question] }, { onAskQuestion })).toBe(
+    'AskQuestions question "a" has the id of an earlier question. Give each its own.',
+  );
 });
 
 test('a file is found under the name that a model writes, however the name is stored', async () => {

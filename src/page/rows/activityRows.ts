@@ -16,6 +16,7 @@ import { changeRows, withFields } from './rowList.ts';
 import {
   failedActivityItem,
   failedActivityRow,
+  pathBaseName,
   toolActivityItem,
   toolItemKey,
   type RowMarks,
@@ -75,22 +76,39 @@ export function fillPendingExploreItem(
   rows: TranscriptRow[],
   item: ActivityItem,
 ): TranscriptRow[] | undefined {
-  for (const index of item.key ? exploreRowsAtEnd(rows) : []) {
-    const { items } = rows[index] as ToolActivityRow;
-    if (items.some(({ key, kind }) => key === item.key && kind === item.kind)) return rows;
-  }
-  const index = lastSolidRowIndex(rows);
-  const row = rows[index];
-  if (row?.type !== 'tool_activity' || !(row.group === 'explore' || row.pendingExplore)) return undefined;
-  const announced = row.items.filter(({ key, kind }) => !key && kind === item.kind);
-  if (announced.length !== 1) return undefined;
-  const filled = { ...announced[0]!, ...item, label: announced[0]!.label || item.label };
+  const places = [...exploreRowsAtEnd(rows)].reverse();
+  const itemsAt = (index: number) => (rows[index] as ToolActivityRow).items;
+  const isKnown = ({ key, kind }: ActivityItem) => key === item.key && kind === item.kind;
+  if (item.key && places.some(index => itemsAt(index).some(isKnown))) return rows;
+
+  const last = lastSolidRowIndex(rows);
+  const lastRow = rows[last];
+  // A group that was over is taken up again.
+  if (places.length === 0 && lastRow?.type === 'tool_activity' && lastRow.group === 'explore')
+    places.push(last);
+  // Steps that go on side by side are announced together, before the first of them begins.
+  const announced = places.flatMap(index =>
+    itemsAt(index).flatMap(each => (!each.key && each.kind === item.kind ? [{ index, each }] : [])),
+  );
+  const found =
+    announced.find(({ each }) => isNamedAlike(each, item)) ?? announced.find(({ each }) => !namesPath(each));
+  if (!found) return undefined;
+  const filled = { ...found.each, ...item, label: found.each.label || item.label };
   return withItems(
     rows,
-    index,
-    row.items.map(each => (each === announced[0] ? filled : each)),
+    found.index,
+    itemsAt(found.index).map(each => (each === found.each ? filled : each)),
   );
 }
+
+/** Some texts name the folder that is searched, where the call's own label says what is looked for. */
+function isNamedAlike({ label }: ActivityItem, { label: ownLabel, target }: ActivityItem) {
+  return label === ownLabel || Boolean(target && label?.endsWith(` ${pathBaseName(target)}`));
+}
+
+/** Then a step with another path is another step. Other texts may say anything of what they announce. */
+const namesPath = ({ kind, label }: ActivityItem) =>
+  (kind === 'read_file' && label !== 'Read file') || kind === 'list_dir';
 
 function addActivityItem(rows: TranscriptRow[], item: ActivityItem): TranscriptRow[] {
   if (item.key && hasFinishedItem(rows, item)) return rows;

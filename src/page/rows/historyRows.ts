@@ -6,7 +6,7 @@ import {
   type ToolCall,
 } from '../../protocol/messages.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
-import { normalizeToolName, type FileEditPreview } from '../../protocol/toolCalls.ts';
+import { INTERRUPTED_CALL_ERROR, normalizeToolName, type FileEditPreview } from '../../protocol/toolCalls.ts';
 import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { AskRow, ToolActivityRow, TranscriptRow } from './types.ts';
 import { addActivity, completeActivityRows, finishActivityItem } from './activityRows.ts';
@@ -216,7 +216,7 @@ function toolResultRow(
     const artifact = result as PlanArtifact;
     return { ...marks, type: 'plan_created', artifact, approvalStatus: 'pending' };
   }
-  if ((tool === 'AskQuestions' || tool === 'AskQuestion') && hasQuestions(args)) {
+  if ((tool === 'AskQuestions' || tool === 'AskQuestion') && wasAsked(args, error)) {
     const submittedAnswers = isObject(result.answers) ? result.answers : {};
     return { ...marks, type: 'plan_question', questions: args.questions, submittedAnswers };
   }
@@ -237,8 +237,9 @@ function toolResultRow(
   return failure(isFileEditTool(tool) ? fileEditError(result) : error);
 }
 
-export const hasQuestions = ({ questions }: ToolArguments): boolean =>
-  Array.isArray(questions) && questions.length > 0;
+/** Refused questions were never shown, so that nobody has skipped them. */
+export const wasAsked = ({ questions }: ToolArguments, error: string): boolean =>
+  Array.isArray(questions) && questions.length > 0 && (!error || error === INTERRUPTED_CALL_ERROR);
 
 const isFileEditPreview = (value: unknown): value is FileEditPreview =>
   isObject(value) && Array.isArray(value.rows);

@@ -67,6 +67,28 @@ test.each<[string, ChatEvent[], string[]]>([
     ['step [Read a.ts]', 'status* Thinking'],
   ],
   [
+    'steps that are announced together each become their own',
+    [
+      status('Reading src/a.ts'),
+      status('Reading b.ts'),
+      request(read('1', 'src/a.ts')),
+      request(read('2', 'b.ts')),
+      result({ ...read('1', 'src/a.ts'), result: { error: 'Gone' } }),
+      result(read('2', 'b.ts')),
+    ],
+    ['step [Read a.ts (Gone)]', 'step [Read b.ts]'],
+  ],
+  [
+    'also in a group, and a step that was not announced is another one',
+    [
+      ...['Reading a.ts', 'Searching src', 'Searching lib'].map(status),
+      request({ id: '1', tool: 'grep', args: { pattern: 'x', path: 'lib' } }),
+      request({ id: '2', tool: 'grep', args: { pattern: 'x', path: './src/' } }),
+      request(read('3', 'b.ts')),
+    ],
+    ['group in_progress [Read a.ts, Searched src*, Searched lib*, Read b.ts*]'],
+  ],
+  [
     'a late repetition does not start a finished step again',
     [request(read('1', 'a.ts')), result(read('1', 'a.ts')), request(read('1', 'a.ts'))],
     ['step [Read a.ts]'],
@@ -151,6 +173,14 @@ test('what is told to a page that opens later shows as it was, with answers that
     { type: 'reasoning', startedAt: 1000, durationMs: 4000 },
     { type: 'plan_question', questions, submittedAnswers: { q: {} } },
   ]);
+});
+
+test('questions that were refused show as a failure, both live and once reloaded', () => {
+  const questions = [{ id: 'q', prompt: 'Which?', options: [] }];
+  const ask: Step = { id: 'a', tool: 'AskQuestions', args: { questions }, result: { error: 'No option.' } };
+  const expected = ['failed step [Ask a question (No option.)]'];
+  expect(outline(play([request(ask), result(ask)]).rows)).toEqual(expected);
+  expect(outline(historyToRows([calls(ask), toolResult(ask)], conversationId, 'demo'))).toEqual(expected);
 });
 
 test('a stopped turn leaves nothing that seems to go on', () => {

@@ -26,7 +26,7 @@ import {
   upsertFileEditProgress,
 } from './fileEditRows.ts';
 import { atEventTime, eventTime } from './eventTime.ts';
-import { hasQuestions } from './historyRows.ts';
+import { wasAsked } from './historyRows.ts';
 import {
   dropBlankStreamingReplies,
   dropLoadingStatusRows,
@@ -331,7 +331,7 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
       });
     case 'AskQuestions':
     case 'AskQuestion':
-      if (hasQuestions(args)) {
+      if (wasAsked(args, failure)) {
         // A page that opened after the answer has never been asked.
         const submittedAnswers = isObject(result.answers) ? result.answers : {};
         const answered: TranscriptRow = {

@@ -246,7 +246,7 @@ export function splitEditText(text: string): { path: string; detail: string } {
   return { path: trimmed.slice(0, end), detail: trimmed.slice(end + 2).trim() };
 }
 
-function pathBaseName(path: string): string {
+export function pathBaseName(path: string): string {
   return lastSegment(path) || path.trim();
 }
 

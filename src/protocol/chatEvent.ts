@@ -100,3 +100,53 @@ export type ChatEvent = { sessionId: string; toldAt?: number } & (
   | { type: 'prompt_answered'; approvalId: string; answer: { approved: boolean } | QuestionAnswers }
   | { type: 'plan_decided'; planId: string; approved: boolean }
 );
+
+interface EventUse {
+  /**
+   * What a window hears that opens during the turn: every such event, only the latest one until another follows, or
+   * nothing, because the conversation tells it when it is loaded. "first" is the event that the others follow.
+   */
+  retold: 'first' | 'every' | 'latest' | 'never';
+  /** Rows of the running turn are made from it, in a conversation and in a side chat. */
+  drawn: boolean;
+  /** It tells of a prompt. The window keeps those of side chats with all others. */
+  ofPrompt: boolean;
+}
+
+/** Where each event goes besides the open window and the dashboard. */
+export const EVENT_USES = {
+  run_started: { retold: 'first', drawn: true, ofPrompt: false },
+  run_stopped: { retold: 'never', drawn: false, ofPrompt: false },
+  user_message: { retold: 'every', drawn: false, ofPrompt: false },
+  token: { retold: 'every', drawn: true, ofPrompt: false },
+  reasoning: { retold: 'every', drawn: true, ofPrompt: false },
+  retry_reset: { retold: 'every', drawn: true, ofPrompt: false },
+  history_append: { retold: 'never', drawn: false, ofPrompt: false },
+  history_replace: { retold: 'never', drawn: false, ofPrompt: false },
+  status: { retold: 'every', drawn: true, ofPrompt: false },
+  tool_request: { retold: 'every', drawn: true, ofPrompt: false },
+  tool_result: { retold: 'every', drawn: true, ofPrompt: false },
+  tool_activity: { retold: 'every', drawn: true, ofPrompt: false },
+  file_edit_progress: { retold: 'latest', drawn: true, ofPrompt: false },
+  file_edit: { retold: 'every', drawn: true, ofPrompt: false },
+  context_usage: { retold: 'every', drawn: false, ofPrompt: false },
+  summary: { retold: 'never', drawn: false, ofPrompt: false },
+  limit: { retold: 'every', drawn: false, ofPrompt: false },
+  error: { retold: 'every', drawn: false, ofPrompt: false },
+  assistant_message: { retold: 'every', drawn: true, ofPrompt: false },
+  complete: { retold: 'never', drawn: false, ofPrompt: false },
+  session_meta: { retold: 'never', drawn: false, ofPrompt: false },
+  mcp_auth_progress: { retold: 'never', drawn: false, ofPrompt: true },
+  question_closed: { retold: 'never', drawn: false, ofPrompt: true },
+  prompt_answered: { retold: 'never', drawn: false, ofPrompt: false },
+  plan_decided: { retold: 'never', drawn: false, ofPrompt: false },
+} as const satisfies Record<ChatEvent['type'], EventUse>;
+
+type EventUses = typeof EVENT_USES;
+type DrawnType = {
+  [Type in keyof EventUses]: EventUses[Type]['drawn'] extends true ? Type : never;
+}[keyof EventUses];
+
+export type DrawnEvent = Extract<ChatEvent, { type: DrawnType }>;
+
+export const isDrawn = (event: ChatEvent): event is DrawnEvent => EVENT_USES[event.type].drawn;

@@ -1,4 +1,4 @@
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import { EVENT_USES, type ChatEvent } from '../../protocol/chatEvent.ts';
 import { resolveDesktopContextUsageMetadata } from '../../protocol/contextWindow.ts';
 import {
   NOT_SIGNED_IN,
@@ -403,7 +403,7 @@ export class ChatRun {
     await ended;
   }
 
-  #callbacks(): ChatStreamCallbacks {
+  #callbacks(): Required<Omit<ChatStreamCallbacks, 'onStreamEnd'>> {
     const sessionId = this.#runId;
     return {
       refreshAuthToken: () => this.#renewToken(),
@@ -724,8 +724,7 @@ export class ChatRun {
     if (!side) return emitChat(this.#host, event);
     side.emit(event);
     // The window keeps the prompts of all runs alike, and with them how far a sign-in has come.
-    if (event.type === 'mcp_auth_progress' || event.type === 'question_closed')
-      this.#host.push('desktop:chat-event', event);
+    if (EVENT_USES[event.type].ofPrompt) this.#host.push('desktop:chat-event', event);
   }
 }
 

@@ -1,25 +1,8 @@
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import { EVENT_USES, type ChatEvent } from '../../protocol/chatEvent.ts';
 import type { SentMessage } from '../../protocol/conversation.ts';
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 
 type RunStarted = Extract<ChatEvent, { type: 'run_started' }>;
-
-/** The conversation itself tells the rest when it is loaded. */
-const RETOLD = new Set<ChatEvent['type']>([
-  'user_message',
-  'token',
-  'reasoning',
-  'retry_reset',
-  'status',
-  'context_usage',
-  'tool_request',
-  'tool_result',
-  'tool_activity',
-  'file_edit',
-  'assistant_message',
-  'limit',
-  'error',
-]);
 
 const FILE_EDIT_TOOLS = ['write_file', 'search_replace'];
 
@@ -45,8 +28,9 @@ export class RunEvents {
     const turn = this.#turnById.get(event.sessionId);
     if (event.type === 'run_stopped') this.#turnById.delete(event.sessionId);
     if (!turn) return;
-    if (event.type === 'file_edit_progress') turn.editProgress = event;
-    if (!RETOLD.has(event.type)) return;
+    const { retold } = EVENT_USES[event.type];
+    if (retold === 'latest') turn.editProgress = event;
+    if (retold !== 'every') return;
     delete turn.editProgress;
     const { events } = turn;
     const joined = join(events.at(-1)!, event);

@@ -1,5 +1,5 @@
 import { isExploreTool } from '../../protocol/toolCalls.ts';
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import { isDrawn, type ChatEvent, type DrawnEvent } from '../../protocol/chatEvent.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
@@ -75,6 +75,7 @@ export function applyChatEvent(
   workspaceName: string,
   statusId?: string,
 ): LiveTranscript {
+  if (!isDrawn(event)) return live;
   if (event.type === 'run_started') {
     const id = `${event.sessionId}-thinking`;
     return { rows: [{ id, type: 'status', text: 'Thinking', loading: true }], checkpoint: [] };
@@ -88,7 +89,7 @@ export function applyChatEvent(
 
 function rowsAfter(
   { rows, checkpoint }: LiveTranscript,
-  event: ChatEvent,
+  event: Exclude<DrawnEvent, { type: 'run_started' }>,
   workspaceName: string,
   statusId: string | undefined,
 ): TranscriptRow[] {
@@ -127,8 +128,6 @@ function rowsAfter(
       return upsertFileEditProgress(dropLoadingStatusRows(rows), event.progress);
     case 'assistant_message':
       return settleLiveRows(withWholeReply(rows, event.message));
-    default:
-      return rows;
   }
 }
 

@@ -140,6 +140,8 @@ export class ChatEvents {
       case 'plan_decided':
         this.#app.prompts.markPlanDecision(id, event.planId, event.approved ? 'implement' : 'revise');
         break;
+      default:
+        event satisfies never;
     }
   }
 

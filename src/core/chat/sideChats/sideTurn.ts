@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
+import { isDrawn, type ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
@@ -8,21 +8,6 @@ import { withoutUnseen } from '../runEvents.ts';
 import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
-
-/** The events from which the page makes the rows of a running turn. */
-const rowEvents: ReadonlySet<ChatEvent['type']> = new Set([
-  'run_started',
-  'token',
-  'reasoning',
-  'retry_reset',
-  'status',
-  'tool_request',
-  'tool_result',
-  'tool_activity',
-  'file_edit',
-  'file_edit_progress',
-  'assistant_message',
-]);
 
 interface SideTurnInput {
   /** The side chat's file. */
@@ -121,7 +106,7 @@ export class SideTurn implements SideRunHooks {
   }
 
   emit(event: ChatEvent): void {
-    if (rowEvents.has(event.type)) this.#addRowEvent(event);
+    if (isDrawn(event)) this.#addRowEvent(event);
     switch (event.type) {
       case 'token':
         this.reply.text += event.delta;
@@ -155,8 +140,26 @@ export class SideTurn implements SideRunHooks {
       case 'history_replace':
         this.#onHistoryReplace(event);
         return;
+      case 'run_started':
+      case 'reasoning':
+      case 'status':
+      case 'tool_request':
+      case 'tool_result':
+      case 'tool_activity':
+      case 'file_edit':
+      case 'file_edit_progress':
+        break;
+      case 'run_stopped':
+      case 'user_message':
+      case 'complete':
+      case 'session_meta':
+      case 'mcp_auth_progress':
+      case 'question_closed':
+      case 'prompt_answered':
+      case 'plan_decided':
+        return;
       default:
-        if (!rowEvents.has(event.type)) return;
+        event satisfies never;
     }
     this.#input.changed();
   }

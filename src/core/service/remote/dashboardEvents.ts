@@ -80,8 +80,23 @@ export function describeForDashboard(event: ChatEvent): DashboardEvent | undefin
       return { kind: 'error', data: { message: event.payload?.message } };
     case 'complete':
       return { kind: 'complete', data: { model: event.model } };
-    default:
+    case 'run_stopped':
+    case 'reasoning':
+    case 'history_append':
+    case 'history_replace':
+    case 'status':
+    case 'file_edit':
+    case 'file_edit_progress':
+    case 'context_usage':
+    case 'summary':
+    case 'session_meta':
+    case 'mcp_auth_progress':
+    case 'question_closed':
+    case 'prompt_answered':
+    case 'plan_decided':
       return undefined;
+    default:
+      return event satisfies never;
   }
 }
 

@@ -157,6 +157,11 @@ export class RunningApp extends Surface {
     await this.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
   }
 
+  /** Nobody takes what it prints any more, as after its terminal was closed. */
+  closeOutput(): void {
+    this.#process.closeOutput();
+  }
+
   /** Ends the main process as a crash or the system would, and resolves when it is gone. */
   async kill(signal: NodeJS.Signals = 'SIGKILL'): Promise<Exit> {
     this.#process.signal(signal);

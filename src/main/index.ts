@@ -1,6 +1,9 @@
 import { createPlatform } from '../platform/index.ts';
 import { adoptShellEnvironment } from './shellEnvironment.ts';
 
+// A terminal that was closed takes no more output. Without a listener each report of that would cause the next one.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
+
 // What nobody has looked after belongs into the log. It is no reason to end everybody's conversations.
 process.on('unhandledRejection', error => console.error('Unexpected failure:', error));
 

@@ -74,3 +74,12 @@ test('without a service the window names the missing setting, also to those who 
   await app.click('menuitem', 'Sign in');
   await expect.poll(() => app.text('alert')).toMatch(notice);
 });
+
+test('when nobody takes its output any more, a warning does not keep it from ending', async () => {
+  const app = await appForTest();
+  app.closeOutput();
+  // Which is reported first.
+  const browserEnds = app.browser().then(browser => browser.send('Browser.crash'));
+  browserEnds.catch(() => {});
+  expect((await app.exited).signal).toBeNull();
+});

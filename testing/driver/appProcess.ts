@@ -97,6 +97,11 @@ export class AppProcess {
     return this.#output.join('');
   }
 
+  closeOutput() {
+    this.#child.stdout!.destroy();
+    this.#child.stderr!.destroy();
+  }
+
   /** A session of the driver's own with a page, or with the browser itself. */
   async attach(targetId: string | 'browser'): Promise<DriverSession> {
     const browser = this.#sessionOf(undefined);

@@ -34,7 +34,8 @@ const startScript = `#!/bin/sh
 # Started by a link in /usr/bin, too.
 folder=$(readlink -f "$0")
 folder=\${folder%/*}
-# Meant for the user's own programs. Those that we start get it from the login shell again.
+# Meant for the user's own programs, which get it back.
+[ -z "$NODE_OPTIONS" ] || export ORVANTEEL_NODE_OPTIONS="$NODE_OPTIONS"
 unset NODE_OPTIONS
 exec "$folder/node" "$folder/dist/main/index.js" "$@"
 `;

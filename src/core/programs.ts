@@ -23,15 +23,18 @@ function programFolders(path = '') {
   return folders.split(delimiter).filter(folder => isAbsolute(folder));
 }
 
-/** Programs of others get the user's environment, but not what signs the application in. */
-export function withoutOwnTokens(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+/**
+ * For commands, terminals, MCP servers, Git and every other program that isn't ours: what the user's shell sets up, which
+ * the application has taken over as it started, without what signs the application in.
+ */
+export function usersEnvironment(): NodeJS.ProcessEnv {
   const ownTokens = /^ORVANTEEL_(AUTH_TOKEN|CODEX_TOKEN|CODEX_API_KEY|GATEWAY_.*_API_KEY)$/i;
-  return Object.fromEntries(Object.entries(env).filter(([name]) => !ownTokens.test(name)));
+  return Object.fromEntries(Object.entries(process.env).filter(([name]) => !ownTokens.test(name)));
 }
 
 /** For a program that nobody was asked about: what it starts in its turn doesn't come out of the project either. */
 export function lookingEnvironment(): NodeJS.ProcessEnv {
-  const entries = Object.entries(withoutOwnTokens(process.env)).map(([name, value]) =>
+  const entries = Object.entries(usersEnvironment()).map(([name, value]) =>
     // Windows has it as "Path".
     /^path$/i.test(name) ? [name, programFolders(value).join(delimiter)] : [name, value],
   );

@@ -1,5 +1,5 @@
 import { createPlatform } from '../platform/index.ts';
-import { adoptShellEnvironment } from './shellEnvironment.ts';
+import { adoptShellEnvironment, isStartedInTerminal, leaveStartersVariables } from './shellEnvironment.ts';
 
 // A terminal that was closed takes no more output. Without a listener each report of that would cause the next one.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
@@ -16,10 +16,10 @@ const mayRun = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1' || (await app.l
 if (!mayRun) {
   console.log('The window of Orvanteel is open already.');
   app.quit();
-} else if (app.packaged) {
-  // Started from a menu, we have little of what the user's shell sets up. The window's browser gets it, too, as does every
-  // program after that.
-  await adoptShellEnvironment(app.scriptMode);
+} else {
+  // The window's browser gets what the user's shell sets up, as does every program after that.
+  leaveStartersVariables();
+  if (app.packaged && !isStartedInTerminal()) await adoptShellEnvironment(app.scriptMode);
 }
 app.onAllWindowsClosed(() => {
   if (process.platform !== 'darwin') app.quit();

@@ -1,9 +1,11 @@
+import { exec } from 'node:child_process';
 import { chmod, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { adoptShellEnvironment } from './shellEnvironment.ts';
+import { adoptShellEnvironment, leaveStartersVariables } from './shellEnvironment.ts';
 
 /** Sets a login shell that runs these lines before it does what it is told. */
 async function useShell(startUpLines: string) {
@@ -20,6 +22,30 @@ async function useShell(startUpLines: string) {
   process.env.SHELL = shell;
   return { folder, scriptMode: { executable: join(folder, 'node'), env: { SCRIPT_MODE: '1' } } };
 }
+
+test('leaves what npm adds for its scripts', async () => {
+  const environment = { ...process.env };
+  onTestFinished(() => void (process.env = environment));
+  // The tests may be run by npm, too.
+  leaveStartersVariables();
+  Object.assign(process.env, {
+    EDITOR: 'nano',
+    PATH: `/own/node_modules/.bin-not${delimiter}${process.env.PATH}`,
+  });
+  const before = { ...process.env };
+  const folder = await mkdtemp(join(tmpdir(), 'npm-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const print = 'console.log(JSON.stringify(process.env))';
+  await writeFile(join(folder, 'print.cjs'), print);
+  await writeFile(join(folder, 'package.json'), '{"scripts":{"print":"node print.cjs"}}');
+  const { stdout } = await promisify(exec)('npm run --silent print', { cwd: folder });
+  process.env = JSON.parse(stdout);
+  expect(process.env.npm_lifecycle_event).toBe('print');
+  leaveStartersVariables();
+  const { SHLVL, PWD, OLDPWD, _, ...after } = process.env;
+  expect(before).toMatchObject(after);
+  expect(Object.keys(after)).toEqual(expect.arrayContaining(['EDITOR', 'HOME']));
+});
 
 function warnings() {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});

@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
 import { userInfo } from 'node:os';
+import { delimiter } from 'node:path';
+import { isatty } from 'node:tty';
 import { programEnd } from '../core/programEnd.ts';
 import { isObject } from '../protocol/values.ts';
 import type { App } from '../platform/platform.ts';
@@ -10,6 +12,25 @@ const ANSWER_MS = 5000;
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 /** They belong to the shell that was asked, not to its user. */
 const IGNORED_KEYS = ['SHLVL', 'PWD', 'OLDPWD', '_'];
+
+/** Removes what npm has put into the environment for its scripts, and what our own start script had to set aside. */
+export function leaveStartersVariables(): void {
+  const { env } = process;
+  if (env.ORVANTEEL_NODE_OPTIONS) env.NODE_OPTIONS = env.ORVANTEEL_NODE_OPTIONS;
+  delete env.ORVANTEEL_NODE_OPTIONS;
+  if (!env.npm_lifecycle_event) return;
+  const folders = (env.PATH ?? '').split(delimiter);
+  const first = folders.findIndex(folder => !/[\\/](node_modules[\\/]\.bin|node-gyp-bin)$/.test(folder));
+  if (first > 0) env.PATH = folders.slice(first).join(delimiter);
+  for (const name of Object.keys(env)) {
+    if (/^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name)) delete env[name];
+  }
+}
+
+/** What was set up there, such as a virtual environment, is what its user wants. */
+export function isStartedInTerminal(): boolean {
+  return [0, 1, 2].some(isatty);
+}
 
 /**
  * An application that is started from the desktop doesn't get what the user's shell sets up, first of all the PATH to

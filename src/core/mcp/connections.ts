@@ -8,6 +8,7 @@ import {
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import { usersEnvironment } from '../programs.ts';
 import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { CLI_VERSION } from '../storage/config.ts';
 import { LEFT_DESTINATION } from './signIn/grantFetch.ts';
@@ -31,7 +32,7 @@ export function createServerTransport(config: ServerConfig): Transport {
   if ('url' in config) return createStreamableHttpTransport(config.url, config.headers);
   if (!config.command) throw new Error('MCP server config is missing command or url');
   const { command, args, env } = config;
-  return new StdioTransport({ command, args, env: mergeEnv(process.env, env) });
+  return new StdioTransport({ command, args, env: mergeEnv(usersEnvironment(), env) });
 }
 
 function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {

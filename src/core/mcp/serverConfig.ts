@@ -1,7 +1,6 @@
 import { join, resolve } from 'node:path';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { withoutOwnTokens } from '../programs.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir, hashText } from '../storage/identity.ts';
 
 /** A server as its file describes it, with only what is used. */
@@ -131,7 +130,7 @@ export function mergeEnv(
   const comparable = (name: string) => (process.platform === 'win32' ? name.toUpperCase() : name);
   const overridden = new Set(Object.keys(override).map(comparable));
   const env: Record<string, string> = {};
-  for (const [name, value] of Object.entries(withoutOwnTokens(base))) {
+  for (const [name, value] of Object.entries(base)) {
     if (typeof value === 'string' && !overridden.has(comparable(name))) env[name] = value;
   }
   for (const [name, value] of Object.entries(override)) env[name] = String(value);

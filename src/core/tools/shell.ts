@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { isExecutableFile, withoutOwnTokens } from '../programs.ts';
+import { isExecutableFile, usersEnvironment } from '../programs.ts';
 
 export interface ProgramStart {
   /** With a shell, the whole command. */
@@ -33,7 +33,7 @@ export function spawnCommand(
 
 /** In the user's own where possible. */
 export async function inUsersShell(command: string): Promise<ProgramStart> {
-  return { file: command, args: [], env: withoutOwnTokens(process.env), shell: await resolveShell() };
+  return { file: command, args: [], env: usersEnvironment(), shell: await resolveShell() };
 }
 
 async function resolveShell(): Promise<string> {

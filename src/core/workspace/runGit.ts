@@ -2,7 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
 import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { programEnd } from '../programEnd.ts';
-import { findProgram, isExecutableFile, withoutOwnTokens } from '../programs.ts';
+import { findProgram, isExecutableFile, usersEnvironment } from '../programs.ts';
 
 const MAX_GIT_OUTPUT = 8 * 1024 * 1024;
 const NETWORK_TIMEOUT_MS = 30_000;
@@ -125,7 +125,7 @@ async function run(
       : {
           args,
           isUnfiltered: false,
-          env: { ...withoutOwnTokens(process.env), GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) },
+          env: { ...usersEnvironment(), GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) },
         };
   // Its helpers, such as ssh, have to end with it. And a hook must not ask its questions in the terminal that the application
   // may have been started from, where nobody answers.

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { buildEnv, defaultTitle, pickWindowsShell, shellArgs } from './terminalShell.ts';
 
 const WINDOWS_POWERSHELL = 'C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe';
@@ -50,4 +50,6 @@ test("gives the shell the application's environment without its own variables", 
   expect(buildEnv('light', source, 'linux')).toEqual({ ...env, ColorFgBg: '7;0' });
   expect(buildEnv('light', source, 'win32')).toEqual({ ...env, COLORFGBG: '0;15' });
   expect(buildEnv(undefined, source, 'win32')).toEqual({ ...env, ColorFgBg: '7;0' });
+  vi.stubEnv('ORVANTEEL_AUTH_TOKEN', 'secret');
+  expect(Object.values(buildEnv())).not.toContain('secret');
 });

@@ -1,6 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join, win32 } from 'node:path';
+import { usersEnvironment } from '../programs.ts';
 
 export type TerminalColorScheme = 'light' | 'dark';
 
@@ -44,7 +45,7 @@ export function defaultTitle(shell: string, cwd: string, platform = process.plat
 /** The environment of the application, without what it has for itself. */
 export function buildEnv(
   colorScheme?: TerminalColorScheme,
-  source: NodeJS.ProcessEnv = process.env,
+  source = usersEnvironment(),
   platform = process.platform,
 ): Record<string, string> {
   const env: Record<string, string> = {};

@@ -68,22 +68,57 @@ export interface FileEditPreview {
   appliedAt: number;
 }
 
+/** The tools that run on this machine. */
+export type LocalTool =
+  | 'read_file'
+  | 'write_file'
+  | 'delete_file'
+  | 'list_dir'
+  | 'grep'
+  | 'glob_file_search'
+  | 'search_replace'
+  | 'run_terminal_cmd'
+  | 'await_shell_task'
+  | 'todo_write'
+  | 'AskQuestions'
+  | 'CreatePlan'
+  | 'CallMcpTool'
+  | 'ListMcpResources'
+  | 'FetchMcpResource';
+
+/** With those that the service runs itself. It may have others, too: they show by their names. */
+export type AgentTool = LocalTool | 'codebase_search' | 'web_search' | 'web_fetch' | 'read_lints';
+
 /** Some models know the same tool by other names. */
 export function normalizeToolName(tool: string): string {
   return tool === 'str_replace_editor' || tool === 'default_api_search_replace' ? 'search_replace' : tool;
 }
 
 /** They only look: what they find is for the agent alone, and the user sees that they looked. */
-export const isExploreTool = (tool: string) => exploreTools.has(tool);
-const exploreTools = new Set([
-  'read_file',
-  'list_dir',
-  'grep',
-  'glob_file_search',
-  'codebase_search',
-  'web_search',
-  'web_fetch',
-]);
+export const isExploreTool = (tool: string): boolean =>
+  Object.hasOwn(isExploring, tool) && isExploring[tool as AgentTool];
+
+const isExploring: Record<AgentTool, boolean> = {
+  read_file: true,
+  list_dir: true,
+  grep: true,
+  glob_file_search: true,
+  codebase_search: true,
+  web_search: true,
+  web_fetch: true,
+  read_lints: false,
+  write_file: false,
+  search_replace: false,
+  delete_file: false,
+  run_terminal_cmd: false,
+  await_shell_task: false,
+  todo_write: false,
+  AskQuestions: false,
+  CreatePlan: false,
+  CallMcpTool: false,
+  ListMcpResources: false,
+  FetchMcpResource: false,
+};
 
 /** The result of a tool call in whose middle the user has stopped the reply. */
 export const STOPPED_CALL_ERROR = 'The response was stopped before this step had ended.';

@@ -8,6 +8,7 @@ import {
   UNDECIDED_CALL_ERROR,
   type FileEditPreview,
   type FileEditRecord,
+  type LocalTool,
   type ToolRequest,
   type ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
@@ -24,18 +25,24 @@ import { withTimeout } from '../withTimeout.ts';
 
 const DESKTOP_TOOL_TIMEOUT_MS = 105_000;
 
-/** These wait for the user or for something outside, or must not be given up half-way. */
-const TOOL_TIMEOUT_EXCLUDED_TOOLS = [
-  'run_terminal_cmd',
-  'AskQuestions',
-  'CallMcpTool',
-  'ListMcpResources',
-  'FetchMcpResource',
-  'write_file',
-  'search_replace',
-  'default_api_search_replace',
-  'delete_file',
-];
+/** The others wait for the user or for something outside, or must not be given up half-way. */
+const hasTimeout: Record<LocalTool, boolean> = {
+  read_file: true,
+  list_dir: true,
+  grep: true,
+  glob_file_search: true,
+  await_shell_task: true,
+  todo_write: true,
+  CreatePlan: true,
+  run_terminal_cmd: false,
+  AskQuestions: false,
+  CallMcpTool: false,
+  ListMcpResources: false,
+  FetchMcpResource: false,
+  write_file: false,
+  search_replace: false,
+  delete_file: false,
+};
 
 const SIDE_CHAT_COMMAND_NOTE =
   'Side chats cannot notify you when a command ends. Use await_shell_task to wait for it.';
@@ -327,10 +334,6 @@ export async function chooseInApprovalForm(
   }
 }
 
-function shouldUseDesktopToolTimeout(tool: string): boolean {
-  return !TOOL_TIMEOUT_EXCLUDED_TOOLS.includes(tool);
-}
-
 /**
  * Gives up waiting for a tool that takes too long, or whose run is stopped. The tool itself goes on; its late result is
  * dropped.
@@ -340,7 +343,7 @@ export async function withToolExecutionTimeout(
   operation: () => Promise<ToolResultEnvelope>,
   stopSignal?: AbortSignal,
 ): Promise<ToolResultEnvelope> {
-  if (!shouldUseDesktopToolTimeout(tool)) return operation();
+  if (hasTimeout[tool as LocalTool] === false) return operation();
   const giveUp = () => ({
     toolId,
     error: stopSignal?.aborted

@@ -1,5 +1,10 @@
 import { trimCommand, type ApprovalRequest } from '../../protocol/prompts.ts';
-import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import {
+  normalizeToolName,
+  type LocalTool,
+  type ToolRequest,
+  type ToolResultEnvelope,
+} from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';
 import { findLookingProgram } from './consent/lookingProgram.ts';
@@ -15,7 +20,7 @@ import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
 import type { ToolCall } from './toolCall.ts';
 
-const toolByName: Record<string, (call: ToolCall) => unknown> = {
+const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
   read_file: ({ args, workspaceRoot, options }) => readFileHandler(args, workspaceRoot, options.sessionId),
   write_file: ({ args, workspaceRoot, options }) => writeFileHandler(args, workspaceRoot, options),
   delete_file: async ({ args, workspaceRoot, options, confirm }) => {
@@ -80,7 +85,10 @@ export async function executeToolRequest(
     if (!(await confirmIfNeeded(options, request))) throw new Error(refusal);
   };
   try {
-    return { toolId, result: await toolByName[name]!({ args, toolId, workspaceRoot, options, confirm }) };
+    return {
+      toolId,
+      result: await toolByName[name as LocalTool]({ args, toolId, workspaceRoot, options, confirm }),
+    };
   } catch (error) {
     return { toolId, error: (error as Error | null)?.message || 'Tool execution failed' };
   }

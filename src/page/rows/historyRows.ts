@@ -5,32 +5,16 @@ import {
   type TabMention,
   type ToolCall,
 } from '../../protocol/messages.ts';
-import type { PlanArtifact } from '../../protocol/plans.ts';
-import { INTERRUPTED_CALL_ERROR, normalizeToolName, type FileEditPreview } from '../../protocol/toolCalls.ts';
-import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
+import { normalizeToolName, type FileEditPreview } from '../../protocol/toolCalls.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
 import type { AskRow, ToolActivityRow, TranscriptRow } from './types.ts';
 import { addActivity, completeActivityRows, finishActivityItem } from './activityRows.ts';
 import { fileEditDiffRow } from './fileEditRows.ts';
 import { historyRowId } from './rowIds.ts';
 import { foldShellNotifications } from './shellNotifications.ts';
-import {
-  isCardTool,
-  isFileEditTool,
-  isMcpTool,
-  mcpCallArguments,
-  mcpToolDisplayName,
-  toolActivityItem,
-  type RowMarks,
-  type ToolArguments,
-} from './toolLabels.ts';
-import {
-  fileEditError,
-  mcpCallEnd,
-  parseToolArguments,
-  parseToolResultText,
-  terminalCommandRow,
-  toolErrorText,
-} from './toolResults.ts';
+import { toolActivityItem, type RowMarks, type ToolArguments } from './toolLabels.ts';
+import { fileEditError, parseToolArguments, parseToolResultText } from './toolResults.ts';
+import { callEnd, isShownAsStep, shownCall } from './toolRows.ts';
 
 /** A failed call that has no row of its own; it becomes an activity item. */
 interface ToolFailureRow extends RowMarks {
@@ -166,14 +150,13 @@ function toolCallActivityRow(
   workspaceName: string,
   calls: ToolCallIndex,
 ): ToolActivityRow | undefined {
-  const items = toolCalls
-    .map(call => {
-      const tool = normalizeToolName(call?.function?.name ?? '');
-      const args = parseToolArguments(call?.function?.arguments);
-      const itemId = calls.get(trimmedText(call?.id))?.itemId ?? call?.id;
-      return { ...toolActivityItem(tool, args, workspaceName, itemId), streaming: false };
-    })
-    .filter(({ kind }) => kind && kind !== 'await_shell_task' && !isCardTool(kind));
+  const items = toolCalls.flatMap(call => {
+    const tool = normalizeToolName(call?.function?.name ?? '');
+    if (!tool || !isShownAsStep(tool)) return [];
+    const args = parseToolArguments(call?.function?.arguments);
+    const itemId = calls.get(trimmedText(call?.id))?.itemId ?? call?.id;
+    return { ...toolActivityItem(tool, args, workspaceName, itemId), streaming: false };
+  });
   if (items.length === 0) return undefined;
   return {
     id: `${rowId}:tools`,
@@ -197,49 +180,25 @@ function toolResultRow(
   const tool = normalizeToolName(toolName || 'tool');
   const result = parseToolResultText(text);
   const { args = {}, itemId } = calls.get(trimmedText(toolCallId)) ?? {};
-  const error = toolErrorText(result);
+  const end = callEnd(tool, result, trimmedText(result.error));
   const failure = (message: string): ToolFailureRow | undefined =>
     message ? { ...marks, type: 'tool_failure', itemId, tool, args, error: message } : undefined;
 
-  if (isFileEditTool(tool) && isFileEditPreview(localMeta?.fileEdit)) {
-    return failure(fileEditError(result)) ?? fileEditDiffRow(marks, tool, localMeta.fileEdit);
+  const shown = shownCall({ tool, args, sessionId, end });
+  switch (shown) {
+    case 'edit': {
+      const preview = localMeta?.fileEdit;
+      const failed = failure(fileEditError(result));
+      return failed ?? (isFileEditPreview(preview) ? fileEditDiffRow(marks, tool, preview) : undefined);
+    }
+    case 'nothing':
+      return undefined;
+    case 'step':
+      return failure(end.error);
+    default:
+      return { ...shown, ...marks };
   }
-  if (tool === 'run_terminal_cmd' || tool === 'delete_file') {
-    return terminalCommandRow(marks, sessionId, result, args, tool);
-  }
-  if (tool === 'todo_write') {
-    const todos = objectsIn(result.todos);
-    const status = error ? 'rejected' : 'completed';
-    return { ...marks, type: 'tool_card', tool, status, error, todos };
-  }
-  if (tool === 'CreatePlan' && !error) {
-    const artifact = result as PlanArtifact;
-    return { ...marks, type: 'plan_created', artifact, approvalStatus: 'pending' };
-  }
-  if ((tool === 'AskQuestions' || tool === 'AskQuestion') && wasAsked(args, error)) {
-    const submittedAnswers = isObject(result.answers) ? result.answers : {};
-    return { ...marks, type: 'plan_question', questions: args.questions, submittedAnswers };
-  }
-  if (isMcpTool(tool)) {
-    return {
-      ...marks,
-      type: 'tool_card',
-      tool: 'mcp_tool',
-      toolName: mcpToolDisplayName(tool, args),
-      server: trimmedText(args.server),
-      args: mcpCallArguments(args),
-      ...mcpCallEnd(result, error),
-      sessionId,
-    };
-  }
-  // Waiting for a command leaves nothing behind, however it ended.
-  if (tool === 'await_shell_task') return undefined;
-  return failure(isFileEditTool(tool) ? fileEditError(result) : error);
 }
-
-/** Refused questions were never shown, so that nobody has skipped them. */
-export const wasAsked = ({ questions }: ToolArguments, error: string): boolean =>
-  Array.isArray(questions) && questions.length > 0 && (!error || error === INTERRUPTED_CALL_ERROR);
 
 const isFileEditPreview = (value: unknown): value is FileEditPreview =>
   isObject(value) && Array.isArray(value.rows);

@@ -1,15 +1,13 @@
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 import { isDrawn, type ChatEvent, type DrawnEvent } from '../../protocol/chatEvent.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import type { PlanArtifact } from '../../protocol/plans.ts';
-import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
 import type {
   FileEditProgressRow,
   LiveTranscript,
   PlanDecision,
   PlanRow,
   ReasoningRow,
-  TodoItem,
   TranscriptRow,
 } from './types.ts';
 import {
@@ -26,7 +24,6 @@ import {
   upsertFileEditProgress,
 } from './fileEditRows.ts';
 import { atEventTime, eventTime } from './eventTime.ts';
-import { wasAsked } from './historyRows.ts';
 import {
   dropBlankStreamingReplies,
   dropLoadingStatusRows,
@@ -43,24 +40,13 @@ import {
   failedActivityRow,
   firstNonBlank,
   ignoresActivityEvent,
-  isFileEditTool,
-  isMcpTool,
   MCP_SIGN_IN_TOOL,
-  mcpCallArguments,
-  mcpToolDisplayName,
   toolActivityItem,
-  toolErrorDisplayText,
   type RowMarks,
   type ToolArguments,
 } from './toolLabels.ts';
-import {
-  DELETION_EXPLANATION,
-  deletionTarget,
-  fileEditError,
-  mcpCallEnd,
-  terminalCommandRow,
-  type ToolResult,
-} from './toolResults.ts';
+import { fileEditError, type ToolResult } from './toolResults.ts';
+import { callEnd, isShownAsEdit, shownCall } from './toolRows.ts';
 
 type ToolRequestEvent = Extract<ChatEvent, { type: 'tool_request' }>;
 type ToolResultEvent = Extract<ChatEvent, { type: 'tool_result' }>;
@@ -119,7 +105,7 @@ function rowsAfter(
     }
     case 'file_edit': {
       const { tool, callKey, toolId, preview, lines } = event;
-      if (!isFileEditTool(tool)) return rows;
+      if (!isShownAsEdit(tool)) return rows;
       const call = { callKey, toolId, toolCallId: toolId };
       const { filePath } = preview;
       return upsertFileEditProgress(rows, { ...call, tool, filePath, lines, preview, preferFilePath: true });
@@ -228,7 +214,8 @@ function applyToolRequest(rows: TranscriptRow[], event: ToolRequestEvent, worksp
     const item = toolActivityItem(tool, args, workspaceName, callKey);
     return fillPendingExploreItem(cleaned, item) ?? addActivity(cleaned, item);
   }
-  if (isFileEditTool(tool)) {
+  const shown = shownCall({ tool, args, sessionId });
+  if (shown === 'edit') {
     return upsertFileEditProgress(settleBeforeTool(replied), {
       ...call,
       tool,
@@ -240,48 +227,9 @@ function applyToolRequest(rows: TranscriptRow[], event: ToolRequestEvent, worksp
   }
 
   const settled = dropOrphanProvisionalEdits(settleBeforeTool(replied));
-  if (isMcpTool(tool)) {
-    const fields = mcpCallFields(tool, args, sessionId);
-    if (fields.toolName === MCP_SIGN_IN_TOOL) return settled;
-    return upsertToolRow(settled, call, { ...fields, status: 'running' });
-  }
-  switch (tool) {
-    case 'await_shell_task': {
-      const text = 'Checking background task…';
-      return upsertToolRow(settled, call, { type: 'status', text, loading: true });
-    }
-    case 'run_terminal_cmd':
-      return upsertToolRow(settled, call, {
-        type: 'terminal_command',
-        sessionId,
-        command: trimmedText(args.command),
-        explanation: trimmedText(args.explanation),
-        status: 'running',
-      });
-    case 'delete_file':
-      return upsertToolRow(settled, call, {
-        type: 'terminal_command',
-        sessionId,
-        command: `Delete: ${deletionTarget(args)}`,
-        explanation: DELETION_EXPLANATION,
-        status: 'running',
-      });
-    case 'todo_write':
-      return upsertToolRow(settled, call, {
-        type: 'tool_card',
-        tool,
-        status: 'pending',
-        todos: todosIn(args),
-      });
-    case 'CreatePlan':
-      return upsertToolRow(settled, call, { type: 'plan_stream', text: '', streaming: true });
-    case 'AskQuestions':
-    case 'AskQuestion':
-      // The card arrives with the question itself.
-      return settled;
-    default:
-      return addActivity(settled, toolActivityItem(tool, args, workspaceName, callKey));
-  }
+  if (shown === 'nothing') return settled;
+  if (shown === 'step') return addActivity(settled, toolActivityItem(tool, args, workspaceName, callKey));
+  return upsertToolRow(settled, call, shown);
 }
 
 function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspaceName: string) {
@@ -291,60 +239,22 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
   const args = argumentsIn(event.args);
   const envelope: Record<string, unknown> = isObject(event.result) ? event.result : {};
   const result: ToolResult = isObject(envelope.result) ? envelope.result : {};
-  const toldError = firstNonBlank(envelope.error, event.error, result.error);
-  const error = toolErrorDisplayText(toldError);
-  const failure = error || (result.success === false ? `${tool} failed` : '');
+  const end = callEnd(tool, result, firstNonBlank(envelope.error, event.error, result.error));
 
-  if (isFileEditTool(tool)) {
-    const editError = error || fileEditError(result);
-    return finishFileEdit(rows, { tool, callKey, filePath: editedPath(args), error: editError });
+  const shown = shownCall({ tool, args, sessionId, end });
+  if (shown === 'edit') {
+    const error = end.error || fileEditError(result);
+    return finishFileEdit(rows, { tool, callKey, filePath: editedPath(args), error });
   }
-  if (isMcpTool(tool)) {
-    const fields = mcpCallFields(tool, args, sessionId);
-    const hasConnectCard = rows.some(
-      row => row.type === 'plan_question' && row.mcpAuthentication && isOfCall(row),
-    );
-    if (fields.toolName === MCP_SIGN_IN_TOOL && hasConnectCard) return rows;
-    return upsertToolRow(rows, call, { ...fields, ...mcpCallEnd(result, toldError) });
+  if (shown === 'nothing') return removeRows(rows, isOfCall);
+  if (shown !== 'step') {
+    // A page that opened after the answer has never been asked. In any other the card tells it already.
+    const card = rows.find(row => row.type === 'plan_question' && isOfCall(row));
+    const isOfCard = shown.type === 'plan_question' || isMcpSignIn(shown);
+    return card && isOfCard ? rows : upsertToolRow(rows, call, shown);
   }
-  switch (tool) {
-    case 'await_shell_task':
-      return removeRows(rows, row => row.type === 'status' && isOfCall(row));
-    case 'run_terminal_cmd':
-    case 'delete_file': {
-      const shown = error ? { ...result, error } : result;
-      return upsertToolRow(rows, call, terminalCommandRow(call, sessionId, shown, args, tool));
-    }
-    case 'todo_write': {
-      const status = error ? 'rejected' : 'completed';
-      const todos = todosIn(result);
-      return upsertToolRow(rows, call, { type: 'tool_card', tool, status, error, todos });
-    }
-    case 'CreatePlan':
-      if (failure) break;
-      return upsertToolRow(rows, call, {
-        type: 'plan_created',
-        artifact: result as PlanArtifact,
-        approvalStatus: 'pending',
-        sessionId,
-      });
-    case 'AskQuestions':
-    case 'AskQuestion':
-      if (wasAsked(args, failure)) {
-        // A page that opened after the answer has never been asked.
-        const submittedAnswers = isObject(result.answers) ? result.answers : {};
-        const answered: TranscriptRow = {
-          ...call,
-          type: 'plan_question',
-          questions: args.questions,
-          submittedAnswers,
-        };
-        return rows.some(isOfCall) ? rows : [...rows, answered];
-      }
-  }
-  const replacedType =
-    tool === 'CreatePlan' ? 'plan_stream' : /^AskQuestions?$/.test(tool) && 'plan_question';
-  const replaced = failure && rows.find(row => row.type === replacedType && isOfCall(row));
+  const { failure } = end;
+  const replaced = failure && rows.find(row => row.type !== 'tool_activity' && isOfCall(row));
   if (replaced) {
     const failed = failedActivityRow({ ...call, id: replaced.id }, tool, args, failure, workspaceName);
     return changeRows(rows, row => (row === replaced ? failed : row));
@@ -352,6 +262,9 @@ function applyToolResult(rows: TranscriptRow[], event: ToolResultEvent, workspac
   const failureRow = { ...call, id: `${call.id}:failure` };
   return finishActivityItem(rows, tool, args, failure, workspaceName, callKey, failureRow);
 }
+
+const isMcpSignIn = (row: TranscriptRow) =>
+  row.type === 'tool_card' && row.tool === 'mcp_tool' && row.toolName === MCP_SIGN_IN_TOOL;
 
 /** Puts the row where an earlier row of the call stands, under that row's id; else at the end. */
 function upsertToolRow(rows: TranscriptRow[], call: RowMarks, row: TranscriptRow): TranscriptRow[] {
@@ -373,19 +286,6 @@ function marksOf({ callKey, toolCallId, toolId }: ToolRequestEvent | ToolResultE
 const argumentsIn = (args: unknown): ToolArguments => (isObject(args) ? args : {});
 
 const editedPath = (args: ToolArguments) => firstNonBlank(args.file_path, args.path, args.target_file);
-
-const todosIn = ({ todos }: Record<string, unknown>): TodoItem[] => objectsIn(todos);
-
-function mcpCallFields(tool: string, args: ToolArguments, sessionId: string) {
-  return {
-    type: 'tool_card',
-    tool: 'mcp_tool',
-    sessionId,
-    server: trimmedText(args.server),
-    toolName: mcpToolDisplayName(tool, args),
-    args: mcpCallArguments(args),
-  } as const;
-}
 
 /** The announced edit that the call belongs to, when there is only one that it can be. */
 function provisionalEditId(rows: TranscriptRow[], tool: string) {

@@ -1,4 +1,4 @@
-import { isExploreTool } from '../../protocol/toolCalls.ts';
+import { isExploreTool, normalizeToolName, type AgentTool } from '../../protocol/toolCalls.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { ActivityItem, CallMarks, ToolActivityRow, TranscriptRow } from './types.ts';
@@ -7,23 +7,8 @@ import { changeRows, withFields } from './rowList.ts';
 /** What the model gave to a tool; any field may be missing or of another type. */
 export type ToolArguments = Record<string, any>;
 
-const fileEditTools = new Set(['write_file', 'search_replace', 'default_api_search_replace']);
-const mcpTools = new Set(['CallMcpTool', 'ListMcpResources', 'FetchMcpResource']);
-const otherCardTools = new Set([
-  'run_terminal_cmd',
-  'delete_file',
-  'todo_write',
-  'CreatePlan',
-  'AskQuestions',
-  'AskQuestion',
-]);
 const toolsShownByRequest = new Set(['web_search', 'read_file', 'grep', 'glob_file_search', 'list_dir']);
 
-export const isFileEditTool = (tool: string) => fileEditTools.has(tool);
-export const isMcpTool = (tool: string) => mcpTools.has(tool);
-/** Has rows of its own instead of activity items. */
-export const isCardTool = (tool: string) =>
-  otherCardTools.has(tool) || isFileEditTool(tool) || isMcpTool(tool);
 /** Its request has made the item already. */
 export const ignoresActivityEvent = (tool: string) => toolsShownByRequest.has(tool);
 
@@ -74,55 +59,53 @@ function toolActivityLabel(
   pattern: string,
   workspaceName: string,
 ): string {
+  const name = normalizeToolName(tool);
+  if (!Object.hasOwn(labelByTool, name)) return tool;
   const file = pathBaseName(target);
-  switch (tool) {
-    case 'read_file':
-      return file ? `Read ${file}` : 'Read file';
-    case 'list_dir':
-      return listedLabel(target, workspaceName);
-    case 'grep':
-      return labelWithText('Grep', pattern);
-    case 'glob_file_search':
-      return labelWithText('Search files', firstNonBlank(args.glob_pattern, args.glob, pattern));
-    case 'write_file':
-      return file ? `Writing ${file}` : 'Writing file';
-    case 'search_replace':
-    case 'default_api_search_replace':
-      return file ? `Editing ${file}` : 'Editing file';
-    case 'delete_file':
-      return file ? `Deleting ${file}` : 'Deleting file';
-    case 'run_terminal_cmd':
-      return target ? `Ran ${target}` : 'Ran shell command';
-    case 'todo_write':
-      return 'Updated todo list';
-    case 'CreatePlan':
-      return 'Created plan';
-    case 'AskQuestions':
-      return 'Asked a question';
-    case 'web_search': {
-      const query = firstNonBlank(args.query, args.q, target);
-      return query ? `Searched web: ${query}` : 'Web search';
-    }
-    case 'web_fetch': {
-      const address = firstNonBlank(args.url, target);
-      return address ? `Fetched ${address}` : 'Fetched web page';
-    }
-    case 'codebase_search': {
-      const query = firstNonBlank(args.query, target);
-      return query ? `Searched codebase: ${query}` : 'Searched codebase';
-    }
-    case 'read_lints':
-      return file ? `Checked lints in ${file}` : 'Checked lints';
-    case 'CallMcpTool':
-      return `Called MCP ${trimmedText(args.toolName) || 'tool'}`;
-    case 'ListMcpResources':
-      return 'Listed MCP resources';
-    case 'FetchMcpResource':
-      return `Fetched MCP ${pathBaseName(trimmedText(args.uri)) || 'resource'}`;
-    default:
-      return tool;
-  }
+  return labelByTool[name as AgentTool]({ args, target, file, pattern, workspaceName });
 }
+
+interface LabelledStep {
+  args: ToolArguments;
+  /** What the step is about; may be empty, like the next two. */
+  target: string;
+  /** The last name of the target. */
+  file: string;
+  pattern: string;
+  workspaceName: string;
+}
+
+const labelByTool: Record<AgentTool, (step: LabelledStep) => string> = {
+  read_file: ({ file }) => (file ? `Read ${file}` : 'Read file'),
+  list_dir: ({ target, workspaceName }) => listedLabel(target, workspaceName),
+  grep: ({ pattern }) => labelWithText('Grep', pattern),
+  glob_file_search: ({ args, pattern }) =>
+    labelWithText('Search files', firstNonBlank(args.glob_pattern, args.glob, pattern)),
+  write_file: ({ file }) => (file ? `Writing ${file}` : 'Writing file'),
+  search_replace: ({ file }) => (file ? `Editing ${file}` : 'Editing file'),
+  delete_file: ({ file }) => (file ? `Deleting ${file}` : 'Deleting file'),
+  run_terminal_cmd: ({ target }) => (target ? `Ran ${target}` : 'Ran shell command'),
+  await_shell_task: () => 'Checked background task',
+  todo_write: () => 'Updated todo list',
+  CreatePlan: () => 'Created plan',
+  AskQuestions: () => 'Asked a question',
+  web_search: ({ args, target }) => {
+    const query = firstNonBlank(args.query, args.q, target);
+    return query ? `Searched web: ${query}` : 'Web search';
+  },
+  web_fetch: ({ args, target }) => {
+    const address = firstNonBlank(args.url, target);
+    return address ? `Fetched ${address}` : 'Fetched web page';
+  },
+  codebase_search: ({ args, target }) => {
+    const query = firstNonBlank(args.query, target);
+    return query ? `Searched codebase: ${query}` : 'Searched codebase';
+  },
+  read_lints: ({ file }) => (file ? `Checked lints in ${file}` : 'Checked lints'),
+  CallMcpTool: ({ args }) => `Called MCP ${trimmedText(args.toolName) || 'tool'}`,
+  ListMcpResources: () => 'Listed MCP resources',
+  FetchMcpResource: ({ args }) => `Fetched MCP ${pathBaseName(trimmedText(args.uri)) || 'resource'}`,
+};
 
 const plainFormByWord: Record<string, string> = {
   Listed: 'List',

@@ -2,13 +2,7 @@ import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { isFilledText, isObject, objectsIn, parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { McpToolRow, TerminalCommandRow } from './types.ts';
-import {
-  firstNonBlank,
-  isToolRefusal,
-  toolErrorDisplayText,
-  type RowMarks,
-  type ToolArguments,
-} from './toolLabels.ts';
+import { firstNonBlank, isToolRefusal, toolErrorDisplayText, type ToolArguments } from './toolLabels.ts';
 
 const LONGEST_SHOWN_ERROR = 1000;
 
@@ -26,7 +20,7 @@ export function parseToolArguments(text: string | undefined): ToolArguments {
   return parseJsonObject(text) ?? {};
 }
 
-export const toolErrorText = (result: ToolResult): string => plainErrorText(trimmedText(result.error));
+const toolErrorText = (result: ToolResult): string => plainErrorText(trimmedText(result.error));
 
 /** Empty when the edit has been carried out. */
 export function fileEditError(result: ToolResult): string {
@@ -58,13 +52,12 @@ export function mcpCallEnd(
 
 /** The row of a shell command, or of a deletion, that is over. */
 export function terminalCommandRow(
-  marks: RowMarks,
   sessionId: string,
   result: ToolResult,
+  error: string,
   args: ToolArguments,
   tool: string,
 ): TerminalCommandRow {
-  const error = toolErrorText(result);
   // Any other error may well have the word in a file's name.
   const isRefused = /^user rejected/i.test(error) || error === UNDECIDED_CALL_ERROR;
   const hasFailed =
@@ -74,7 +67,6 @@ export function terminalCommandRow(
     (typeof result.exitCode === 'number' && result.exitCode !== 0);
   const deleted = tool === 'delete_file' && deletionTarget(args);
   return {
-    ...marks,
     type: 'terminal_command',
     sessionId,
     command: deleted ? `Delete: ${deleted}` : firstNonBlank(args.command, result.command),
@@ -87,10 +79,20 @@ export function terminalCommandRow(
   };
 }
 
-export const DELETION_EXPLANATION = 'File deletion requested by the assistant.';
+export function runningCommandRow(sessionId: string, args: ToolArguments, tool: string): TerminalCommandRow {
+  const isDeletion = tool === 'delete_file';
+  return {
+    type: 'terminal_command',
+    sessionId,
+    command: isDeletion ? `Delete: ${deletionTarget(args)}` : trimmedText(args.command),
+    explanation: isDeletion ? DELETION_EXPLANATION : trimmedText(args.explanation),
+    status: 'running',
+  };
+}
 
-export const deletionTarget = (args: ToolArguments) =>
-  firstNonBlank(args.target_file, args.file_path, args.path);
+const DELETION_EXPLANATION = 'File deletion requested by the assistant.';
+
+const deletionTarget = (args: ToolArguments) => firstNonBlank(args.target_file, args.file_path, args.path);
 
 function terminalOutputText({ preview, stdout, stderr, note }: ToolResult): string {
   const output =

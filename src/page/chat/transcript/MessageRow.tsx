@@ -134,7 +134,9 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       return <Command row={row} />;
     case 'tool_card':
       if (row.tool === 'todo_write') return <TodoListCard todos={row.todos} error={row.error} />;
-      return row.tool === 'mcp_tool' ? <McpTool row={row} /> : null;
+      if (row.tool === 'mcp_tool') return <McpTool row={row} />;
+      row satisfies never;
+      return null;
     case 'plan_question':
       return <Questions row={row} onAnswered={answers => props.onPlanQuestionAnswered?.(id, answers)} />;
     case 'plan_created':
@@ -177,12 +179,14 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
         <SignInCard message={row} signingIn={props.signingIn} onDismissAuthCard={props.onDismissAuthCard} />
       );
     default:
+      // Stored lists may hold anything.
+      row satisfies never;
       return null;
   }
 }, looksTheSame);
 
 /** What a row of each type looks at besides itself and the list of files. */
-const fieldsByType: Partial<Record<TranscriptRow['type'], (keyof MessageRowProps)[]>> = {
+const fieldsByType: Record<TranscriptRow['type'], (keyof MessageRowProps)[]> = {
   ask: [
     'askIndex',
     'slashCatalog',
@@ -195,6 +199,18 @@ const fieldsByType: Partial<Record<TranscriptRow['type'], (keyof MessageRowProps
   auth_card: ['signingIn'],
   plan_question: ['onPlanQuestionAnswered'],
   plan_created: ['onPlanApprovalDecision'],
+  llm_message: [],
+  summary: [],
+  reasoning: [],
+  plan_stream: [],
+  tool_activity: [],
+  file_edit_progress: [],
+  diff: [],
+  terminal_command: [],
+  tool_card: [],
+  status: [],
+  notice: [],
+  limit_card: [],
 };
 
 function looksTheSame(before: MessageRowProps, after: MessageRowProps) {

@@ -91,7 +91,11 @@ export function estimatedHeight(row: TranscriptRow): number {
       return 110 + Math.min(wrapped, 220) + ROW_GAP;
     case 'plan_created':
       return 324;
+    case 'reasoning':
+      return 120 + wrapped + ROW_GAP;
     default:
+      // Stored lists may hold anything.
+      row satisfies never;
       return 120 + wrapped + ROW_GAP;
   }
 }

@@ -49,8 +49,9 @@ export class MainWindow {
   }
 
   /** Resolves when the page has loaded. When that fails, the window stays open. */
-  async open({ browser, terminals, terminalViews, texts, workspaceWatcher }: Services): Promise<void> {
+  async open(services: Services): Promise<void> {
     const { app } = this.#platform;
+    const { browser, completedTurns, terminals, terminalViews, texts, workspaceWatcher } = services;
     const bridge = readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8');
     const window = this.#platform.openWindow({
       width: 1440,
@@ -74,7 +75,10 @@ export class MainWindow {
       window.page.send('desktop:terminal-event', event);
       return drawn;
     });
-    window.page.onEnded(() => terminalViews.forgetAll());
+    window.page.onEnded(() => {
+      terminalViews.forgetAll();
+      completedTurns.onPageEnded();
+    });
     window.onCloseRefused(() => this.#closeRefused.forEach(fn => fn(window)));
     window.onClosed(() => {
       if (this.#current === window) this.#current = null;

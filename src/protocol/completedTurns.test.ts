@@ -6,6 +6,7 @@ const listOf = (...texts: string[]) => texts.map(text => ({ role: 'user' as cons
 
 test('the page gets whole conversations, though only what is new is sent', () => {
   const main = new CompletedTurns();
+  main.onListening();
   let bridge = new CompletedTurns();
   const sentLengths: number[] = [];
   const complete = (sessionId: string, messages: object[], chat: object[]) => {
@@ -22,8 +23,11 @@ test('the page gets whole conversations, though only what is new is sent', () =>
   complete('one', [a!], []);
   // The others push it out on both sides alike.
   for (const id of ['two', 'three', 'four', 'five', 'one']) complete(id, [a!, b!], [a!]);
-  main.forgetAll();
+  main.onPageEnded();
   bridge = new CompletedTurns();
+  // The page hears this before it is known to listen.
   complete('one', [a!, b!], [a!]);
-  expect(sentLengths).toEqual([2, 2, 4, 0, 3, 3, 3, 3, 3, 3]);
+  main.onListening();
+  for (let turn = 0; turn < 2; turn++) complete('one', [a!, b!], [a!]);
+  expect(sentLengths).toEqual([2, 2, 4, 0, 3, 3, 3, 3, 3, 3, 3, 0]);
 });

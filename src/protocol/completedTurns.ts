@@ -15,9 +15,10 @@ const KEPT_CONVERSATIONS = 4;
  */
 export class CompletedTurns {
   readonly #lastById = new Map<string, Lists>();
+  #hasListener = false;
 
   shorten(event: ChatEvent): SentChatEvent {
-    if (event.type !== 'complete') return event;
+    if (event.type !== 'complete' || !this.#hasListener) return event;
     const last = this.#lastById.get(event.sessionId);
     this.#keep(event);
     if (!last) return event;
@@ -44,8 +45,14 @@ export class CompletedTurns {
     return event;
   }
 
-  /** For a new page, which has nothing yet. */
-  forgetAll() {
+  /** From now on the page has what it is sent. */
+  onListening() {
+    this.#hasListener = true;
+  }
+
+  /** The next page has nothing yet, and gets everything whole until it listens. */
+  onPageEnded() {
+    this.#hasListener = false;
     this.#lastById.clear();
   }
 

@@ -77,7 +77,8 @@ export class ChatRunState {
   readonly sideRuns = new Map<string, string>();
   /** Ids of runs that must not stream any more. */
   readonly cancelledRuns = new Set<string>();
-  readonly summarizingSessions = new Set<string>();
+  /** By conversation: settles when its summary is made. */
+  readonly summaries = new Map<string, Promise<unknown>>();
   /** No run may start in them, and none of their side chats: a late write would bring something of them back. */
   readonly deletingSessions = new Set<string>();
   readonly browserRunManagers = new Map<string, RunMcpManager>();
@@ -118,7 +119,7 @@ export class ChatRunState {
     return (
       this.activeRunTasks.has(sessionId) ||
       this.activeRuns.has(sessionId) ||
-      this.summarizingSessions.has(sessionId) ||
+      this.summaries.has(sessionId) ||
       this.deletingSessions.has(sessionId)
     );
   }

@@ -32,6 +32,10 @@ export function createRemoteHost(getSources: () => RemoteHostSources): RemoteHos
       const { activeRunTasks, activeRuns } = getSources().chat.state;
       return activeRunTasks.has(sessionId) || activeRuns.has(sessionId);
     },
+    obstacle(sessionId) {
+      const { summaries, workspaceMutation } = getSources().chat.state;
+      return workspaceMutation ?? summaries.get(sessionId);
+    },
     changed: sessionId => getSources().chat.push('desktop:remote-changed', sessionId),
     prompts: sessionId => getSources().approvals.open(sessionId),
     answer(sessionId, approvalId, answer) {

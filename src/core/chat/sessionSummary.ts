@@ -17,11 +17,12 @@ type SummaryHost = Pick<
 export async function summarizeSession(host: SummaryHost, sessionId: string): Promise<DesktopSession> {
   const { state } = host;
   if (state.isBusy(sessionId)) throw new Error('Stop the active run before summarizing.');
-  state.summarizingSessions.add(sessionId);
+  const summary = summarize(host, sessionId);
+  state.summaries.set(sessionId, summary);
   try {
-    return await summarize(host, sessionId);
+    return await summary;
   } finally {
-    state.summarizingSessions.delete(sessionId);
+    state.summaries.delete(sessionId);
     state.shellNotifications.get(sessionId)?.flush();
   }
 }

@@ -88,7 +88,10 @@ export function answerConversationRequests(
     'desktop:rename-session': ({ sessionId, title }) =>
       sessions.serializeSessionTurnStartWrite(sessionId, async () => {
         const newTitle = trimmedText(title);
-        if (newTitle) await sessions.updateSession(sessionId, { title: newTitle });
+        if (newTitle) {
+          await sessions.updateSession(sessionId, { title: newTitle });
+          chat.remote.event({ type: 'session_meta', sessionId, meta: { title: newTitle } });
+        }
         return requireSession(chat, sessionId);
       }),
   });

@@ -10,7 +10,7 @@ export function answerRunRequests(
   requests.answer({
     'desktop:cancel-run': sessionId => engine.cancelDesktopRun(sessionId),
     'desktop:restore-runs': () => {
-      completedTurns.forgetAll();
+      completedTurns.onListening();
       engine.restoreRuns();
     },
     'desktop:cancel-chat-mcp-auth': approvalId => engine.cancelChatMcpAuth(approvalId),

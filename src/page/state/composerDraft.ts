@@ -4,15 +4,12 @@ import type { InlineImage, MessageReference, TabMention } from '../../protocol/m
 import { mentionLabel } from '../kit/mentionLabel.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
-import type { EditDraft, ModelMode, QueueHold, RestorablePayload } from './conversationRecord.ts';
+import type { EditDraft, QueueHold, RestorablePayload } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { ConversationList } from './conversationList.ts';
 import { isSameData } from './isSameData.ts';
 import type { MessageEdits } from './messageEdits.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
-
-/** What stands in a composer. */
-type Draft = EditDraft & ModelMode;
 
 export const EMPTY_DRAFT = {
   composerDraftText: '',
@@ -199,12 +196,12 @@ export class ComposerDraft {
     this.#app.changeConversation(sessionId, () => EMPTY_DRAFT);
   }
 
-  /** Whether the composer of the shown conversation holds exactly this message. */
+  /** Whether the composer of the shown conversation holds this message, for whatever model. */
   holds(payload: RestorablePayload): boolean {
     const { currentConversation, composerImages } = this.#app.get();
     return (
       currentConversation !== null &&
-      isSameSubmission(this.#draftOf(currentConversation, composerImages), payload)
+      isSameMessage(this.#draftOf(currentConversation, composerImages), payload)
     );
   }
 
@@ -283,6 +280,7 @@ export class ComposerDraft {
     this.#app.set({ composerImages: images });
     this.fillEditor(id, payload);
     this.#app.changeConversation(id, () => fields);
+    this.#app.changeRecord(id, { modelMode: { model, mode } });
     this.#save(id, { ...fields, unsentMessages: [] });
     return true;
   }
@@ -293,10 +291,9 @@ export class ComposerDraft {
       .catch(error => console.warn('[Desktop] Failed to restore draft:', error));
   }
 
-  #draftOf(conversation: Conversation, images: InlineImage[]): Draft {
+  #draftOf(conversation: Conversation, images: InlineImage[]): EditDraft {
     const { composerDraftText, composerDraftReferences, tabs } = conversation;
-    const { model, mode } = this.#app.recordOf(conversation.id).modelMode ?? conversation;
-    return { text: composerDraftText, images, tabs, references: composerDraftReferences, model, mode };
+    return { text: composerDraftText, images, tabs, references: composerDraftReferences };
   }
 }
 
@@ -325,17 +322,17 @@ export function makeQueuedMessage({
   };
 }
 
-function canRestoreIntoDraft(draft: Draft, payload: RestorablePayload) {
+function canRestoreIntoDraft(draft: EditDraft, payload: RestorablePayload) {
   const isFree =
     draft.text.trim() === '' &&
     draft.images.length === 0 &&
     draft.references.length === 0 &&
     (draft.tabs.length === 0 || isSameData(draft.tabs, payload.tabs));
-  return isFree || isSameSubmission(draft, payload);
+  return isFree || isSameMessage(draft, payload);
 }
 
-function isSameSubmission(draft: Draft, payload: RestorablePayload) {
-  return (['text', 'model', 'mode', 'images', 'tabs', 'references'] as const).every(name =>
+function isSameMessage(draft: EditDraft, payload: RestorablePayload) {
+  return (['text', 'images', 'tabs', 'references'] as const).every(name =>
     isSameData(draft[name], payload[name]),
   );
 }

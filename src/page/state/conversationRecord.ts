@@ -95,8 +95,8 @@ type SubmissionRecord = Pick<
   previousTitle?: string;
 };
 
-/** A turn has failed or was cut off, or a message could not even be sent. */
-export type QueueHold = 'failedTurn' | 'unsentMessage';
+/** A turn has failed or was cut off, a message could not even be sent, or nobody was signed in. */
+export type QueueHold = 'failedTurn' | 'unsentMessage' | 'signedOut';
 
 /** All that the page knows of a conversation beside what is stored of it, whether it is shown or not. */
 export interface ConversationRecord {
@@ -119,6 +119,8 @@ export interface ConversationRecord {
   modelMode?: ModelMode;
   /** Why the next message in the queue isn't tried before the user has done something. */
   queueHold?: QueueHold;
+  /** The service is making a summary of it; no turn can begin meanwhile. */
+  isSummarizing?: boolean;
   /** A message that came back while the conversation wasn't shown. */
   unsentMessage?: RestorablePayload;
   /** The panel beside it, once its tabs are restored. */

@@ -8,7 +8,7 @@ import type { Preferences } from './preferences.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { Submissions } from './submissions.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { currentRecord, isCurrentRunning } from './selectors.ts';
+import { currentRecord, isCurrentBusy, isCurrentRunning } from './selectors.ts';
 
 interface Page extends PageState {
   readonly composer: ComposerDraft;
@@ -33,14 +33,18 @@ export class MessageQueue {
     this.#app = app;
     app.react(
       state => [state.appState?.auth.signedIn],
-      () => [...app.get().conversations.keys()].forEach(id => this.#unpause(id)),
+      () => {
+        for (const [id, { queueHold }] of app.get().conversations) {
+          if (queueHold === 'signedOut') this.#unpause(id);
+        }
+      },
     );
     app.react(
       state => [
         state.currentConversation?.id,
         state.currentConversation?.messageQueue,
         state.appState?.auth.signedIn,
-        isCurrentRunning(state),
+        isCurrentBusy(state),
         state.queueSendNowPendingId,
       ],
       () => this.#sendNext(),
@@ -138,9 +142,9 @@ export class MessageQueue {
     const { currentConversation: conversation } = this.#app.get();
     const message = conversation?.messageQueue.find(({ id }) => id === messageId);
     if (!conversation || !message) return;
-    if (isCurrentRunning(this.#app.get())) {
+    if (isCurrentBusy(this.#app.get())) {
       this.#app.set({ queueSendNowPendingId: messageId });
-      this.#app.runs.stopRun();
+      if (isCurrentRunning(this.#app.get())) this.#app.runs.stopRun();
       this.resume(conversation.id);
     } else {
       this.#unpause(conversation.id);
@@ -170,7 +174,7 @@ export class MessageQueue {
   #sendNext() {
     const state = this.#app.get();
     const conversation = state.currentConversation;
-    if (!conversation || isCurrentRunning(state) || currentRecord(state).queueHold) return;
+    if (!conversation || isCurrentBusy(state) || currentRecord(state).queueHold) return;
     const { messageQueue } = conversation;
     const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
     if (next) this.#send(conversation, next);
@@ -181,7 +185,8 @@ export class MessageQueue {
     const options = { recordSubmission: false, clearComposer: false };
     const { agent: mode, createdAt: _created, updatedAt: _updated, ...sent } = message;
     if (!this.#app.runs.startRun(conversation, { ...sent, mode }, options)) {
-      this.pause(conversation.id, 'unsentMessage');
+      const isSignedIn = this.#app.get().appState?.auth.signedIn;
+      this.pause(conversation.id, isSignedIn ? 'unsentMessage' : 'signedOut');
     }
   }
 }

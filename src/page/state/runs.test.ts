@@ -5,7 +5,13 @@ import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts
 import type { CanonicalMessage, MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { openEdit } from './messageEdits.ts';
-import { contextUsage, runningConversations, selectedRepository, shownError } from './selectors.ts';
+import {
+  activeModel,
+  contextUsage,
+  runningConversations,
+  selectedRepository,
+  shownError,
+} from './selectors.ts';
 import { shownRows } from './shownRows.ts';
 
 beforeEach(
@@ -285,6 +291,7 @@ test('a message whose sign-in had expired can be answered once the user has sign
   const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
   app.runs.sendFromComposer('one');
   await settled();
+  app.runs.sendFromComposer('two');
   const run = answerRun(desktop, 'a');
   run.begin();
   run.push({
@@ -300,7 +307,7 @@ test('a message whose sign-in had expired can be answered once the user has sign
   desktop.requests.login = desktop.requests.bootstrap;
   await app.account.signInFromPage();
   await settled();
-  expect(shown(app)).toEqual([['ask', 'one']]);
+  expect([shown(app), queued(app)]).toEqual([[['ask', 'one']], ['two']]);
   app.runs.retryTurn();
   await settled();
   expect(desktop.sent('retryChat')).toHaveLength(1);
@@ -772,6 +779,41 @@ test('a summary shows while it is made, and its notice stands there once', async
   const texts = ['one', '1', 'two', '2', 'Chat context summarized.'];
   expect(shown(app).map(([, text]) => text)).toEqual(texts);
   expect(desktop.sessions.get('a')?.chat).toMatchObject(texts.map(text => ({ text })));
+});
+
+test('what is sent while a summary is made waits for it', async () => {
+  const { app, desktop } = await openPage([conversation]);
+  let answer = (_session: unknown) => {};
+  desktop.requests.summarizeSession = () => new Promise(resolve => (answer = resolve));
+  const ended = app.runs.summarizeConversation();
+  for (const text of ['three', 'four']) expect(app.runs.sendFromComposer(text)).toBe(true);
+  await settled();
+  app.queue.sendQueuedMessageNow(app.get().currentConversation!.messageQueue[1]!.id);
+  await settled();
+  expect([queued(app), desktop.sent('startChat')]).toEqual([['three', 'four'], []]);
+  answer(desktop.sessions.get('a'));
+  await ended;
+  await settled();
+  expect(desktop.sent('startChat')).toMatchObject([{ text: 'four' }]);
+  expect([queued(app), desktop.sent('cancelRun')]).toEqual([['three'], []]);
+});
+
+test('a message that has failed is tried again with the model that is chosen now', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', model: 'big' }]);
+  app.runs.sendFromComposer('go');
+  await settled();
+  void app.preferences.onModelChange('small');
+  const run = answerRun(desktop, 'a');
+  run.push({ type: 'run_started', requestId: 'x' });
+  run.push({ type: 'error', message: 'Overloaded.', retryable: true, rollback: true });
+  run.stop();
+  // The message is back, with its own model.
+  expect([activeModel(app.get()), app.recordOf('a').modelMode?.model]).toEqual(['big', 'big']);
+  void app.preferences.onModelChange('small');
+  app.runs.retryTurn();
+  await settled();
+  expect(desktop.sent('startChat').map(({ model }) => model)).toEqual(['big', 'small']);
+  expect(app.get().currentConversation?.composerDraftText).toBe('');
 });
 
 test('an approved plan is sent without touching the draft', async () => {

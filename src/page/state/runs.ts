@@ -45,6 +45,7 @@ import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import {
   enabledModels,
+  isCurrentBusy,
   isCurrentRunning,
   modelCatalog,
   newWorktreeBaseBranch,
@@ -115,7 +116,7 @@ export class Runs {
       void this.#sendInNewWorktree(conversation, repository, baseBranch, message);
       return true;
     }
-    if (isCurrentRunning(state) || conversation.messageQueue.length > 0) {
+    if (isCurrentBusy(state) || conversation.messageQueue.length > 0) {
       this.#enqueue(conversation, message);
       this.#app.composer.clear(id);
       return true;
@@ -131,7 +132,7 @@ export class Runs {
     const { model } = conversation;
     const id = crypto.randomUUID();
     const message = { id, text, images: [], tabs: [], references: [], model, mode };
-    if (isCurrentRunning(state) || conversation.messageQueue.length > 0) {
+    if (isCurrentBusy(state) || conversation.messageQueue.length > 0) {
       this.#enqueue(conversation, message);
       return true;
     }
@@ -273,7 +274,10 @@ export class Runs {
       return;
     }
     const clearComposer = this.#app.composer.holds(payload);
-    const isSent = this.startRun(conversation, { ...payload, submittedAt: undefined }, { clearComposer });
+    // Perhaps another model has been chosen because this one had failed.
+    const { model, mode } = conversation;
+    const message = { ...payload, model, mode, submittedAt: undefined };
+    const isSent = this.startRun(conversation, message, { clearComposer });
     if (isSent && clearComposer) this.#app.composer.fillEditor(id, { text: '', tabs: [], references: [] });
   }
 
@@ -371,7 +375,8 @@ export class Runs {
     this.#app.changeLiveRows(id, rows =>
       applyStatusText(rows, 'Summarizing chat context...', this.#app.workspaceNameOf(id), { id: 'summary' }),
     );
-    this.#app.changeRecord(id, { errorText: undefined });
+    this.#app.changeRecord(id, { errorText: undefined, isSummarizing: true });
+    const end = () => this.#app.changeRecord(id, { isSummarizing: false });
     try {
       await this.#app.saver.flushUiState();
       const session = await this.#app.desktop.summarizeSession(id);
@@ -387,6 +392,7 @@ export class Runs {
         // The message that a change was written for may have gone.
         this.#app.composer.takeUnsent(this.#app.get().currentConversation!);
       }
+      end();
       await this.#app.refreshBootstrap({ keepsError: true });
     } catch (error) {
       const message = invokeErrorMessage(error, 'Failed to summarize conversation.');
@@ -397,6 +403,7 @@ export class Runs {
         this.#app.changeRecord(id, { errorText: message });
       }
     } finally {
+      end();
       this.#app.changeLiveRows(id, rows => rows.filter(row => row.type !== 'status' || row.id !== 'summary'));
     }
   };

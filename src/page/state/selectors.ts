@@ -117,6 +117,10 @@ export const shownError = (state: AppShellState) => {
 
 export const isCurrentRunning = (state: AppShellState) => currentRecord(state).run.kind !== 'idle';
 
+/** A message that is sent now waits in the queue. */
+export const isCurrentBusy = (state: AppShellState) =>
+  isCurrentRunning(state) || currentRecord(state).isSummarizing === true;
+
 let lastRunning: ReadonlySet<string> = new Set();
 
 export const runningConversations = derive([state => state.conversations], conversations => {

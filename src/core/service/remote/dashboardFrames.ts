@@ -1,4 +1,5 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
+import { isImageBlobReference } from '../../storage/imageBlobs.ts';
 
 export interface DashboardMessage {
   /** The same for every delivery of one message; undefined when the dashboard gave none. */
@@ -34,7 +35,10 @@ export function parseDashboardFrame(text: string): DashboardFrame | undefined {
   switch (frame?.type) {
     case 'message': {
       if (typeof payload.text !== 'string') return undefined;
-      const images = Array.isArray(payload.images) ? payload.images : undefined;
+      // Stored pictures are none of the dashboard's.
+      const images = Array.isArray(payload.images)
+        ? payload.images.filter((image: unknown) => !isImageBlobReference(image))
+        : undefined;
       const modelOverride = textOf(payload.modelOverride);
       return { type: 'message', payload: { id: payload.id, text: payload.text, images, modelOverride } };
     }

@@ -54,6 +54,7 @@ async function remoteForTest() {
     },
     stop: vi.fn(),
     busy: () => busy,
+    obstacle: vi.fn<RemoteHost['obstacle']>(),
     changed: vi.fn(),
     prompts: () => prompts,
     answer: vi.fn((_sessionId: string, approvalId: string, answer: PromptAnswer) =>
@@ -234,7 +235,11 @@ test('messages from the dashboard become turns one after another, each message o
   const { enable, host, endRun, started, saved, offerPlan } = await remoteForTest();
   const dashboard = await enable();
   host.start({ sessionId, requestId: '', text: 'From the window' });
-  await dashboard.message('First', { id: '1', modelOverride: 'cedar?effort=high', images: [{ data: 'x' }] });
+  await dashboard.message('First', {
+    id: '1',
+    modelOverride: 'cedar?effort=high',
+    images: [{ data: 'x' }, { ref: `sha256:${'a'.repeat(64)}`, mimeType: 'image/png' }],
+  });
   await dashboard.message('First', { id: '1' });
   await dashboard.message('Unknown model', { modelOverride: 'oak' });
   await dashboard.send('{"type":"message","payload":{"text":"Without id"}}');
@@ -249,7 +254,12 @@ test('messages from the dashboard become turns one after another, each message o
   offerPlan();
   expect(await dashboard.event('prompt_resolved')).toMatchObject({ response: { approved: false } });
   await vi.waitFor(() => expect(started).toHaveLength(2));
-  expect(started[1]).toMatchObject({ text: 'First', model: 'cedar?effort=high', images: [{ data: 'x' }] });
+  expect(started[1]).toMatchObject({
+    text: 'First',
+    model: 'cedar?effort=high',
+    images: [{ data: 'x' }],
+    tabs: [],
+  });
   expect(saved).toEqual([{ model: 'cedar?effort=high' }]);
   endRun();
   await dashboard.event('error', 2);
@@ -261,6 +271,50 @@ test('messages from the dashboard become turns one after another, each message o
   await dashboard.cancel();
   await vi.waitFor(() => expect(host.stop).toHaveBeenCalledWith(sessionId));
   expect(started).toHaveLength(4);
+});
+
+test('what the dashboard asks for during a summary waits for it, and a stop counts for what has not begun', async () => {
+  const { enable, host, endRun, offerPlan, started } = await remoteForTest();
+  const dashboard = await enable();
+  offerPlan();
+  const begin = () => {
+    let isInTheWay = true;
+    let fail = (_reason: Error) => {};
+    const summary = new Promise<void>((_resolve, reject) => (fail = reject));
+    host.obstacle.mockImplementation(() => (isInTheWay ? summary : undefined));
+    return () => {
+      isInTheWay = false;
+      fail(new Error('Overloaded.'));
+    };
+  };
+  let end = begin();
+  await dashboard.respond('plan', { approved: true });
+  await dashboard.message('Next');
+  await dashboard.configure({ mode: 'ask' });
+  await dashboard.event('session_config');
+  expect(started).toEqual([]);
+  end();
+  await vi.waitFor(() => expect(started).toMatchObject([{ text: planApproval, mode: 'agent' }]));
+  endRun();
+  await vi.waitFor(() => expect(started).toHaveLength(2));
+  expect(host.stop).not.toHaveBeenCalled();
+  endRun();
+
+  end = begin();
+  await dashboard.message('Never mind');
+  await dashboard.cancel();
+  await dashboard.configure({ mode: 'plan' });
+  await dashboard.event('session_config', 3);
+  end();
+  await vi.waitFor(() => expect(host.stop).toHaveBeenCalledTimes(1));
+  expect(started[2]).toMatchObject({ text: 'Never mind' });
+});
+
+test('a new name reaches the dashboard at once', async () => {
+  const { enable, emit } = await remoteForTest();
+  const dashboard = await enable();
+  emit({ type: 'session_meta', meta: { title: 'Ships' } });
+  expect(await dashboard.presence(2)).toMatchObject({ title: 'Ships' });
 });
 
 test('prompts are answered on the dashboard, but for those that need the window', async () => {

@@ -45,6 +45,8 @@ export interface RemoteHost {
   start(input: StartChatInput): void;
   stop(sessionId: string): void;
   busy(sessionId: string): boolean;
+  /** What else keeps a turn from beginning now, such as a summary; it settles when it is out of the way. */
+  obstacle(sessionId: string): Promise<unknown> | undefined;
   /** The conversation's `RemoteState` is another one now. */
   changed(sessionId: string): void;
   /** The prompts that are still to be answered. */
@@ -78,6 +80,8 @@ class RemoteEntry {
   /** Waits for the user's decision; offered on the dashboard once its run has ended. */
   plan: { id: string; artifact: PlanArtifact; offered: boolean } | undefined;
   delivering = false;
+  /** Its turn is to end as soon as it has begun: the user has stopped it before. */
+  stoppedMessage: QueuedMessage | undefined;
 
   constructor(sessionId: string) {
     this.sessionId = sessionId;
@@ -163,7 +167,7 @@ export class DesktopRemote {
       getPresence: () =>
         this.#isLive(entry) && entry.session ? this.#presence(entry, entry.session) : undefined,
       onMessage: whileLive(message => this.#onMessage(entry, message)),
-      onCancel: whileLive(() => this.#host.stop(entry.sessionId)),
+      onCancel: whileLive(() => this.#stop(entry)),
       onPromptResponse: whileLive(response => this.#respond(entry, response)),
       onConfigChange: whileLive(change => {
         this.#configure(entry, change).catch(error =>
@@ -260,6 +264,7 @@ export class DesktopRemote {
     } = meta as Partial<MirroredSession>;
     entry.session = { ...before, model, mode, title };
     if (model !== before.model || mode !== before.mode) this.#send(entry, 'session_config', { model, mode });
+    if (title !== before.title) entry.client?.refreshPresence();
   }
 
   #closePlan(entry: RemoteEntry, approved: boolean) {
@@ -322,6 +327,12 @@ export class DesktopRemote {
     void this.#deliver(entry);
   }
 
+  #stop(entry: RemoteEntry) {
+    const [next] = entry.messages;
+    if (next && !this.#host.busy(entry.sessionId)) entry.stoppedMessage = next;
+    else this.#host.stop(entry.sessionId);
+  }
+
   #respond(entry: RemoteEntry, { promptId, response }: DashboardPromptResponse) {
     const { sessionId } = entry;
     const approved = response?.approved === true;
@@ -372,9 +383,15 @@ export class DesktopRemote {
     const mayDeliver = () => this.#isLive(entry) && !this.#host.busy(sessionId);
     while (entry.messages.length > 0 && mayDeliver()) {
       const message = entry.messages[0];
+      const obstacle = this.#host.obstacle(sessionId);
+      if (obstacle) {
+        await obstacle.catch(() => {});
+        continue;
+      }
       try {
         await this.#configure(entry, message);
-        if (!mayDeliver() || entry.messages[0] !== message || !entry.session) continue;
+        if (!mayDeliver() || this.#host.obstacle(sessionId)) continue;
+        if (entry.messages[0] !== message || !entry.session) continue;
         entry.messages.shift();
         this.#host.start({
           sessionId,
@@ -383,9 +400,12 @@ export class DesktopRemote {
           submittedAt: new Date().toISOString(),
           text: message.text,
           images: 'images' in message ? message.images : undefined,
+          // Not those of what is being written in the window.
+          tabs: [],
           model: entry.session.model,
           mode: entry.session.mode,
         });
+        if (entry.stoppedMessage === message) this.#host.stop(sessionId);
       } catch (error) {
         if (entry.messages[0] === message) entry.messages.shift();
         this.#sendFailure(entry, error, 'Could not start the turn.');

@@ -116,10 +116,13 @@ export class RemoteControlClient {
   startHeartbeatLoop(callbacks: RemoteCallbacks): void {
     this.#callbacks = callbacks;
     if (this.#presenceTimer || this.#disposal) return;
-    this.#sendPresence().catch(error => this.#warn('Failed to send initial presence:', error));
-    this.#presenceTimer = setInterval(() => {
-      this.#sendPresence().catch(error => this.#warn('Failed to send presence:', error));
-    }, PRESENCE_INTERVAL_MS).unref();
+    this.refreshPresence();
+    this.#presenceTimer = setInterval(() => this.refreshPresence(), PRESENCE_INTERVAL_MS).unref();
+  }
+
+  /** Tells how the conversation stands before it is due. */
+  refreshPresence(): void {
+    this.#sendPresence().catch(error => this.#warn('Failed to send presence:', error));
   }
 
   /** Settles when the event is sent, or held to be merged with the next; fails when it is lost. Nobody hears of what

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { createDefaultWorkbenchState, isSideChatId, normalizeStoredWorkbenchState } from './workbench.ts';
+import {
+  createDefaultWorkbenchState,
+  isSideChatId,
+  normalizeStoredWorkbenchState,
+  sanitizeWorkbenchState,
+} from './workbench.ts';
 
 const browser = (id: string) => ({ id, kind: 'browser', title: '', url: '' });
 const file = { id: 'f', kind: 'file', title: 'a', workspaceRoot: '', workspaceName: '', relativePath: 'a' };
@@ -30,6 +35,52 @@ test.each([
   [null, false],
 ])('stored tab %j is kept: %s', (tab, kept) => {
   expect(normalizeStoredWorkbenchState({ tabs: [tab] })?.tabs).toEqual(kept ? [tab] : []);
+});
+
+test('only whole tabs of known kinds are kept of the panel', () => {
+  const title = 'Tab';
+  const workspace = { workspaceRoot: '', workspaceName: '' };
+  const kept = [
+    { id: 'web', kind: 'browser', title, url: '' },
+    {
+      id: 'outside',
+      kind: 'file',
+      title,
+      ...workspace,
+      relativePath: 'a',
+      mode: 'source',
+      externalPath: '/a',
+    },
+    { id: 'files', kind: 'files', title, ...workspace },
+    { id: 'side-chat', kind: 'side-chat', title },
+  ];
+  const sent = [
+    { ...kept[0], favicon: 'data:', isolatedSession: 'yes' },
+    { ...kept[0], title: 'Second of the same id' },
+    { ...kept[1], mode: 'both' },
+    { ...kept[1], id: 'nowhere', externalPath: '' },
+    { id: 'out', kind: 'output', title },
+    { id: 'chat', kind: 'side-chat', title },
+    { id: 'term', kind: 'terminal', title, terminalId: 4 },
+    { ...kept[2], title: 5 },
+    null,
+    ...kept.slice(2),
+  ];
+  const state = { visible: 1, activeTabId: 'term', tabs: sent };
+  expect(sanitizeWorkbenchState(state)).toEqual({
+    visible: false,
+    activeTabId: 'side-chat',
+    explorerVisible: true,
+    tabs: kept,
+  });
+
+  const many = Array.from({ length: 150 }, (_, index) => ({
+    ...kept[0],
+    id: `${index}`,
+    title: 'x'.repeat(2000),
+  }));
+  const { tabs } = sanitizeWorkbenchState({ tabs: many })!;
+  expect([tabs.length, tabs[0].title.length]).toEqual([100, 1024]);
 });
 
 test('a value that is no panel reads as none', () => {

@@ -1,4 +1,4 @@
-import { isFilledText, isObject } from './values.ts';
+import { cutText, isFilledText, isObject, textOf } from './values.ts';
 
 /** A tab of the panel beside the chat, as it is kept with the conversation. */
 export type StoredWorkbenchTab = { id: string; title: string } & (
@@ -26,6 +26,8 @@ export interface WorkbenchState {
 }
 
 const MAX_STORED_TABS = 100;
+const MAX_PATH_LENGTH = 16_384;
+const MAX_NAME_LENGTH = 1024;
 
 /** "side-chat" is a conversation's first side chat; the others carry a UUID. */
 export function isSideChatId(value: unknown): value is string {
@@ -60,28 +62,90 @@ export function normalizeStoredWorkbenchState(value: unknown): WorkbenchState | 
   };
 }
 
+/** What the page has sent of a panel, cut down to what may be stored; undefined when the value is none. */
+export function sanitizeWorkbenchState(value: unknown): WorkbenchState | undefined {
+  if (!isObject(value) || !Array.isArray(value.tabs)) return undefined;
+  const tabById = new Map<string, StoredWorkbenchTab>();
+  for (const sent of value.tabs.slice(0, MAX_STORED_TABS)) {
+    const tab = sanitizeWorkbenchTab(sent);
+    if (tab && !tabById.has(tab.id)) tabById.set(tab.id, tab);
+  }
+  const tabs = [...tabById.values()];
+  const activeTabId = cutText(textOf(value.activeTabId), MAX_PATH_LENGTH);
+  return {
+    visible: value.visible === true,
+    activeTabId: tabById.has(activeTabId) ? activeTabId : (tabs.at(-1)?.id ?? ''),
+    explorerVisible: value.explorerVisible !== false,
+    tabs,
+  };
+}
+
+type TabKind = StoredWorkbenchTab['kind'];
+
+type FieldsOf<Kind extends TabKind, Tab = StoredWorkbenchTab> = Tab extends { kind: TabKind }
+  ? Kind extends Tab['kind']
+    ? Omit<Tab, 'id' | 'title' | 'kind'>
+    : never
+  : never;
+
+interface TabReader {
+  value: Record<string, unknown>;
+  /** The field's text, or an empty one. */
+  path(field: string): string;
+  name(field: string): string;
+}
+
+/** What a tab of each kind keeps besides its id and title; undefined when it lacks what it can't do without. */
+const fieldsByKind: { [Kind in TabKind]: (tab: TabReader) => FieldsOf<Kind> | undefined } = {
+  files: workspaceOf,
+  changes: workspaceOf,
+  file: tab => {
+    const relativePath = tab.path('relativePath');
+    const externalPath = tab.path('externalPath');
+    if (!relativePath) return undefined;
+    const mode = tab.value.mode === 'preview' ? 'preview' : 'source';
+    return { ...workspaceOf(tab), relativePath, mode, ...(externalPath && { externalPath }) };
+  },
+  browser: ({ value, path }) => ({
+    url: path('url'),
+    ...(value.isolatedSession === true && { isolatedSession: true }),
+  }),
+  terminal: ({ name }) => {
+    const terminalId = name('terminalId');
+    return terminalId ? { terminalId } : undefined;
+  },
+  'side-chat': ({ value }) => (isSideChatId(value.id) ? {} : undefined),
+};
+
+function workspaceOf({ path, name }: TabReader) {
+  return { workspaceRoot: path('workspaceRoot'), workspaceName: name('workspaceName') };
+}
+
+function fieldsOf(tab: TabReader): Record<string, unknown> | undefined {
+  const { kind } = tab.value;
+  if (typeof kind !== 'string' || !Object.hasOwn(fieldsByKind, kind)) return undefined;
+  return fieldsByKind[kind as TabKind](tab);
+}
+
+/** The tab has all that its kind keeps, whatever else there is. */
 function isStoredWorkbenchTab(value: unknown): value is StoredWorkbenchTab {
   if (!isObject(value) || !isFilledText(value.id) || typeof value.title !== 'string') return false;
-  const hasWorkspace = typeof value.workspaceRoot === 'string' && typeof value.workspaceName === 'string';
-  switch (value.kind) {
-    case 'side-chat':
-      return isSideChatId(value.id);
-    case 'browser':
-      return typeof value.url === 'string';
-    case 'terminal':
-      return isFilledText(value.terminalId);
-    case 'file':
-      return (
-        hasWorkspace &&
-        isFilledText(value.relativePath) &&
-        (value.mode === 'preview' || value.mode === 'source')
-      );
-    case 'files':
-    case 'changes':
-      return hasWorkspace;
-    default:
-      return false;
-  }
+  const text = (field: string) => textOf(value[field]);
+  const fields = fieldsOf({ value, path: text, name: text });
+  return fields !== undefined && Object.entries(fields).every(([field, kept]) => value[field] === kept);
+}
+
+function sanitizeWorkbenchTab(value: unknown): StoredWorkbenchTab | undefined {
+  if (!isObject(value)) return undefined;
+  const path = (field: string) => cutText(textOf(value[field]), MAX_PATH_LENGTH);
+  const name = (field: string) => cutText(textOf(value[field]), MAX_NAME_LENGTH);
+  const fields = fieldsOf({ value, path, name });
+  const id = path('id');
+  const title = name('title');
+  if (!fields || !id || !title) return undefined;
+  const { kind } = value;
+  if (kind === 'file' && !fields.workspaceRoot && !fields.externalPath) return undefined;
+  return { id, title, kind, ...fields } as StoredWorkbenchTab;
 }
 
 /** The name that a folder is shown by. */

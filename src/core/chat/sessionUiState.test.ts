@@ -1,10 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
 import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
-import { sanitizeSessionUiStatePatch, sanitizeWorkbenchState, saveSessionUiState } from './sessionUiState.ts';
-
-const title = 'Tab';
-const workspace = { workspaceRoot: '', workspaceName: '' };
+import { sanitizeSessionUiStatePatch, saveSessionUiState } from './sessionUiState.ts';
 
 test('wrong fields are left out, and the others are stored', async () => {
   const { host, storedSession, reload } = await chatHostForTest();
@@ -51,50 +48,6 @@ test("rows that stay needn't be sent again, unless others are stored than the pa
   const late = saveSessionUiState(host, id, { chat: [row('e')], unread: false }, { count: 4, of: 4 });
   await expect(late).rejects.toThrow('Another transcript is stored');
   expect(await reload(id)).toMatchObject(saved);
-});
-
-test('only whole tabs of known kinds are kept of the panel', () => {
-  const kept = [
-    { id: 'web', kind: 'browser', title, url: '' },
-    {
-      id: 'outside',
-      kind: 'file',
-      title,
-      ...workspace,
-      relativePath: 'a',
-      mode: 'source',
-      externalPath: '/a',
-    },
-    { id: 'files', kind: 'files', title, ...workspace },
-    { id: 'side-chat', kind: 'side-chat', title },
-  ];
-  const sent = [
-    { ...kept[0], favicon: 'data:', isolatedSession: 'yes' },
-    { ...kept[0], title: 'Second of the same id' },
-    { ...kept[1], mode: 'both' },
-    { ...kept[1], id: 'nowhere', externalPath: '' },
-    { id: 'out', kind: 'output', title },
-    { id: 'chat', kind: 'side-chat', title },
-    { id: 'term', kind: 'terminal', title, terminalId: 4 },
-    { ...kept[2], title: 5 },
-    null,
-    ...kept.slice(2),
-  ];
-  const state = { visible: 1, activeTabId: 'term', tabs: sent };
-  expect(sanitizeWorkbenchState(state)).toEqual({
-    visible: false,
-    activeTabId: 'side-chat',
-    explorerVisible: true,
-    tabs: kept,
-  });
-
-  const many = Array.from({ length: 150 }, (_, index) => ({
-    ...kept[0],
-    id: `${index}`,
-    title: 'x'.repeat(2000),
-  }));
-  const { tabs } = sanitizeWorkbenchState({ tabs: many })!;
-  expect([tabs.length, tabs[0].title.length]).toEqual([100, 1024]);
 });
 
 test('archiving ends what goes on and removes the worktree, unless another conversation works there', async () => {

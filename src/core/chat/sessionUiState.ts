@@ -1,13 +1,9 @@
 import type { KeptRows, SessionUiStatePatch } from '../../protocol/desktopApi.ts';
-import { cutText, isObject, trimmedText } from '../../protocol/values.ts';
-import { isSideChatId, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
+import { isObject, trimmedText } from '../../protocol/values.ts';
+import { sanitizeWorkbenchState } from '../../protocol/workbench.ts';
 import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
 import type { ChatHost } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree, restoreManagedWorktree } from './managedWorktrees.ts';
-
-const MAX_WORKBENCH_TABS = 100;
-const MAX_PATH_LENGTH = 16_384;
-const MAX_NAME_LENGTH = 1024;
 
 /** For each field what is stored of the sent value; undefined when it is of no use. */
 const PATCH_FIELDS: {
@@ -87,71 +83,6 @@ export function sanitizeSessionUiStatePatch(sent: unknown): SessionUiStatePatch 
   if (!isObject(sent)) return {};
   const fields = Object.entries(PATCH_FIELDS).map(([name, read]) => [name, read(sent[name])]);
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
-}
-
-/** Undefined when the value is no panel at all; otherwise what is usable of it. */
-export function sanitizeWorkbenchState(value: unknown): WorkbenchState | undefined {
-  if (!isObject(value) || !Array.isArray(value.tabs)) return undefined;
-  const tabById = new Map<string, StoredWorkbenchTab>();
-  for (const sent of value.tabs.slice(0, MAX_WORKBENCH_TABS)) {
-    const tab = sanitizeWorkbenchTab(sent);
-    if (tab && !tabById.has(tab.id)) tabById.set(tab.id, tab);
-  }
-  const tabs = [...tabById.values()];
-  const activeTabId = readWorkbenchString(value.activeTabId, MAX_PATH_LENGTH);
-  return {
-    visible: value.visible === true,
-    activeTabId: tabById.has(activeTabId) ? activeTabId : (tabs.at(-1)?.id ?? ''),
-    explorerVisible: value.explorerVisible !== false,
-    tabs,
-  };
-}
-
-function sanitizeWorkbenchTab(value: unknown): StoredWorkbenchTab | undefined {
-  if (!isObject(value)) return undefined;
-  const path = (name: string) => readWorkbenchString(value[name], MAX_PATH_LENGTH);
-  const name = (name: string) => readWorkbenchString(value[name], MAX_NAME_LENGTH);
-  const tab = { id: path('id'), title: name('title') };
-  if (!tab.id || !tab.title) return undefined;
-  const workspace = { workspaceRoot: path('workspaceRoot'), workspaceName: name('workspaceName') };
-  const { kind } = value;
-  switch (kind) {
-    case 'side-chat':
-      return isSideChatId(tab.id) ? { ...tab, kind } : undefined;
-    case 'browser':
-      return {
-        ...tab,
-        kind,
-        url: path('url'),
-        ...(value.isolatedSession === true && { isolatedSession: true }),
-      };
-    case 'terminal': {
-      const terminalId = name('terminalId');
-      return terminalId ? { ...tab, kind, terminalId } : undefined;
-    }
-    case 'file': {
-      const relativePath = path('relativePath');
-      const externalPath = path('externalPath');
-      if (!relativePath || !(workspace.workspaceRoot || externalPath)) return undefined;
-      return {
-        ...tab,
-        kind,
-        ...workspace,
-        relativePath,
-        mode: value.mode === 'preview' ? 'preview' : 'source',
-        ...(externalPath && { externalPath }),
-      };
-    }
-    case 'files':
-    case 'changes':
-      return { ...tab, kind, ...workspace };
-    default:
-      return undefined;
-  }
-}
-
-function readWorkbenchString(value: unknown, maxLength: number): string {
-  return typeof value === 'string' ? cutText(value, maxLength) : '';
 }
 
 function listOrNothing(value: unknown): any[] | undefined {

@@ -155,6 +155,7 @@ expose('orvanteelWindow', {
   onLeaving: fn => subscribe('desktop:leaving', fn),
   leave: () => invoke('desktop:leave'),
   reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
+  stopGitWork: input => invoke('desktop:stop-git-work', input),
 } satisfies OrvanteelWindow);
 
 const textByKey = new Map(keptTexts);

@@ -133,8 +133,8 @@ export interface GitActionResult {
   /** Abbreviated, of the new commit. */
   hash?: string;
   subject?: string;
-  /** As it is afterwards, also after a failure. */
-  changes: GitChangesSnapshot;
+  /** As it is afterwards, also after a failure. Missing when that couldn't be read. */
+  changes?: GitChangesSnapshot;
 }
 
 export interface GitWorktree {

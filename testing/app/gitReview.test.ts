@@ -27,8 +27,7 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   await app.waitFor('button', 'Commit 1 file');
   await app.type('textbox', 'Commit message', 'Only b');
   await app.press('Control+Enter');
-  await app.waitFor('status');
-  expect(sh('git show --format=%s --name-only')).toBe('Only b\n\nb.ts\n');
+  await expect.poll(() => sh('git show --format=%s --name-only')).toBe('Only b\n\nb.ts\n');
   expect(sh('git status --short')).toBe(' M a.ts\n?? c.ts\n');
 
   await app.within('region', 'a.ts').click('button', 'Discard all changes to a.ts');

@@ -17,7 +17,15 @@ import {
   normalizeRelativePath,
 } from './gitRepository.ts';
 import { findStagedRenames, IndexRecords, listOfPaths } from './gitIndex.ts';
-import { runGit, runGitOnManyPaths, runGitOnPaths, throwIfFailed, type GitRunResult } from './runGit.ts';
+import {
+  runGit,
+  runGitOnManyPaths,
+  runGitOnPaths,
+  throwIfFailed,
+  wordsOf,
+  type GitRunResult,
+} from './runGit.ts';
+import { NO_PASSWORD } from './syncingGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 export async function initializeGitRepository(workspaceRoot: string): Promise<GitChangesSnapshot> {
@@ -146,12 +154,13 @@ async function isThere(root: string, path: string): Promise<boolean> {
 export async function commitGitChanges(
   workspaceRoot: string,
   { message, stageAll }: { message: string; stageAll: boolean },
+  signal?: AbortSignal,
 ): Promise<GitActionResult> {
   const text = message.trim();
-  const failed = async (error: string) => ({
+  const failed = async (error: string): Promise<GitActionResult> => ({
     ok: false,
-    error,
-    changes: await getGitChanges(workspaceRoot),
+    error: signal?.aborted ? 'The commit was stopped.' : error,
+    ...(await changesAfterwards(workspaceRoot)),
   });
   if (!text) return failed('Write a commit message first.');
   const root = await findRepositoryRoot(workspaceRoot);
@@ -165,23 +174,35 @@ export async function commitGitChanges(
     }
     // What may be staged already: a hook can refuse the commit.
     const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
-    if (before.code !== 0) return failed(before.stderr.trim() || 'Failed to stage the changes.');
+    if (before.code !== 0) return failed(wordsOf(before) || 'Failed to stage the changes.');
     const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
-    const added = await runGitOnPaths(root, ['add', '--all'], [workspace], 'change');
-    if (added.code !== 0) return failed(added.stderr.trim() || 'Failed to stage the changes.');
+    const added = await runGitOnPaths(root, ['add', '--all'], [workspace], 'change', { signal });
+    if (added.code !== 0) return failed(wordsOf(added) || 'Failed to stage the changes.');
     const staged = await IndexRecords.ofTree(root, before.stdout.trim());
     unstageAll = () => staged.putIntoIndex('Failed to unstage the changes.');
   }
   const head = await readHead(root);
-  const commit = await runGit(root, ['commit', '--message', text], 'change');
+  const commit = await runGit(root, ['commit', '--message', text], 'change', { signal });
   if (commit.code !== 0) {
+    const isHeadSame = (await readHead(root)) === head;
     // Otherwise the next commit would take these versions, and not what the user has mended since.
-    if ((await readHead(root)) === head) await unstageAll();
-    return failed(wordsOf(commit) || 'Failed to commit.');
+    if (isHeadSame) await unstageAll();
+    // It can be stopped too late, while a hook works on what is committed already.
+    if (isHeadSame || !signal?.aborted) return failed(wordsOf(commit) || 'Failed to commit.');
   }
   const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
-  return { ok: true, hash, subject, changes: await getGitChanges(workspaceRoot) };
+  return { ok: true, hash, subject, ...(await changesAfterwards(workspaceRoot)) };
+}
+
+/** What was done is done, also when the repository can't be read then. */
+async function changesAfterwards(workspaceRoot: string): Promise<Pick<GitActionResult, 'changes'>> {
+  try {
+    return { changes: await getGitChanges(workspaceRoot) };
+  } catch {
+    // Whoever reads them next is told why.
+    return {};
+  }
 }
 
 /** The id of the last commit, empty before the first. */
@@ -189,47 +210,80 @@ async function readHead(root: string): Promise<string> {
   return (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD'])).stdout.trim();
 }
 
-export async function syncGitBranch(workspaceRoot: string, action: GitSyncAction): Promise<GitActionResult> {
+export async function syncGitBranch(
+  workspaceRoot: string,
+  action: GitSyncAction,
+  signal?: AbortSignal,
+): Promise<GitActionResult> {
   const root = await findRepositoryRoot(workspaceRoot);
-  let args = SYNC_ARGS[action];
-  if (action === 'publish') {
-    const branch = (await runGit(root, ['rev-parse', '--abbrev-ref', 'HEAD'])).stdout.trim();
-    if (!branch || branch === 'HEAD') {
-      const error = 'Detached HEAD has no branch to publish.';
-      return { ok: false, error, changes: await getGitChanges(workspaceRoot) };
-    }
-    args = [...args, branch];
+  const result = await startSync(root, action, signal);
+  const after = await changesAfterwards(workspaceRoot);
+  if (result.code === 0) return { ok: true, ...after };
+  return { ok: false, error: syncError(action, result, after.changes, signal), ...after };
+}
+
+function startSync(root: string, action: GitSyncAction, signal?: AbortSignal): Promise<GitRunResult> {
+  if (action === 'pull') return pull(root, signal);
+  if (action === 'publish') return publish(root, signal);
+  return runGit(root, action === 'fetch' ? ['fetch', '--prune'] : ['push'], 'sync', { signal });
+}
+
+function syncError(
+  action: GitSyncAction,
+  result: GitRunResult,
+  changes: GitChangesSnapshot | undefined,
+  signal?: AbortSignal,
+): string {
+  if (signal?.aborted) return `The ${action} was stopped.`;
+  const words = wordsOf(result) || `Failed to ${action}.`;
+  if (NO_PASSWORD.test(words)) {
+    return `${words}\nGit has no password stored for it. Sign in once with “git fetch” in a terminal, or set up a credential helper.`;
   }
-  const result = await (action === 'pull' ? pull(root) : runGit(root, args, 'sync'));
-  const error = result.code === 0 ? undefined : wordsOf(result) || `Failed to ${action}.`;
-  return { ok: !error, ...(error && { error }), changes: await getGitChanges(workspaceRoot) };
+  if (action === 'pull' && changes?.ahead && changes.behind) {
+    const { currentBranch, upstreamBranch } = changes;
+    return `“${currentBranch}” and “${upstreamBranch}” both have commits that the other lacks. Join them with “git merge ${upstreamBranch}” or “git rebase ${upstreamBranch}” in a terminal, then push.`;
+  }
+  return words;
 }
 
 /**
  * Git's own pull lets the new files of others replace ignored ones of the same name; merging can refuse that. And only
- * the network may run out of time, not the update of the files.
+ * the work with the network can be stopped, not the update of the files.
  */
-async function pull(root: string): Promise<GitRunResult> {
+async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   const upstream = await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}']);
   // Git explains what is missing.
-  if (upstream.code !== 0) return runGit(root, SYNC_ARGS.pull, 'sync');
-  const fetched = await runGit(root, ['fetch'], 'sync');
+  if (upstream.code !== 0) return runGit(root, ['pull', '--ff-only'], 'sync', { signal });
+  const fetched = await runGit(root, ['fetch'], 'sync', { signal });
   if (fetched.code !== 0) return fetched;
   // An agent's edit that is under way would else undo what has just come.
-  return inFileOrder(root, () =>
-    runGit(root, ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'], 'change'),
-  );
+  return inFileOrder(root, async () => {
+    const args = ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'];
+    const merged = await runGit(root, args, 'change');
+    const recurses = await runGit(root, ['config', '--type=bool', '--get', 'submodule.recurse']);
+    if (merged.code !== 0 || recurses.stdout.trim() !== 'true') return merged;
+    // As git's own pull does then. Else the next commit of everything would take them back.
+    return runGit(root, ['submodule', 'update', '--recursive', '--checkout'], 'sync');
+  });
+}
+
+/** To where a plain push would go. */
+async function publish(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+  const refuse = (stderr: string): GitRunResult => ({ stdout: '', stderr, code: 1, missing: false });
+  const ref = (await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'])).stdout.trim();
+  if (!ref) return refuse('Detached HEAD has no branch to publish.');
+  const branch = ref.replace(/^refs\/heads\//, '');
+  if (!(await readHead(root))) return refuse(`“${branch}” has no commit to publish yet.`);
+  const settings = [`branch.${branch}.pushRemote`, 'remote.pushDefault', `branch.${branch}.remote`];
+  const values = await Promise.all(settings.map(name => runGit(root, ['config', '--get', name])));
+  const remotes = (await runGit(root, ['remote'])).stdout.split('\n').filter(Boolean);
+  const chosen = values.map(value => value.stdout.trim()).find(Boolean);
+  const remote = chosen ?? (remotes.length === 1 ? remotes[0]! : 'origin');
+  return runGit(root, ['push', '--set-upstream', remote, ref], 'sync', { signal });
 }
 
 /** Leaves the files alone. Forced, since git else keeps each file that was edited after it was staged. */
 const REMOVE_FROM_INDEX = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch'];
-
-const SYNC_ARGS: Record<GitSyncAction, string[]> = {
-  fetch: ['fetch', '--prune'],
-  pull: ['pull', '--ff-only'],
-  push: ['push'],
-  publish: ['push', '--set-upstream', 'origin'],
-};
 
 /** False also when that can't be found out. */
 async function isClean(folder: string): Promise<boolean> {
@@ -250,9 +304,4 @@ export async function listLocalBranches(folder: string): Promise<string[]> {
 /** What was done nevertheless, and what the hook had to say. */
 export function hookNotice(done: string, result: GitRunResult): string {
   return `${done}, but a hook of the repository failed: ${wordsOf(result) || 'it gave no reason.'}`;
-}
-
-/** Git gives the reason on either output: "nothing to commit" is no error to it. */
-function wordsOf({ stderr, stdout }: GitRunResult): string {
-  return stderr.trim() || stdout.trim();
 }

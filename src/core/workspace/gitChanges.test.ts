@@ -117,7 +117,7 @@ test('a refused commit of everything leaves the index as it was, and the next on
   expect(await summary(root)).toEqual(before);
   sh('echo 2 > a.txt');
   const { changes } = await commitGitChanges(root, { message: 'x', stageAll: true });
-  expect(changes.entries).toEqual([]);
+  expect(changes!.entries).toEqual([]);
   expect(sh('git show HEAD:a.txt; git ls-files | wc -l')).toBe('2\n2\n');
 });
 
@@ -128,7 +128,7 @@ test('a commit of everything takes no file with a conflict', async () => {
     git switch -q main && echo 3 > ä.txt && git commit -qam three; git merge -q other || true`);
   const { error, changes } = await commitGitChanges(root, { message: 'x', stageAll: true });
   expect(error).toContain('“ä.txt” has conflicts');
-  expect(changes.entries).toMatchObject([{ status: 'Conflict' }]);
+  expect(changes!.entries).toMatchObject([{ status: 'Conflict' }]);
 });
 
 test('unstages both paths of a renamed file, also of one from outside the workspace', async () => {

@@ -11,8 +11,14 @@ import {
 } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { compareNames } from './nameOrder.ts';
-import { findWorkspacePrefix, NO_GIT, workspaceRelativeGitPath } from './gitRepository.ts';
-import { runGit, runGitOnManyPaths, runGitOnPaths, type GitRunResult } from './runGit.ts';
+import {
+  findRepositoryRoot,
+  findWorkspacePrefix,
+  NO_GIT,
+  NoRepositoryError,
+  workspaceRelativeGitPath,
+} from './gitRepository.ts';
+import { runGit, runGitOnManyPaths, runGitOnPaths, throwIfFailed, type GitRunResult } from './runGit.ts';
 import { countNewLines } from './untrackedLines.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
@@ -43,17 +49,17 @@ export async function getGitChanges(
     countLines('--cached'),
     countLines(),
   ]);
-  const [top, prefix] = await Promise.all([
-    runGit(folder, ['rev-parse', '--show-toplevel']),
-    // Fails as well where there is no repository, which isn't a failure of ours.
+  const [repositoryRoot, prefix] = await Promise.all([
+    findRepositoryRoot(workspaceRoot).catch((error: Error) => error),
     findWorkspacePrefix(workspaceRoot).catch((error: Error) => error),
   ]);
-  if (top.code !== 0) {
-    return { isRepository: false, ...(top.missing && { error: NO_GIT }), branches: [], entries: [] };
+  if (repositoryRoot instanceof NoRepositoryError) {
+    const { message } = repositoryRoot;
+    return { isRepository: false, ...(message === NO_GIT && { error: message }), branches: [], entries: [] };
   }
+  if (repositoryRoot instanceof Error) throw repositoryRoot;
   if (prefix instanceof Error) throw prefix;
 
-  const repositoryRoot = withoutLineEnd(top.stdout);
   const git = (...args: string[]) => runGit(repositoryRoot, args);
   const [[status, stagedCounts, unstagedCounts], gitFolder, current, refs, remoteHead, upstream] =
     await Promise.all([
@@ -69,7 +75,7 @@ export async function getGitChanges(
       git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),
       git('rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'),
     ]);
-  if (status.code !== 0) throw new Error(status.stderr.trim() || 'Failed to read Git changes.');
+  throwIfFailed(status, 'Failed to read Git changes.');
 
   let entries = parseGitStatus(
     status.stdout,

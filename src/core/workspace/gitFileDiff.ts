@@ -1,15 +1,15 @@
 import type { GitDiffScope, GitFileDiff } from '../../protocol/git.ts';
-import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import {
+  findRepositoryRoot,
   findWorkspacePrefix,
   joinGitPath,
-  NO_GIT,
-  NO_REPOSITORY,
   normalizeRelativePath,
 } from './gitRepository.ts';
-import { runGit, runGitOnPaths } from './runGit.ts';
-import { readWorkspaceFile, resolveWorkspacePath } from './workspaceFiles.ts';
+import { runGitOnPaths } from './runGit.ts';
+import { readWorkspaceFile } from './workspaceFiles.ts';
 
+/** More than anybody reads. */
+const MAX_DIFF_OUTPUT = 8 * 1024 * 1024;
 const DIFF_ARGS: Record<GitDiffScope, string[]> = {
   staged: ['diff', '--cached', '--no-color'],
   unstaged: ['diff', '--no-color'],
@@ -21,12 +21,13 @@ export async function getGitFileDiff(
   path: string,
   scope: GitDiffScope = 'uncommitted',
 ): Promise<GitFileDiff> {
-  const top = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['rev-parse', '--show-toplevel']);
-  if (top.code !== 0) throw new Error(top.missing ? NO_GIT : NO_REPOSITORY);
-  const repositoryRoot = withoutLineEnd(top.stdout);
+  const repositoryRoot = await findRepositoryRoot(workspaceRoot);
   const prefix = await findWorkspacePrefix(workspaceRoot);
   const relativePath = normalizeRelativePath(workspaceRoot, path);
-  const git = (args: string[]) => runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, relativePath)]);
+  const git = (args: string[]) =>
+    runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, relativePath)], 'look', {
+      maxOutput: MAX_DIFF_OUTPUT,
+    });
   const readDiff = async (of: GitDiffScope) => {
     const { code, stdout } = await git(DIFF_ARGS[of]);
     // A file that was written anew without a change has a first line only.

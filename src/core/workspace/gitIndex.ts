@@ -1,7 +1,5 @@
 import { runGit, throwIfFailed } from './runGit.ts';
 
-/** Longer than any list of changed files that a computer can hold in its repositories. */
-const MAX_LIST_OUTPUT = 1024 ** 3;
 const NOTHING = /^0+ /;
 
 /**
@@ -23,7 +21,7 @@ export class IndexRecords {
   /** Of the paths that the index holds otherwise than the tree, the last commit's by default: what the tree has there. */
   static async ofTree(root: string, tree?: string): Promise<IndexRecords> {
     const args = ['diff-index', '--cached', '--no-renames', '-z', tree ?? (await lastCommitted(root))];
-    const result = await runGit(root, args, 'look', { encoding: 'latin1', maxOutput: MAX_LIST_OUTPUT });
+    const result = await runGit(root, args, 'look', { encoding: 'latin1' });
     throwIfFailed(result, 'Failed to read the Git index.');
     const fields = result.stdout.split('\0');
     const records = new Map<string, string>();
@@ -83,7 +81,7 @@ export class IndexRecords {
 /** The old path of each file that git takes for a renamed one in the index, by its new path. */
 export async function findStagedRenames(root: string): Promise<Map<string, string>> {
   const args = ['status', '--porcelain=v1', '-z', '--untracked-files=no'];
-  const result = await runGit(root, args, 'look', { maxOutput: MAX_LIST_OUTPUT });
+  const result = await runGit(root, args);
   throwIfFailed(result, 'Failed to read Git changes.');
   const oldPaths = new Map<string, string>();
   const records = result.stdout.split('\0');
@@ -99,7 +97,7 @@ export async function findStagedRenames(root: string): Promise<Map<string, strin
 
 /** Repositories that are part of this one. */
 export async function findSubmodules(root: string): Promise<Set<string>> {
-  const result = await runGit(root, ['ls-files', '--stage', '-z'], 'look', { maxOutput: MAX_LIST_OUTPUT });
+  const result = await runGit(root, ['ls-files', '--stage', '-z']);
   throwIfFailed(result, 'Failed to read the Git index.');
   const submodules = result.stdout.split('\0').filter(record => record.startsWith('160000 '));
   return new Set(submodules.map(record => record.slice(record.indexOf('\t') + 1)));

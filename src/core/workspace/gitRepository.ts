@@ -1,25 +1,46 @@
-import { relative, resolve } from 'node:path';
+import { existsSync, realpathSync } from 'node:fs';
+import { devNull } from 'node:os';
+import { dirname, join, relative, resolve } from 'node:path';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { toPosix } from '../tools/toolPaths.ts';
-import { runGit } from './runGit.ts';
+import { runGit, throwIfFailed } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 export const NO_GIT = 'Git is not installed.';
 export const NO_REPOSITORY = 'This workspace is not a Git repository.';
 
-/** The top folder of the repository that the workspace lies in; fails when there is none. */
+/** Git is sure that there is none, or isn't installed; it can also refuse one that is there. */
+export class NoRepositoryError extends Error {}
+
+/** The top folder of the repository that the workspace lies in. */
 export async function findRepositoryRoot(workspaceRoot: string): Promise<string> {
-  const top = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['rev-parse', '--show-toplevel']);
-  if (top.code !== 0) throw new Error(NO_REPOSITORY);
-  return withoutLineEnd(top.stdout);
+  const folder = resolveWorkspacePath(workspaceRoot, '.');
+  const top = await runGit(folder, ['rev-parse', '--show-toplevel']);
+  if (top.code === 0) return withoutLineEnd(top.stdout);
+  if (top.missing) throw new NoRepositoryError(NO_GIT);
+  // One that lies in plain files was hidden from git.
+  const isSure = /not a git repository \(or any/.test(top.stderr) || top.stderr.includes(`: '${devNull}'`);
+  if (!isSure) throwIfFailed(top, 'Git can’t read this repository.');
+  const damaged = top.stderr.includes('parent directories') && findGitFolder(folder);
+  if (damaged) throw new Error(`Git can’t use ${damaged} as a repository. It may be damaged.`);
+  throw new NoRepositoryError(NO_REPOSITORY);
+}
+
+/** The nearest that holds commits, whatever git says of it. */
+function findGitFolder(folder: string): string | undefined {
+  for (let at = realpathSync(folder); ; at = dirname(at)) {
+    const gitFolder = join(at, '.git');
+    if (existsSync(join(gitFolder, 'objects'))) return gitFolder;
+    if (dirname(at) === at) return undefined;
+  }
 }
 
 /** The workspace's own path in the repository; empty when it is the whole repository. */
 export async function findWorkspacePrefix(workspaceRoot: string): Promise<string> {
   const folder = resolveWorkspacePath(workspaceRoot, '.');
-  const { code, stdout, stderr } = await runGit(folder, ['rev-parse', '--show-prefix']);
-  if (code === 0) return withoutLineEnd(stdout).replace(/\/$/, '');
-  throw new Error(stderr.trim() || 'Failed to locate the workspace in its Git repository.');
+  const result = await runGit(folder, ['rev-parse', '--show-prefix']);
+  throwIfFailed(result, 'Failed to locate the workspace in its Git repository.');
+  return withoutLineEnd(result.stdout).replace(/\/$/, '');
 }
 
 /** The path from the repository's top on. */

@@ -1,25 +1,27 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { stripVTControlCharacters } from 'node:util';
 import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { programEnd } from '../programEnd.ts';
 import { findProgram, isExecutableFile, usersEnvironment } from '../programs.ts';
+import { neverAsking, SyncSteps } from './syncingGit.ts';
 
-const MAX_GIT_OUTPUT = 8 * 1024 * 1024;
-const NETWORK_TIMEOUT_MS = 30_000;
+/** Longer than any list of files of a repository, and as much as fits into a text. */
+const MAX_GIT_OUTPUT = 500 * 1024 * 1024;
+/** Of what is only there to be read by the user. */
+const MAX_TOLD_BYTES = 64 * 1024;
+const MAX_TOLD_CHARS = 3000;
+const FIRST_ANSWER_MS = 30_000;
+/** For what hooks still do after they were stopped. */
+const LAST_HOOKS_MS = 10_000;
 /** Windows allows 32,767 characters for a whole command line. */
 const MAX_PATH_CHARS = 20_000;
 
-/** Nobody sees a terminal here, so whoever would ask for a password there has to fail at once. */
-const NEVER_ASK = {
-  GIT_TERMINAL_PROMPT: '0',
-  GIT_ASKPASS: 'echo',
-  SSH_ASKPASS: 'echo',
-  GIT_SSH_COMMAND: 'ssh -o BatchMode=yes',
-};
-
 /**
  * "look" for all that happens by itself: nothing that the repository names is run. "change" for what the user asked
- * for, with the hooks and filters that belong to it; "sync" when it also talks to another computer and must end in time.
+ * for, with the hooks and filters that belong to it; "sync" when it also talks to another computer, which must answer in
+ * time. Nothing but the user ends these two once they are at work.
  */
 export type GitPurpose = 'look' | 'change' | 'sync';
 
@@ -39,8 +41,13 @@ interface GitStreams {
   input?: Buffer;
   /** "latin1" keeps every byte of names that aren't UTF-8. */
   encoding?: BufferEncoding;
-  /** Bytes of each output stream that are kept; a command that writes more is stopped. */
+  /**
+   * Bytes of each output stream that are kept; a command that writes more is stopped. Without it, a command that changes
+   * something goes on, and only the beginning and the end of its words are kept.
+   */
   maxOutput?: number;
+  /** By which the user stops it. */
+  signal?: AbortSignal;
 }
 
 /** Never fails. */
@@ -70,8 +77,9 @@ export function runGitOnPaths(
   args: string[],
   paths: string[],
   purpose?: GitPurpose,
+  streams?: GitStreams,
 ): Promise<GitRunResult> {
-  return runGit(folder, ['--literal-pathspecs', ...args, '--', ...paths], purpose);
+  return runGit(folder, ['--literal-pathspecs', ...args, '--', ...paths], purpose, streams);
 }
 
 /** For a list of any length. Stops at the first failure, unless it `goesOn` and tells of that at the end. */
@@ -97,7 +105,20 @@ export async function runGitOnManyPaths(
 }
 
 export function throwIfFailed({ code, stderr }: GitRunResult, otherwise: string) {
-  if (code !== 0) throw new Error(stderr.trim() || otherwise);
+  if (code !== 0) throw new Error(readable(stderr) || otherwise);
+}
+
+/** Git gives the reason on either output: "nothing to commit" is no error to it. */
+export function wordsOf({ stderr, stdout }: GitRunResult): string {
+  return readable(stderr) || readable(stdout);
+}
+
+/** Hooks write colours, and some of them thousands of lines. What matters stands at the beginning or at the end. */
+function readable(output: string): string {
+  const text = stripVTControlCharacters(output).trim();
+  if (text.length <= MAX_TOLD_CHARS) return text;
+  const [start, end] = [text.slice(0, MAX_TOLD_CHARS / 2), text.slice(-MAX_TOLD_CHARS / 2)];
+  return `${start.replace(/\n.*$/, '')}\n…\n${end.replace(/^.*\n/, '')}`;
 }
 
 let found: { searched: string | undefined; program: string } | undefined;
@@ -116,58 +137,88 @@ async function run(
   folder: string,
   args: string[],
   purpose: GitPurpose,
-  { input, encoding, maxOutput = MAX_GIT_OUTPUT }: GitStreams,
+  { input, encoding, maxOutput, signal }: GitStreams,
 ): Promise<GitRunResult> {
-  const network = purpose === 'sync';
-  const command: LookingGit =
-    purpose === 'look'
-      ? await lookingGit(program, folder, args)
-      : {
-          args,
-          isUnfiltered: false,
-          env: { ...usersEnvironment(), GIT_OPTIONAL_LOCKS: '0', ...(network && NEVER_ASK) },
-        };
-  // Its helpers, such as ssh, have to end with it. And a hook must not ask its questions in the terminal that the application
-  // may have been started from, where nobody answers.
-  const ownGroup = purpose !== 'look' && process.platform !== 'win32';
-  const child = spawn(program, command.args, {
-    cwd: folder,
-    env: command.env,
-    stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
-    windowsHide: true,
-    detached: ownGroup,
-  });
-  // It may end before it has read everything, and says why on the other streams.
-  child.stdin?.on('error', () => {}).end(input);
-  let hasEnded = false;
-  let stopped = false;
-  const stop = () => {
-    if (stopped) return;
-    stopped = true;
-    // What its hooks have left in the background goes on.
-    if (!hasEnded) stopProcess(child, ownGroup);
-  };
-  const timer = network ? setTimeout(stop, NETWORK_TIMEOUT_MS) : undefined;
-  child.once('exit', () => {
-    hasEnded = true;
-    clearTimeout(timer);
-  });
-  const outputs = [child.stdout!, child.stderr!].map(stream => collect(stream, stop, maxOutput));
+  const steps = purpose === 'sync' ? await SyncSteps.open() : undefined;
   try {
-    const code = await programEnd(child);
-    // Whatever still writes without end, ends by this.
-    if (stopped) [child.stdout, child.stderr].forEach(stream => stream!.destroy());
-    const [stdout, stderr] = outputs.map(chunks => Buffer.concat(chunks).toString(encoding));
-    return {
-      stdout: stdout!,
-      stderr: stderr!,
-      code: stopped ? 1 : (code ?? 1),
-      missing: false,
-      ...(command.isUnfiltered && { isUnfiltered: true }),
+    const command: LookingGit =
+      purpose === 'look'
+        ? await lookingGit(program, folder, args)
+        : {
+            args,
+            isUnfiltered: false,
+            env: {
+              ...changingEnvironment(),
+              ...(steps && { ...(await neverAsking(program, folder)), ...steps.env }),
+            },
+          };
+    signal?.throwIfAborted();
+    // Its helpers, such as ssh, have to end with it. And a hook must not ask its questions in the terminal that the application
+    // may have been started from, where nobody answers.
+    const ownGroup = purpose !== 'look' && process.platform !== 'win32';
+    const child = spawn(program, command.args, {
+      cwd: folder,
+      env: command.env,
+      stdio: [input ? 'pipe' : 'ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      detached: ownGroup,
+    });
+    // It may end before it has read everything, and says why on the other streams.
+    child.stdin?.on('error', () => {}).end(input);
+    let hasEnded = false;
+    let stopped = false;
+    let reason = '';
+    const stop = () => {
+      if (stopped) return;
+      stopped = true;
+      // What its hooks have left in the background goes on.
+      if (!hasEnded) stopProcess(child, ownGroup);
     };
+    // As Ctrl+C does in a terminal: hooks then put back the files that they had set aside.
+    const interrupt = () => {
+      if (!hasEnded) stopProcess(child, ownGroup, 'SIGINT');
+    };
+    const stopIfSilent = async () => {
+      if (!(await steps!.isWaitingForFirstAnswer()) || hasEnded) return;
+      reason = 'The remote repository doesn’t answer.';
+      stop();
+    };
+    const timer = steps && setTimeout(() => void stopIfSilent(), FIRST_ANSWER_MS);
+    child.once('exit', () => {
+      hasEnded = true;
+      clearTimeout(timer);
+    });
+    signal?.addEventListener('abort', interrupt);
+    const keepsEnds = purpose !== 'look' && maxOutput === undefined;
+    const outputs = [child.stdout!, child.stderr!].map(stream =>
+      keepsEnds ? collectEnds(stream) : collect(stream, stop, maxOutput ?? MAX_GIT_OUTPUT),
+    );
+    try {
+      const code = await programEnd(child);
+      if (signal?.aborted && ownGroup) await endOfGroup(child.pid!);
+      // Whatever still writes without end, ends by this.
+      if (stopped) [child.stdout, child.stderr].forEach(stream => stream!.destroy());
+      const [stdout, stderr] = outputs.map(chunks => Buffer.concat(chunks).toString(encoding));
+      return {
+        stdout: stdout!,
+        stderr: reason || stderr!,
+        code: stopped ? 1 : (code ?? 1),
+        missing: false,
+        ...(command.isUnfiltered && { isUnfiltered: true }),
+      };
+    } finally {
+      clearTimeout(timer);
+      signal?.removeEventListener('abort', interrupt);
+    }
   } finally {
-    clearTimeout(timer);
+    await steps?.close();
   }
+}
+
+/** Without the terminal that the application was started from: a passphrase would be asked for there, unseen. */
+function changingEnvironment(): NodeJS.ProcessEnv {
+  const { GPG_TTY: _, ...env } = usersEnvironment();
+  return { ...env, GIT_OPTIONAL_LOCKS: '0' };
 }
 
 function collect(stream: Readable, stop: () => void, room: number): Buffer[] {
@@ -180,11 +231,40 @@ function collect(stream: Readable, stop: () => void, room: number): Buffer[] {
   return chunks;
 }
 
-function stopProcess(child: ChildProcess, ownGroup: boolean) {
-  if (!ownGroup) return void child.kill();
+function collectEnds(stream: Readable): Buffer[] {
+  const chunks: Buffer[] = [];
+  let [startCount, startSize, endSize] = [0, 0, 0];
+  stream.on('data', (chunk: Buffer) => {
+    chunks.push(chunk);
+    if (startSize < MAX_TOLD_BYTES) {
+      startCount++;
+      startSize += chunk.length;
+      return;
+    }
+    endSize += chunk.length;
+    while (endSize - chunks[startCount]!.length > MAX_TOLD_BYTES) {
+      endSize -= chunks.splice(startCount, 1)[0]!.length;
+    }
+  });
+  return chunks;
+}
+
+function stopProcess(child: ChildProcess, ownGroup: boolean, signal: NodeJS.Signals = 'SIGTERM') {
+  if (!ownGroup) return void child.kill(signal);
   try {
-    process.kill(-child.pid!, 'SIGTERM');
+    process.kill(-child.pid!, signal);
   } catch {
     // It has ended by itself.
+  }
+}
+
+/** Git ends at once, and its hooks may still be putting files back. */
+async function endOfGroup(id: number) {
+  for (const end = Date.now() + LAST_HOOKS_MS; Date.now() < end; await sleep(50)) {
+    try {
+      process.kill(-id, 0);
+    } catch {
+      return;
+    }
   }
 }

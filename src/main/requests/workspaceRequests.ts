@@ -101,6 +101,26 @@ export function answerWorkspaceRequests(
       return getGitFileDiff(rootOf(input), input.relativePath, scope);
     },
   });
+  const stoppable = new Map<string, AbortController>();
+  const whileStoppable = async <Result>(
+    work: 'commit' | 'sync',
+    workspaceRoot: string,
+    start: (signal: AbortSignal) => Promise<Result>,
+  ) => {
+    const key = `${work} ${workspaceRoot}`;
+    const controller = new AbortController();
+    stoppable.set(key, controller);
+    try {
+      return await start(controller.signal);
+    } finally {
+      if (stoppable.get(key) === controller) stoppable.delete(key);
+    }
+  };
+  requests.answerRecords({
+    'desktop:stop-git-work': input => {
+      stoppable.get(`${input.work} ${rootOf(input)}`)?.abort();
+    },
+  });
   requests.answerChanges({
     'desktop:initialize-git-repository': input => initializeGitRepository(rootOf(input)),
     'desktop:switch-git-branch': input => {
@@ -140,7 +160,10 @@ export function answerWorkspaceRequests(
     'desktop:commit-git-changes': async input => {
       const workspaceRoot = rootOf(input);
       const message = typeof input.message === 'string' ? input.message : '';
-      const result = await commitGitChanges(workspaceRoot, { message, stageAll: Boolean(input.stageAll) });
+      const commit = { message, stageAll: Boolean(input.stageAll) };
+      const result = await whileStoppable('commit', workspaceRoot, signal =>
+        commitGitChanges(workspaceRoot, commit, signal),
+      );
       // Hooks may have changed files, also of a commit that failed.
       requestDesktopOvsearchRebuild(workspaceRoot);
       return result;
@@ -150,7 +173,9 @@ export function answerWorkspaceRequests(
         throw new Error('Unknown sync action.');
       }
       const workspaceRoot = rootOf(input);
-      const result = await syncGitBranch(workspaceRoot, input.action);
+      const result = await whileStoppable('sync', workspaceRoot, signal =>
+        syncGitBranch(workspaceRoot, input.action, signal),
+      );
       if (input.action === 'pull') manyFilesChanged(workspaceRoot);
       return result;
     },

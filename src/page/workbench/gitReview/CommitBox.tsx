@@ -59,6 +59,11 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
           ? `Commit ${stagedCount} ${stagedCount === 1 ? 'file' : 'files'}`
           : `Commit all ${fileCount}`}
       </Button>
+      {isCommitting && (
+        <Button className="review-stop" onClick={() => review.stop('commit')}>
+          Stop
+        </Button>
+      )}
       {commitError && (
         <p role="alert" className="review-error">
           {commitError}

@@ -37,6 +37,7 @@ function openReview(host: Partial<GitReviewHost> = {}, setItem: (key: string) =>
     },
     {
       desktop: desktop as unknown as GitReviewServices['desktop'],
+      window: { stopGitWork: async () => {} },
       localStorage: { getItem: () => null, setItem, removeItem: () => {} },
       texts: { getItem: () => null, setItem, removeItem: () => {} },
     },

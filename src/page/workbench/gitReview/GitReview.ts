@@ -1,4 +1,4 @@
-import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
+import type { OrvanteelDesktop, OrvanteelWindow } from '../../../protocol/desktopApi.ts';
 import {
   nestedRepositories,
   operationEndedBy,
@@ -73,6 +73,7 @@ export interface GitReviewServices {
     | 'commitGitChanges'
     | 'syncGitBranch'
   >;
+  window: Pick<OrvanteelWindow, 'stopGitWork'>;
   localStorage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** For what the user has written. */
   texts: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
@@ -362,6 +363,13 @@ export class GitReview extends Store<GitReviewState> {
     });
   };
 
+  /** What it does is told by the commit or the sync itself, which may have come too far. */
+  readonly stop = (work: 'commit' | 'sync') => {
+    this.#services.window.stopGitWork({ workspaceRoot: this.#workspaceRoot, work }).catch(error => {
+      this.set({ error: invokeErrorMessage(error, `The ${work} could not be stopped.`) });
+    });
+  };
+
   /** Resolves with whether it went well; false also when the same is going on already. */
   async #act(activity: Activity, failure: string, work: () => Promise<void>): Promise<boolean> {
     if (this.get().busy.has(activity)) return false;
@@ -382,7 +390,7 @@ export class GitReview extends Store<GitReviewState> {
   /** Sends a request that changes the repository, and shows the state that it answers. */
   async #change<Answer>(
     request: (desktop: GitReviewServices['desktop']) => Promise<Answer>,
-    snapshotOf = (answer: Answer) => answer as GitChangesSnapshot,
+    snapshotOf = (answer: Answer) => answer as GitChangesSnapshot | undefined,
   ): Promise<Answer> {
     const actionCount = this.#actionCount;
     let answer: Answer;
@@ -395,7 +403,8 @@ export class GitReview extends Store<GitReviewState> {
       throw error;
     }
     this.#actionCount++;
-    if (this.#actionCount === actionCount + 1) this.#apply(snapshotOf(answer));
+    const snapshot = snapshotOf(answer);
+    if (snapshot && this.#actionCount === actionCount + 1) this.#apply(snapshot);
     // Another action has ended meanwhile, and this one may not know of it.
     else void this.load();
     return answer;

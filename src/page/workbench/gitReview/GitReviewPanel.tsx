@@ -9,7 +9,7 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { GitBranch, Search } from 'lucide-react';
-import { isUntracked, type GitOperation } from '../../../protocol/git.ts';
+import { isUntracked, type GitChangesSnapshot, type GitOperation } from '../../../protocol/git.ts';
 import { Button } from '../../kit/Button.tsx';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -61,6 +61,7 @@ function WorkspaceReview(props: GitReviewPanelProps) {
     const shared = reviews.get(workspaceRoot) ?? {
       review: new GitReview(workspaceRoot, props, {
         desktop: orvanteelDesktop,
+        window: orvanteelWindow,
         localStorage,
         texts: orvanteelTexts,
       }),
@@ -86,7 +87,15 @@ function WorkspaceReview(props: GitReviewPanelProps) {
   if (!snapshot && (busy.has('loading') || !state.error)) {
     return <PanelNote icon={<Spinner label="Loading changes" />} />;
   }
-  if (snapshot && !snapshot.isRepository) {
+  if (!snapshot) {
+    return (
+      <PanelNote icon={<Icon of={GitBranch} size={24} />} title="The changes can’t be read">
+        <ErrorLine text={state.error} />
+        <Button onClick={() => void review.load({ isForced: true })}>Try again</Button>
+      </PanelNote>
+    );
+  }
+  if (!snapshot.isRepository) {
     return (
       <PanelNote icon={<Icon of={GitBranch} size={24} />} title="Track changes with Git">
         <p>{snapshot.error ?? `${workspaceName || 'This workspace'} is not a Git repository.`}</p>
@@ -99,18 +108,24 @@ function WorkspaceReview(props: GitReviewPanelProps) {
       </PanelNote>
     );
   }
-  return <Review {...props} review={review} state={state} />;
+  return <Review {...props} review={review} state={state} snapshot={snapshot} />;
 }
 
-function Review(props: GitReviewPanelProps & { review: GitReview; state: GitReviewState }) {
-  const { review, state, onOpenFile } = props;
-  const { snapshot, scope, selectedPath, fileDiff, busy, discarding } = state;
+interface ReviewProps extends GitReviewPanelProps {
+  review: GitReview;
+  state: GitReviewState;
+  snapshot: GitChangesSnapshot;
+}
+
+function Review(props: ReviewProps) {
+  const { review, state, snapshot, onOpenFile } = props;
+  const { scope, selectedPath, fileDiff, busy, discarding } = state;
   const [filter, setFilter] = useState('');
   const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(() => new Set());
   const [areFilesVisible, setFilesVisible] = useState(
     () => localStorage.getItem(FILES_VISIBLE_KEY) !== 'false',
   );
-  const files = useMemo(() => reviewedFiles(snapshot?.entries ?? [], scope), [snapshot, scope]);
+  const files = useMemo(() => reviewedFiles(snapshot.entries, scope), [snapshot, scope]);
   const wanted = filter.trim().toLowerCase();
   const found = useMemo(
     () => (wanted ? files.filter(({ path }) => path.toLowerCase().includes(wanted)) : files),
@@ -167,7 +182,7 @@ function Review(props: GitReviewPanelProps & { review: GitReview; state: GitRevi
         areFilesVisible={areFilesVisible}
         onToggleFiles={toggleFiles}
       />
-      {snapshot?.operation && (
+      {snapshot.operation && (
         <p role="status" className="review-operation">
           {OPERATION_TEXTS[snapshot.operation]}
         </p>

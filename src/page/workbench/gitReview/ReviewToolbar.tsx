@@ -7,6 +7,7 @@ import {
   GitBranch,
   PanelRight,
   RefreshCw,
+  Square,
   Undo2,
 } from 'lucide-react';
 import type { GitSyncAction } from '../../../protocol/git.ts';
@@ -85,6 +86,11 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
           {busy.has('syncing') ? <Spinner /> : <Icon of={upstream ? ArrowUpDown : CloudUpload} size={14} />}
           <span className="picker-label">{syncLabel(snapshot)}</span>
         </PickerButton>
+      )}
+      {busy.has('syncing') && (
+        <IconButton name="Stop" className="review-stop" onClick={() => review.stop('sync')}>
+          <Icon of={Square} />
+        </IconButton>
       )}
       <div className="review-toolbar-end">
         <IconButton

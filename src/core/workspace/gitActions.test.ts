@@ -1,0 +1,152 @@
+import { rename, writeFile } from 'node:fs/promises';
+import { createServer as createHttpServer } from 'node:http';
+import { createServer, type AddressInfo, type Server } from 'node:net';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { commitGitChanges, syncGitBranch } from './gitActions.ts';
+import { getGitChanges } from './gitChanges.ts';
+
+const hook = (root: string, name: string, script: string) =>
+  writeFile(join(root, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+
+async function portOf(server: Server) {
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test.each([
+  ['damaged settings', 'echo "[" > .git/config', 'bad config line 1'],
+  ['a damaged repository', ': > .git/HEAD', 'may be damaged'],
+  ['a worktree whose repository has moved', 'rm -r .git; echo "gitdir: /gone" > .git', 'repository: /gone'],
+])('says what git says of %s, and never that there is no repository', async (_what, script, reason) => {
+  const { root, sh } = await repositoryWith({ 'sub/a.txt': '1\n' });
+  sh(script);
+  await expect(getGitChanges(join(root, 'sub'))).rejects.toThrow(reason);
+});
+
+test('a folder that has gone is no folder without a repository', async () => {
+  const { root } = await repositoryWith({});
+  await rename(root, `${root} 2`);
+  await expect(getGitChanges(root)).rejects.toThrow(`There is no folder ${root}.`);
+});
+
+test('however much hooks have to say, a commit is made, and what matters of a refusal can be read', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  const talk = 'yes "many words" | head -c 12000000';
+  await hook(root, 'pre-commit', talk);
+  sh('echo 2 > a.txt');
+  expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: true });
+  await hook(
+    root,
+    'pre-commit',
+    `printf '\\033[31mFirst\\033[0m\\n' >&2; ${talk} >&2; echo Last >&2; exit 1`,
+  );
+  sh('echo 3 > a.txt');
+  const { error } = await commitGitChanges(root, { message: 'x', stageAll: true });
+  expect(error).toMatch(/^First\n[^]*many words\n…\nmany words\n[^]*Last$/);
+  expect(error!.length).toBeLessThan(4000);
+});
+
+test('a commit that is stopped leaves everything as it was, once its hooks have cleaned up', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  await hook(
+    root,
+    'pre-commit',
+    `trap 'sleep 0.3; echo put back > a.txt; exit 1' INT; echo aside > a.txt; touch .git/waits; while :; do sleep 0.05; done`,
+  );
+  sh('echo 2 > a.txt');
+  const stop = new AbortController();
+  const commit = commitGitChanges(root, { message: 'x', stageAll: true }, stop.signal);
+  await vi.waitFor(() => sh('ls .git/waits'), 5000);
+  stop.abort();
+  expect(await commit).toMatchObject({ ok: false, error: 'The commit was stopped.' });
+  expect(sh('cat a.txt; git status --short')).toBe('put back\n M a.txt\n');
+});
+
+test('hooks get no terminal for a passphrase', async () => {
+  vi.stubEnv('GPG_TTY', '/dev/pts/7');
+  const { root, sh } = await repositoryWith({});
+  await hook(root, 'pre-commit', 'echo "tty:$GPG_TTY" > .git/tty');
+  sh('touch a');
+  await commitGitChanges(root, { message: 'x', stageAll: true });
+  expect(sh('cat .git/tty')).toBe('tty:\n');
+});
+
+test('what works before the first answer may end a sync, and nothing after it', async () => {
+  const realTimeout = setTimeout;
+  vi.stubGlobal('setTimeout', (run: () => void, ms?: number) => realTimeout(run, ms === 30_000 ? 300 : ms));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  sh('git init -q --bare ../remote; git remote add origin ../remote');
+  await hook(root, 'pre-push', 'sleep 1');
+  expect(await syncGitBranch(root, 'publish')).toMatchObject({ ok: true });
+
+  const port = await portOf(createServer(() => {}));
+  for (const scheme of ['http', 'git']) {
+    sh(`git remote set-url origin ${scheme}://127.0.0.1:${port}/x`);
+    expect(await syncGitBranch(root, 'push')).toMatchObject({
+      ok: false,
+      error: 'The remote repository doesn’t answer.',
+    });
+  }
+  vi.unstubAllGlobals();
+  const stop = new AbortController();
+  const fetch = syncGitBranch(root, 'fetch', stop.signal);
+  setTimeout(() => stop.abort(), 300);
+  expect(await fetch).toMatchObject({ ok: false, error: 'The fetch was stopped.' });
+});
+
+test('a sync signs in with what the user has set up, and says when there is nothing', async () => {
+  const { home, root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  for (const name of ['GIT_SSH_COMMAND', 'GIT_ASKPASS', 'SSH_ASKPASS']) vi.stubEnv(name, undefined);
+  await writeFile(join(home, 'ssh'), `#!/bin/sh\necho "$0 $@" > ${home}/called; exit 1`, { mode: 0o755 });
+  sh(`git remote add origin git@example.com:x; git config core.sshCommand '${home}/ssh -i work'`);
+  await syncGitBranch(root, 'fetch');
+  expect(sh('cat ../called')).toContain(`${home}/ssh -i work -o BatchMode=yes`);
+
+  const passwords: (string | undefined)[] = [];
+  const server = createHttpServer((request, response) => {
+    passwords.push(request.headers.authorization);
+    response.writeHead(401, { 'www-authenticate': 'Basic realm="x"' }).end();
+  });
+  sh(`git remote set-url origin http://127.0.0.1:${await portOf(server)}/x`);
+  expect((await syncGitBranch(root, 'fetch')).error).toContain('Git has no password stored for it.');
+  expect(passwords.filter(Boolean)).toEqual([]);
+  await writeFile(join(home, 'ask'), '#!/bin/sh\necho secret', { mode: 0o755 });
+  sh(`git config core.askPass ${home}/ask`);
+  await syncGitBranch(root, 'fetch');
+  expect(passwords).toContain(`Basic ${btoa('secret:secret')}`);
+});
+
+test('publishes to where a plain push would go, once there is something', async () => {
+  const { root, sh } = await repositoryWith({});
+  sh('git init -q --bare ../one; git init -q --bare ../two; git remote add company ../one');
+  expect((await syncGitBranch(root, 'publish')).error).toBe('“main” has no commit to publish yet.');
+  sh('git commit -q --allow-empty -m x');
+  const upstream = async () => (await syncGitBranch(root, 'publish')).changes?.upstreamBranch;
+  expect(await upstream()).toBe('company/main');
+  sh('git remote add fork ../two; git config remote.pushDefault fork; git switch -qc other');
+  expect(await upstream()).toBe('fork/other');
+});
+
+test('a pull brings submodules along as the user has set it, and says what to do when both sides have gone on', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  sh(`
+    git config --global protocol.file.allow always
+    git init -q ../part; git -C ../part commit -q --allow-empty -m one
+    git submodule --quiet add ../part part; git commit -qm part
+    git init -q --bare ../remote; git remote add origin ../remote; git push -qu origin main
+    git clone -q --recurse-submodules ../remote ../colleague
+    git -C ../part commit -q --allow-empty -m two
+    cd ../colleague; git submodule --quiet update --remote; git commit -qam "newer part"; git push -q`);
+  sh('git config submodule.recurse true');
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true, changes: { entries: [] } });
+  expect(sh('git -C part log -1 --format=%s')).toBe('two\n');
+
+  sh('cd ../colleague; git commit -q --allow-empty -m theirs; git push -q');
+  sh('git commit -q --allow-empty -m ours');
+  const { error } = await syncGitBranch(root, 'pull');
+  expect(error).toContain('“main” and “origin/main” both have commits that the other lacks.');
+});

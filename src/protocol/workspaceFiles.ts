@@ -68,3 +68,9 @@ export interface QuickOpenHit {
   /** Empty for a file at the top of the workspace. */
   directory: string;
 }
+
+/** Why a file outside the workspace can't be opened, where trying again another time won't help. */
+export const EXTERNAL_FILE_REFUSALS = {
+  gone: 'This file is no longer available.',
+  unlinked: 'Open this file from its conversation link.',
+};

@@ -66,4 +66,7 @@ test('any other file is read only by a click on a link to that very file', async
   await expect(read('own.md')).rejects.toThrow('Invalid file request.');
   await expect(read(5)).rejects.toThrow('Invalid file request.');
   await expect(read(join(home, 'gone.md'))).rejects.toThrow('This file is no longer available.');
+  await expect(read(join(home, 'drive', 'skills', 'a.md'))).rejects.toThrow(
+    "The folder of this file can't be found.",
+  );
 });

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
-import { isAbsolute, resolve } from 'node:path';
+import { dirname, isAbsolute, resolve } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
-import type { FilePreview } from '../../protocol/workspaceFiles.ts';
+import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../protocol/workspaceFiles.ts';
 import { expandHome, sameWorkspacePath } from '../storage/identity.ts';
 import { overwriteTextFile } from '../workspace/workspaceFiles.ts';
 import type { ChatHost } from './chatHost.ts';
@@ -50,8 +50,7 @@ async function authorizeReferenceFile(
   }
   const named = expandHome(requested.trim());
   if (!isAbsolute(named)) throw new Error('Invalid file request.');
-  const path = await realPathOrNothing(named);
-  if (!path) throw new Error('This file is no longer available.');
+  const path = await realpath(named).catch(error => explainMissing(named, error));
 
   const { workspaceRoot } = await requireSession(host, sessionId.trim());
   if (typeof clickedPath === 'string' && clickedPath) {
@@ -69,7 +68,14 @@ async function authorizeReferenceFile(
     const commandPath = await realPathOrNothing(command.path);
     if (commandPath && sameWorkspacePath(commandPath, path)) return { path, readOnly: false };
   }
-  throw new Error('Open this file from its conversation link.');
+  throw new Error(EXTERNAL_FILE_REFUSALS.unlinked);
+}
+
+/** A drive or a whole project may be away for a while; a deleted skill takes only its own folder with it. */
+async function explainMissing(path: string, error: NodeJS.ErrnoException): Promise<never> {
+  if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error;
+  const isPlaceThere = await realPathOrNothing(dirname(dirname(path)));
+  throw new Error(isPlaceThere ? EXTERNAL_FILE_REFUSALS.gone : "The folder of this file can't be found.");
 }
 
 const realPathOrNothing = (path: string) => realpath(path).catch(() => undefined);

@@ -3,6 +3,7 @@ import { openPage, settled } from '../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { parseResponseFileLink } from '../../protocol/responseFileLink.ts';
 import type { WorkbenchState } from '../../protocol/workbench.ts';
+import { EXTERNAL_FILE_REFUSALS } from '../../protocol/workspaceFiles.ts';
 import type { AppStore } from './appStore.ts';
 import { allUnsavedFiles, currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
 import { changeTab, fileTab, openTab } from './workbenchTabs.ts';
@@ -315,19 +316,22 @@ test('tabs whose folder is away are there again with it, whatever was opened mea
   const unreachable = () => {
     throw new Error('No such folder.');
   };
-  const { app, desktop } = await openPage([{ id: 'a', workbench: withFile }], {
+  const outside = { ...withFile.tabs[0], id: 'file:external:/b.txt', externalPath: '/b.txt' };
+  const workbench = { ...withFile, tabs: [...withFile.tabs, outside] };
+  const { app, desktop } = await openPage([{ id: 'a', workbench } as never], {
     listWorkspace: unreachable,
     readWorkspaceFile: unreachable,
+    readReferenceFile: unreachable,
   });
   expect(app.recordOf('a').workbench!.tabs).toEqual([]);
   await app.saver.flushUiState();
-  expect(desktop.sessions.get('a')!.workbench).toEqual(withFile);
+  expect(desktop.sessions.get('a')!.workbench).toEqual(workbench);
   app.workbench.openSideChat({ id: 'side-chat', title: 'Aside' });
   await app.saver.flushUiState();
 
   const restarted = await openPage([desktop.sessions.get('a')!], reading);
   const titles = restarted.app.recordOf('a').workbench!.tabs.map(({ title }) => title);
-  expect(titles).toEqual(['Aside', 'a.ts']);
+  expect(titles).toEqual(['Aside', 'a.ts', 'b.txt']);
 });
 
 test('the tabs of a conversation come back with it, except what can no longer be shown', async () => {
@@ -340,10 +344,10 @@ test('the tabs of a conversation come back with it, except what can no longer be
   await settled();
   await first.app.saver.flushUiState();
 
-  const { app } = await openPage([first.desktop.sessions.get('a')!], {
+  const { app, desktop } = await openPage([first.desktop.sessions.get('a')!], {
     ...reading,
     readReferenceFile: () => {
-      throw new Error('No such file.');
+      throw new Error(EXTERNAL_FILE_REFUSALS.gone);
     },
   });
   expect(app.recordOf('a').workbench).toMatchObject({
@@ -353,6 +357,9 @@ test('the tabs of a conversation come back with it, except what can no longer be
     ],
     activeTabId: 'side-chat',
   });
+  app.workbench.setRightPaneVisible(true);
+  await app.saver.flushUiState();
+  expect(desktop.sessions.get('a')!.workbench!.tabs).toHaveLength(2);
   void app.closing.onSideUpdate({ id: 'a', child: 'side-chat', deleted: true });
   await settled();
   expect(app.recordOf('a').workbench!.activeTabId).toBe('file:/project:a.ts');

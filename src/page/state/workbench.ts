@@ -3,6 +3,7 @@ import type { OpenReferenceSourceInput } from '../../protocol/desktopApi.ts';
 import type { SideChatListEntry } from '../../protocol/sideChats.ts';
 import type { TerminalEvent } from '../../protocol/terminals.ts';
 import { createDefaultWorkbenchState, type StoredWorkbenchTab } from '../../protocol/workbench.ts';
+import { EXTERNAL_FILE_REFUSALS } from '../../protocol/workspaceFiles.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
 import type { Conversation } from './appState.ts';
@@ -356,14 +357,14 @@ export class Workbench {
       }),
     );
     const lost = tabs.filter((_, index) => !restored[index]);
-    const unreachable = await this.#unreachable(lost, failure === undefined);
+    const unreachable = await this.#unreachable(id, lost, failure === undefined);
     if (!isLatest()) return this.#restored;
     const before = this.#app.recordOf(id).workbench?.tabs ?? [];
     const error = failure ? invokeErrorMessage(failure, 'Failed to restore workbench tabs.') : undefined;
     let workbench: WorkbenchTabs = { ...restoredWorkbench(stored, restored, before), unreachable, error };
     for (const tab of unsaved) {
       const read = restored.find(each => each?.id === tab.id) as FileTab | undefined;
-      // Why a file outside the workspace can't be read, nobody knows here.
+      // One outside the workspace may only be out of reach.
       if (read || !tab.externalPath) workbench = takeFileRead(workbench, tab, read?.preview);
     }
     const early = this.#early.splice(0);
@@ -377,21 +378,29 @@ export class Workbench {
   }
 
   /** Of the tabs that could not be restored, those that may be there another time. */
-  async #unreachable(tabs: StoredWorkbenchTab[], areTerminalsKnown: boolean) {
+  async #unreachable(sessionId: string, tabs: StoredWorkbenchTab[], areTerminalsKnown: boolean) {
     const roots = new Set(
       tabs.flatMap(tab => (tab.kind === 'file' && !tab.externalPath ? tab.workspaceRoot : [])),
     );
+    const { desktop } = this.#app;
     const missing = new Set<string>();
-    await Promise.all(
-      [...roots].map(workspaceRoot =>
-        this.#app.desktop
+    const away = new Set<StoredWorkbenchTab>();
+    await Promise.all([
+      ...[...roots].map(workspaceRoot =>
+        desktop
           .listWorkspace({ workspaceRoot, relativePath: '' })
           .catch(() => void missing.add(workspaceRoot)),
       ),
-    );
+      ...tabs.map(async tab => {
+        if (tab.kind !== 'file' || !tab.externalPath) return;
+        const reading = desktop.readReferenceFile({ sessionId, path: tab.externalPath });
+        const refusal = await reading.then(() => '', invokeErrorMessage);
+        if (!Object.values(EXTERNAL_FILE_REFUSALS).includes(refusal)) away.add(tab);
+      }),
+    ]);
     return tabs.filter(tab => {
       if (tab.kind === 'terminal') return !areTerminalsKnown;
-      return tab.kind === 'file' && !tab.externalPath && missing.has(tab.workspaceRoot);
+      return away.has(tab) || (tab.kind === 'file' && !tab.externalPath && missing.has(tab.workspaceRoot));
     });
   }
 

@@ -5,6 +5,7 @@ import type { Off } from '../protocol/off.ts';
 import { CannotStartError } from './cannotStartError.ts';
 import { Connection } from './connection.ts';
 import { environmentWithoutDesktopTools, removeDesktopShortcut } from './desktopShortcuts.ts';
+import { isKeyringMissing } from './missingKeyring.ts';
 import { MANIFEST_ID, PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 import { mendProfile } from './profileMending.ts';
 
@@ -28,12 +29,15 @@ export class Chromium {
   /** Resolves once the browser answers. One that doesn't is killed when `signal` aborts. */
   static async start(options: ChromiumOptions, signal: AbortSignal, spawned: () => void): Promise<Chromium> {
     await mkdir(options.profileDir, { recursive: true });
-    const env = await environmentWithoutDesktopTools(options.profileDir);
+    const [env, hasNoKeyring] = await Promise.all([
+      environmentWithoutDesktopTools(options.profileDir),
+      isKeyringMissing(),
+    ]);
     // The browser of an application that was killed takes a moment to end, and holds the profile until then.
     for (const patience = Date.now() + 8000; ;) {
       signal.throwIfAborted();
       await mendProfile(options.profileDir);
-      const chromium = new Chromium(options, env);
+      const chromium = new Chromium(options, env, hasNoKeyring);
       spawned();
       const kill = () => chromium.kill();
       signal.addEventListener('abort', kill);
@@ -61,9 +65,11 @@ export class Chromium {
 
   #lastWords = '';
 
-  private constructor(options: ChromiumOptions, env: NodeJS.ProcessEnv) {
+  private constructor(options: ChromiumOptions, env: NodeJS.ProcessEnv, hasNoKeyring: boolean) {
     this.#profileDir = options.profileDir;
-    this.#process = spawn(options.executable, flags(options), {
+    // The cookies that it stores then can also be read with a keyring; the other way round they would be lost.
+    const withoutKeyring = hasNoKeyring ? ['--password-store=basic'] : [];
+    this.#process = spawn(options.executable, [...flags(options), ...withoutKeyring], {
       env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // Out of the terminal's reach: Ctrl+C asks the application to quit, which still needs its pages then.

@@ -197,6 +197,8 @@ export interface McpServerStatus {
   enabled: boolean;
   needsAuthentication: boolean;
   signedInForSession: boolean;
+  /** A sentence, when the saved sign-in can't be read or a new one is not saved. */
+  signInProblem?: string;
   canSignInForSession: boolean;
   source: 'user' | 'project' | 'override';
   /** The URL, or the command line. */

@@ -10,13 +10,14 @@ import { DesktopAuthManager, type StoredSession } from './desktopAuthManager.ts'
 const tokenPath = '/api/v1/auth/ide/token';
 
 let service: StandInService;
+let key: string | null;
 let credential: ReturnType<typeof accountCredential<StoredSession>>;
 
 beforeEach(async () => {
   await scratchHome();
   vi.stubEnv('ORVANTEEL_AUTH_TOKEN', '');
   service = await serviceForTest();
-  let key: string | null = null;
+  key = null;
   const keyStore = { get: async () => key, set: async (text: string) => void (key = text) };
   credential = accountCredential({ store: new CredentialStore({ keyStore }) });
 });
@@ -67,6 +68,23 @@ test('signs in through the browser and stays signed in after a restart', async (
 
   await manager.logout();
   expect(await manager.getAccessToken(service.url)).toBeUndefined();
+});
+
+test('a sign-in that the keyring keeps back counts until it is refused, and is taken up without the browser', async () => {
+  const { session } = await signedIn();
+  let refuse = (_: Error) => {};
+  const asked = new Promise<null>((_resolve, reject) => (refuse = reject));
+  const keyring = { get: (): Promise<string | null> => asked, set: async () => {} };
+  credential = accountCredential({ store: new CredentialStore({ keyStore: keyring }), report: () => {} });
+  const { manager, signIn, openedUrls } = managerWithBrowser();
+  expect(await manager.isSignedIn(service.url)).toBe(true);
+  refuse(new Error('refused'));
+  await vi.waitFor(async () => expect(await manager.isSignedIn(service.url)).toBe(false));
+
+  keyring.get = async () => key;
+  expect(await manager.getLatestAccessToken(service.url)).toBeUndefined();
+  expect(await signIn()).toMatchObject({ accessToken: session.accessToken });
+  expect(openedUrls).toEqual([]);
 });
 
 const backWith = (query: string) => (url: string) => {

@@ -15,6 +15,8 @@ import { TokenRefusalError } from './tokenAnswer.ts';
 const REFRESH_SKEW_MS = 60_000;
 const CALLBACK_TIMEOUT_MS = 180_000;
 const PROFILE_PATIENCE_MS = 3_000;
+/** The keyring may be waiting for the user's password. */
+const KEYRING_PATIENCE_MS = 200;
 const ACCESS_TOKEN_LIFETIME_SECONDS = 3_600;
 const REFRESH_TOKEN_LIFETIME_SECONDS = 30 * 24 * 3_600;
 
@@ -70,30 +72,45 @@ export class DesktopAuthManager {
     this.#credential = credential;
   }
 
-  /** A token that is good for a while, renewed if need be; undefined when signed out. Fails when it can't be renewed now. */
+  /** A token that is good for a while, renewed if need be; undefined when signed out. Fails when it can't be renewed now.
+   *  For what the user wants done. */
   async getAccessToken(backendUrl: string): Promise<string | undefined> {
+    this.askAgain();
     return this.#requestAccessToken(normalizeBaseUrl(backendUrl));
   }
 
   /** The same for whoever only shows what the service tells: while the token can't be renewed, the one that is held.
    *  Nobody is signed out by a network that is down. */
   async getLatestAccessToken(backendUrl: string): Promise<string | undefined> {
-    return this.getAccessToken(backendUrl).catch(error => {
+    return this.#requestAccessToken(normalizeBaseUrl(backendUrl)).catch(error => {
       if (error instanceof SignInRenewalError) return this.getStoredAccessToken(backendUrl);
       throw error;
     });
+  }
+
+  /** The user does something that needs the sign-in: whoever has kept the keyring locked is asked once more. */
+  askAgain(): void {
+    if (!this.#fixedToken()) this.#credential.askAgain();
+  }
+
+  /** Answers soon. While the keyring keeps the user waiting, a stored sign-in counts: how it is, shows afterwards. */
+  async isSignedIn(backendUrl: string): Promise<boolean> {
+    const isHeld = this.getStoredAccessToken(backendUrl).then(Boolean);
+    return withTimeout(isHeld, KEYRING_PATIENCE_MS, () => this.#credential.exists());
   }
 
   /** The token as it is held, without asking the service: it may have expired, but can then be renewed. */
   async getStoredAccessToken(backendUrl: string): Promise<string | undefined> {
     const fixedToken = this.#fixedToken();
     if (fixedToken) return fixedToken;
+    return (await this.#heldSession(backendUrl))?.accessToken;
+  }
+
+  async #heldSession(backendUrl: string): Promise<StoredSession | undefined> {
     const session = await this.readSession();
     if (!session || normalizeBaseUrl(session.backendUrl) !== normalizeBaseUrl(backendUrl)) return undefined;
     if (this.#refusedTokens.has(session.accessToken)) return undefined;
-    return isAfter(session.accessTokenExpiresAt, Date.now()) || canRenew(session)
-      ? session.accessToken
-      : undefined;
+    return isAfter(session.accessTokenExpiresAt, Date.now()) || canRenew(session) ? session : undefined;
   }
 
   /** Another token than the one that the service has refused; undefined when there is none to be had. Fails when it can't
@@ -130,7 +147,11 @@ export class DesktopAuthManager {
       this.#openSignInPage?.();
       return this.#pendingLogin.session;
     }
-    const signIn = async () => this.login(url, await loadBootstrap());
+    const signIn = async () => {
+      // The keyring was kept locked, and may hold a sign-in that is still good.
+      const held = this.#credential.askAgain() ? await this.#heldSession(url) : undefined;
+      return held ?? this.login(url, await loadBootstrap());
+    };
     const session = signIn().finally(() => (this.#pendingLogin = null));
     this.#pendingLogin = { backendUrl: url, session };
     return session;

@@ -66,6 +66,7 @@ export class DesktopCodexAccounts {
 
   /** Removing the default account makes the next one the default. */
   change(id: string, action: 'default' | 'remove'): Promise<void> {
+    this.#credential.askAgain();
     return this.#exclusive(async () => {
       const { sessions, accounts } = await this.#entries();
       const chosen = accounts.find(account => account.id === id);
@@ -122,6 +123,7 @@ export class DesktopCodexAccounts {
 
   /** Connects a Codex account through the user's browser. Signing in again with a connected one renews it where it is. */
   async loginWithChatGpt(options: CodexSignInOptions): Promise<GatewayAuth> {
+    this.#credential.askAgain();
     // The user shouldn't go through a sign-in that can't be kept.
     await this.#credential.prepareForSignIn();
     await this.#readSessions();

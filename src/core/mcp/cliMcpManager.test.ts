@@ -429,12 +429,36 @@ test('a saved sign-in that is read slowly does not replace a newer one', async (
         await chat.signInForSession(project, 'remote', url, new AbortController().signal, async () => {});
         return 'saved long ago';
       };
-      return { read, write: async () => {}, delete: async () => {} };
+      const done = async () => {};
+      return { read, write: done, delete: done, has: async () => true, askAgain: () => false };
     }
   }
   const other = open(new SavingManager(address, { sessionTokens }));
   expect(await other.getStatus(project)).toMatchObject([{ status: 'connected' }]);
   expect([...sessionTokens.values()]).toEqual(['token']);
+});
+
+test('a server says why its sign-in is not there, or will not be there after a restart', async () => {
+  const { project, configure, open } = await home();
+  const { address } = await httpServer('token');
+  const url = 'https://server.example/mcp';
+  await configure({ remote: { url } });
+  const fail = () => Promise.reject(new Error('The keyring is locked.'));
+  const store = { read: fail, write: fail, delete: fail, has: async () => false, askAgain: () => false };
+  class LockedManager extends LocalManager {
+    protected override credentialsFor = () => store;
+  }
+  const sessionTokens = new Map<string, string>();
+  const manager = open(new LockedManager(address, { sessionTokens }));
+  const unreadable = "The saved sign-in can't be read. The keyring is locked.";
+  expect(await manager.getStatus(project)).toMatchObject([{ signInProblem: unreadable }]);
+  const { signal } = new AbortController();
+  expect(await manager.signInForSession(project, 'remote', url, signal, async () => {})).toBe(false);
+  for (const each of [manager, open(new LockedManager(address, { sessionTokens }))]) {
+    expect(await each.getStatus(project)).toMatchObject([
+      { status: 'connected', signInProblem: 'The sign-in could not be saved. It lasts until you quit.' },
+    ]);
+  }
 });
 
 test('a server whose headers were refused waits until they are others, or work again', async () => {

@@ -7,7 +7,7 @@ import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
-import type { CredentialStore } from '../storage/credentials.ts';
+import type { SavedSignIns } from './signIn/desktopCredentials.ts';
 import { hashText } from '../storage/identity.ts';
 import type { McpRequest } from './connections.ts';
 import {
@@ -61,6 +61,8 @@ export interface McpServerEntry extends ConfiguredServer {
   resources: ListedItem[];
   /** Held by the entry alone: during a sign-in, and where no tokens are shared. */
   sessionToken?: string;
+  /** Why the sign-in is not kept, or there is none although one was saved. */
+  signInProblem?: string;
   /** What the last attempt to connect signed in with. The user may have signed in anew since, from another chat. */
   usedCredential?: string;
   client?: Client;
@@ -73,6 +75,8 @@ export interface McpServerEntry extends ConfiguredServer {
 }
 
 type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
+
+const SIGN_IN_NOT_SAVED = 'The sign-in could not be saved. It lasts until you quit.';
 
 const loadConnections = () => import('./connections.ts');
 
@@ -114,9 +118,7 @@ export class CliMcpManager implements McpManager {
   // ------------------------------------------------------------ what a subclass may change
 
   /** Keeps the sign-ins of this server; without a store they last until the application quits. */
-  protected credentialsFor(
-    _entry: ConfiguredServer,
-  ): Pick<CredentialStore, 'read' | 'write' | 'delete'> | undefined {
+  protected credentialsFor(_entry: ConfiguredServer): SavedSignIns | undefined {
     return undefined;
   }
 
@@ -173,6 +175,7 @@ export class CliMcpManager implements McpManager {
     if (!entry || !this.#canSignIn(entry) || entry.config.url !== expectedUrl) {
       throw new Error('Select an enabled HTTPS MCP server without static headers.');
     }
+    this.credentialsFor(entry)?.askAgain();
     const credential = await this.authorize(entry, { resource: new URL(expectedUrl), signal, openBrowser });
     // The user has been away for a while.
     await this.#loadConfig(workspaceRoot);
@@ -517,6 +520,7 @@ export class CliMcpManager implements McpManager {
       signedInForSession: this.#sessionTokens
         ? isUrlServer(entry) && source !== 'project' && this.#sessionTokens.has(sessionKey(entry))
         : entry.sessionToken !== undefined,
+      ...(entry.signInProblem !== undefined && { signInProblem: entry.signInProblem }),
       canSignInForSession: this.#canSignIn(entry),
       source,
       summary: 'url' in config ? config.url : [config.command, ...config.args].filter(Boolean).join(' '),
@@ -555,6 +559,7 @@ export class CliMcpManager implements McpManager {
     const candidate: McpServerEntry = {
       ...entry,
       ...{ sessionToken: credential, status: 'idle', needsAuthentication: false, lastError: undefined },
+      signInProblem: undefined,
       ...{ client: undefined, transport: undefined, connecting: undefined, openingTransport: undefined },
     };
     const connected = this.#ensureConnected(workspaceRoot, candidate);
@@ -580,10 +585,13 @@ export class CliMcpManager implements McpManager {
     }
     const store = this.credentialsFor(entry);
     if (!store) return false;
-    return store.write(savedCredentialName(entry), credential).then(
-      () => true,
-      () => false,
-    );
+    try {
+      await store.write(savedCredentialName(entry), credential);
+      return true;
+    } catch {
+      candidate.signInProblem = SIGN_IN_NOT_SAVED;
+      return false;
+    }
   }
 
   #requireUnchanged(entry: McpServerEntry) {
@@ -609,11 +617,20 @@ export class CliMcpManager implements McpManager {
   async #restoreSignIn(entry: McpServerEntry): Promise<string | undefined> {
     const store = this.credentialsFor(entry);
     if (!store || !mayHoldSignIn(entry)) return undefined;
+    const name = savedCredentialName(entry);
     const shared = this.#sessionTokens?.get(sessionKey(entry));
-    if (shared) return shared;
-    // One that can't be read counts as none.
-    const saved = await store.read(savedCredentialName(entry)).catch(() => null);
-    return typeof saved === 'string' ? saved : undefined;
+    if (shared) {
+      if (!(await store.has(name))) entry.signInProblem = SIGN_IN_NOT_SAVED;
+      return shared;
+    }
+    try {
+      const saved = await store.read(name);
+      return typeof saved === 'string' ? saved : undefined;
+    } catch (error) {
+      // It counts as none, and its user is told why.
+      entry.signInProblem = `The saved sign-in can't be read. ${(error as Error).message}`;
+      return undefined;
+    }
   }
 
   #credentialOf(entry: McpServerEntry): string | undefined {

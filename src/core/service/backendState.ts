@@ -6,21 +6,30 @@ import { untilAborted } from './requests.ts';
 
 const LOGIN_BOOTSTRAP_TIMEOUT_MS = 6_000;
 
-/** The service as this access token sees it; `cacheOnly` asks nobody and tells what was known last. */
-export async function getBackendState(
-  backendUrl: string,
-  accessToken: string | undefined,
+/** The service as this access token sees it. */
+export function getBackendState(backendUrl: string, accessToken: string | undefined): Promise<BackendState> {
+  return readBackendState(new BackendClient(backendUrl, accessToken), Boolean(accessToken), false);
+}
+
+/** What was known last, without asking anybody. */
+export function getKnownBackendState(backendUrl: string, signedIn: boolean): Promise<BackendState> {
+  return readBackendState(new BackendClient(backendUrl), signedIn, true);
+}
+
+async function readBackendState(
+  client: BackendClient,
+  signedIn: boolean,
   cacheOnly: boolean,
 ): Promise<BackendState> {
-  const client = new BackendClient(backendUrl, accessToken);
+  const { backendUrl } = client;
   const [answersHealthy, bootstrap, profile] = await Promise.all([
     cacheOnly ? null : client.checkHealth(),
     getBootstrapWithCache(client, backendUrl, { cacheOnly }),
-    accessToken ? getAuthProfileWithCache(client, backendUrl, { cacheOnly }) : null,
+    signedIn ? getAuthProfileWithCache(client, backendUrl, { cacheOnly }) : null,
   ]);
   const user = profile?.user as BackendUser | undefined;
   return {
-    auth: { signedIn: Boolean(accessToken), ...(user && { user }) },
+    auth: { signedIn, ...(user && { user }) },
     backend: {
       healthy: answersHealthy ?? bootstrap !== null,
       bootstrap,

@@ -30,7 +30,7 @@ beforeEach(async () => {
   builder = new BootstrapBuilder({
     accounts: {
       getLatestAccessToken: async () => accessToken,
-      getStoredAccessToken: async () => accessToken,
+      isSignedIn: async () => Boolean(accessToken),
     },
     sessions,
     repositories,

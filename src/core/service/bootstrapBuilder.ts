@@ -9,13 +9,13 @@ import type { PushTarget } from '../pushTarget.ts';
 import { loadConfig } from '../storage/config.ts';
 import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
-import { getBackendState } from './backendState.ts';
+import { getBackendState, getKnownBackendState } from './backendState.ts';
 
 interface BootstrapSources {
   accounts: {
     getLatestAccessToken(backendUrl: string): Promise<string | undefined>;
-    /** Answers without asking the service. */
-    getStoredAccessToken(backendUrl: string): Promise<string | undefined>;
+    /** Answers soon, and without asking the service. */
+    isSignedIn(backendUrl: string): Promise<boolean>;
   };
   sessions: Pick<DesktopSessionStore, 'listSessionSummaries'>;
   repositories: Pick<DesktopRepositoryStore, 'list' | 'noteActiveSession'>;
@@ -40,10 +40,8 @@ export class BootstrapBuilder {
     const { accounts, getEnabledChatModels } = this.#sources;
     const { backendUrl, defaultModel, defaultMode, autoApprove } = await loadConfig();
     const loadState = async () => {
-      const accessToken = cacheOnly
-        ? await accounts.getStoredAccessToken(backendUrl)
-        : await accounts.getLatestAccessToken(backendUrl);
-      return getBackendState(backendUrl, accessToken, cacheOnly);
+      if (cacheOnly) return getKnownBackendState(backendUrl, await accounts.isSignedIn(backendUrl));
+      return getBackendState(backendUrl, await accounts.getLatestAccessToken(backendUrl));
     };
     const [{ auth, backend }, { repositories, activeSessionId, activeWorkspace }] = await Promise.all([
       loadState(),
@@ -62,7 +60,7 @@ export class BootstrapBuilder {
   async refreshBackendState(page: PushTarget): Promise<void> {
     try {
       const { backendUrl, accessToken } = await this.#currentAccount();
-      const state = await getBackendState(backendUrl, accessToken, false);
+      const state = await getBackendState(backendUrl, accessToken);
       const now = await this.#currentAccount();
       if (page.destroyed || now.backendUrl !== backendUrl || now.accessToken !== accessToken) return;
       page.send('desktop:backend-state', { backendUrl, ...state } satisfies BackendStateUpdate);

@@ -2,6 +2,7 @@ import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
 import { CLIENT_INCOMPLETE } from '../mcp/signIn/byoOAuth.ts';
+import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { isMcpAuthCancelled } from '../mcp/mcpManager.ts';
 import { NEEDS_TOKEN } from '../mcp/reviewedChildren.ts';
 import { pluginServerName } from '../plugins/installedPlugins.ts';
@@ -51,6 +52,7 @@ export async function changePluginConnection(
     await plugins.cancelPluginAttempts(id, server);
     return 'auth';
   }
+  if (action !== 'check') desktopCredentials().askAgain();
   const name = pluginServerName(id, server);
   const createManager = async () => {
     const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;

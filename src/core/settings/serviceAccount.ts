@@ -15,32 +15,38 @@ const DASHBOARD_PATIENCE_MS = 2000;
 
 export type SignIn = Pick<
   DesktopAuthManager,
-  'readSession' | 'getLatestAccessToken' | 'getStoredAccessToken' | 'loginInteractive' | 'logout'
+  'readSession' | 'askAgain' | 'getLatestAccessToken' | 'isSignedIn' | 'loginInteractive' | 'logout'
 >;
 
-/** The service as the signed-in user sees it. `cacheOnly` takes the token as it is stored, and asks nobody. */
-export async function openServiceClient(signIn: SignIn, backendUrl: string, cacheOnly = false) {
-  const accessToken = cacheOnly
-    ? await signIn.getStoredAccessToken(backendUrl)
-    : await signIn.getLatestAccessToken(backendUrl);
-  return new BackendClient(backendUrl, accessToken);
+/** The service as the signed-in user sees it. */
+export async function openServiceClient(signIn: SignIn, backendUrl: string) {
+  return new BackendClient(backendUrl, await signIn.getLatestAccessToken(backendUrl));
 }
 
-export async function fetchAuthProfile(
+export async function fetchAuthProfile(client: BackendClient, backendUrl: string): Promise<AuthProfile> {
+  return client.authToken ? readAuthProfile(client, backendUrl) : { signedIn: false };
+}
+
+/** Of somebody who is signed in, also when nothing more can be had than that. */
+export async function readAuthProfile(
   client: BackendClient,
   backendUrl: string,
   options?: CachedReadOptions,
 ): Promise<AuthProfile> {
-  if (!client.authToken) return { signedIn: false };
-  return normalizeAuthProfile(await getAuthProfileWithCache(client, backendUrl, options));
+  const profile = normalizeAuthProfile(await getAuthProfileWithCache(client, backendUrl, options));
+  return { ...profile, signedIn: true };
 }
 
-export async function fetchPlans(
+export async function fetchPlans(client: BackendClient, backendUrl: string): Promise<PublicPlan[]> {
+  return client.authToken ? readPlans(client, backendUrl) : [];
+}
+
+export async function readPlans(
   client: BackendClient,
   backendUrl: string,
   options?: CachedReadOptions,
 ): Promise<PublicPlan[]> {
-  return client.authToken ? normalizePublicPlans(await getPlansWithCache(client, backendUrl, options)) : [];
+  return normalizePublicPlans(await getPlansWithCache(client, backendUrl, options));
 }
 
 /** The page where the user manages the account and pays. */

@@ -49,7 +49,8 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
     authManager: {
       readSession: async () => null,
       getLatestAccessToken: async () => undefined,
-      getStoredAccessToken: async () => undefined,
+      isSignedIn: async () => false,
+      askAgain: () => {},
       loginInteractive: () => Promise.reject(new Error('Not expected.')),
       logout: async () => {},
     },
@@ -158,6 +159,28 @@ test('an MCP server that never answers does not hold back what is known of the a
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
 });
 
+test('whoever is signed in stays so while the service does not say who that is', async () => {
+  const { ask, window, release } = await openHost({
+    authManager: {
+      readSession: async () => null,
+      getLatestAccessToken: async () => 'token',
+      isSignedIn: async () => true,
+      askAgain: () => {},
+      loginInteractive: () => Promise.reject(new Error('Not expected.')),
+      logout: async () => {},
+    },
+  });
+  for (const document of ['getAuthProfile', 'getPlans'] as const) {
+    vi.spyOn(BackendClient.prototype, document).mockResolvedValue(null);
+  }
+  const unknown = { authProfile: { signedIn: true } };
+  expect(await ask({ type: 'settings:getAuthProfile' })).toMatchObject({ data: unknown });
+  expect(await ask({ type: 'settings:get', requestId: 'screen' })).toMatchObject({ data: unknown });
+  await release(1);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+  expect(window.sent.at(-1).data).toMatchObject(unknown);
+});
+
 test('a gateway is disconnected without waiting for others, who are heard afterwards', async () => {
   const { ask, window, release } = await openHost();
   await ask({ type: 'settings:get', requestId: 'screen' });
@@ -187,7 +210,8 @@ test('a refresh that began during a sign-out does not bring the old account back
     authManager: {
       readSession: async () => null,
       getLatestAccessToken: async () => undefined,
-      getStoredAccessToken: async () => undefined,
+      isSignedIn: async () => false,
+      askAgain: () => {},
       loginInteractive: () => Promise.reject(new Error('Not expected.')),
       logout: () => new Promise(resolve => (finish = resolve)),
     },

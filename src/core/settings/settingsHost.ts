@@ -34,6 +34,7 @@ import {
   type McpOverviewInput,
 } from './mcpServers.ts';
 import { decideProjectServer } from '../mcp/projectApprovals.ts';
+import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
 import type { Library } from '../library/library.ts';
 import type { PluginServices } from '../plugins/pluginServices.ts';
@@ -332,7 +333,10 @@ export class DesktopSettingsHost {
       return { items: await this.#needs.library.discoverExternalSkills(root, thirdPartyDiscovery) };
     },
 
-    'settings:getAuthProfile': async () => ({ authProfile: await this.#fetchFromService(fetchAuthProfile) }),
+    'settings:getAuthProfile': async () => {
+      this.#needs.authManager.askAgain();
+      return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
+    },
     'settings:getPlans': async () => ({ plans: await this.#fetchFromService(fetchPlans) }),
     'settings:signIn': async () => {
       const { backendUrl } = await loadConfig();
@@ -369,7 +373,10 @@ export class DesktopSettingsHost {
       opened: await this.#codexSignIns.reopenPage(trimmedText(message.gatewayId)),
     }),
 
-    'settings:mcpStatus': async ({ message }) => this.#readMcpServers(await this.#rootOf(message)),
+    'settings:mcpStatus': async ({ message }) => {
+      desktopCredentials().askAgain();
+      return this.#readMcpServers(await this.#rootOf(message));
+    },
     'settings:mcpSave': async ({ message }) => {
       const root = await this.#rootOf(message);
       await handleMcpSave(this.#needs.mcp, message);

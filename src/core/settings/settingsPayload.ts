@@ -2,11 +2,12 @@ import type { GatewayStatus, McpOverview, SettingsPayload } from '../../protocol
 import { filterModelsBySettings } from '../../protocol/modelValues.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
+import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
 import { getMcpStatusAndServers } from './mcpServers.ts';
 import { normalizeGatewayDescriptors, normalizeModelOptions } from './modelOptions.ts';
 import type { McpServices } from '../mcp/mcpManager.ts';
-import { fetchAuthProfile, fetchPlans, openServiceClient, type SignIn } from './serviceAccount.ts';
+import { openServiceClient, readAuthProfile, readPlans, type SignIn } from './serviceAccount.ts';
 import { applyProjectSettings, getGlobalSettings, readProjectSettings } from '../storage/settingsFiles.ts';
 
 export interface PayloadSources {
@@ -40,16 +41,17 @@ export async function buildSettingsPayload(
   const projectSettings = await readProjectSettings(workspaceRoot);
   const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
 
-  const client = await openServiceClient(authManager, backendUrl, cacheOnly);
+  const client = cacheOnly ? new BackendClient(backendUrl) : await openServiceClient(authManager, backendUrl);
+  const signedIn = cacheOnly ? await authManager.isSignedIn(backendUrl) : Boolean(client.authToken);
   const bootstrap = await getBootstrapWithCache(client, backendUrl, { cacheOnly });
   const allModels = normalizeModelOptions(bootstrap?.models);
   const gateways = normalizeGatewayDescriptors(bootstrap?.gateways);
   const dashboardUrl: unknown = bootstrap?.auth?.dashboardUrl;
 
   const loadAccount = async () => {
-    const authProfile = await fetchAuthProfile(client, backendUrl, { cacheOnly });
-    const plans = authProfile.signedIn ? await fetchPlans(client, backendUrl, { cacheOnly }) : [];
-    return { authProfile, plans };
+    if (!signedIn) return { authProfile: { signedIn }, plans: [] };
+    const authProfile = await readAuthProfile(client, backendUrl, { cacheOnly });
+    return { authProfile, plans: await readPlans(client, backendUrl, { cacheOnly }) };
   };
   const loadGatewayStatus = async ({ id }: { id: string }): Promise<GatewayStatus> => ({
     gatewayId: id,

@@ -71,6 +71,7 @@ test('with a locked keyring a first sign-in holds until the process ends, and no
   expect(await readdir(directory)).toEqual([]);
 
   keyring.locked = false;
+  store.askAgain();
   await account.persist({ token: 'c' });
   expect(await sameAccount.readStrict()).toEqual({ token: 'c' });
 });
@@ -97,6 +98,30 @@ test('a locked keyring or a lost key stops a new sign-in early and costs nothing
   keyring.text = key;
   expect(await readFile(join(directory, 'account.json'), 'utf8')).toBe(stored);
   expect(await open().read('account')).toBe('before');
+});
+
+test('the keyring asks its user once for all who wait, and again only when that is needed', async () => {
+  const { keyring, open, store } = await scratchStore();
+  await Promise.all([store.write('account', 1), store.write('gateway', 2)]);
+  let answer = (_isAllowed: boolean) => {};
+  const ask = vi.spyOn(keyring, 'get').mockImplementation(async () => {
+    if (await new Promise<boolean>(resolve => (answer = resolve))) return keyring.text;
+    throw new Error('refused');
+  });
+  const locked = open();
+  const account = accountCredential({ store: locked, report: () => {} });
+  const readAll = () => Promise.allSettled([locked.read('account'), locked.read('gateway')]);
+  const decide = async (isAllowed: boolean, questions: number) => {
+    const answers = readAll();
+    await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(questions));
+    answer(isAllowed);
+    return (await answers).map(({ status }) => status);
+  };
+  expect(await decide(false, 1)).toEqual(['rejected', 'rejected']);
+  expect(await readAll()).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
+  expect(ask).toHaveBeenCalledOnce();
+  expect(account.askAgain()).toBe(true);
+  expect(await decide(true, 2)).toEqual(['fulfilled', 'fulfilled']);
 });
 
 test('a key that another process replaced is picked up', async () => {

@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { rmSync } from 'node:fs';
 import { chmod, mkdir, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -83,6 +84,10 @@ export class CredentialStore {
   readonly #keyLockTimeoutMs: number;
   #keyStore: SecretEntry | undefined;
   #cachedKey: Buffer | null = null;
+  /** The keyring may ask the user for a password: once, for all who wait for the key. */
+  #reading: Promise<string | null> | undefined;
+  /** Why the keyring could not be used. Nobody tries again until `askAgain`. */
+  #refusal: OsStoreUnavailableError | undefined;
 
   constructor({ directory, keyStore, keyLockTimeoutMs }: CredentialStoreOptions = {}) {
     this.directory = directory ?? join(getOrvanteelHomeDir(), 'credentials', 'desktop');
@@ -110,6 +115,19 @@ export class CredentialStore {
     const retried = currentKey.equals(key) ? UNREADABLE : decrypt(name, envelope, currentKey);
     if (retried === UNREADABLE) throw this.#damaged(name);
     return retried;
+  }
+
+  /** Needs no key. */
+  async has(name: string): Promise<boolean> {
+    return (await readIfPresent(() => this.#pathOf(name)).catch(() => null)) !== null;
+  }
+
+  /** The user does something that needs what is stored. Whoever has refused to unlock the keyring is asked once more.
+   *  False when nobody has. */
+  askAgain(): boolean {
+    const wasRefused = this.#refusal !== undefined;
+    this.#refusal = undefined;
+    return wasRefused;
   }
 
   async write(name: string, value: unknown): Promise<void> {
@@ -202,9 +220,13 @@ export class CredentialStore {
         await delay(KEY_LOCK_RETRY_MS);
       }
     }
+    // The keyring may still be asking the user for a password when the application quits.
+    const release = () => rmSync(path, { force: true });
+    process.once('exit', release);
     try {
       return await step();
     } finally {
+      process.off('exit', release);
       await rm(path, { force: true }).catch(() => undefined);
     }
   }
@@ -212,16 +234,19 @@ export class CredentialStore {
   async #loadOrCreateKey(): Promise<Buffer> {
     const existing = await this.#loadKey();
     if (existing) return existing;
-    const keyStore = await this.#openKeyStore();
-    await keyringCall(() => keyStore.set(randomBytes(KEY_BYTES).toString('base64')));
+    await this.#useKeyring(keyStore => keyStore.set(randomBytes(KEY_BYTES).toString('base64')));
+    // A reading from before would know nothing of it.
+    this.#reading = undefined;
     const created = await this.#loadKey();
     if (!created) throw new OsStoreUnavailableError();
     return created;
   }
 
   async #loadKey(): Promise<Buffer | null> {
-    const keyStore = await this.#openKeyStore();
-    const text = await keyringCall(() => keyStore.get());
+    const reading = (this.#reading ??= this.#useKeyring(keyStore => keyStore.get()));
+    const text = await reading.finally(() => {
+      if (this.#reading === reading) this.#reading = undefined;
+    });
     if (text == null) return (this.#cachedKey = null);
     const key = Buffer.from(text, 'base64');
     if (key.length !== KEY_BYTES || key.toString('base64') !== text) {
@@ -231,6 +256,17 @@ export class CredentialStore {
       );
     }
     return (this.#cachedKey = key);
+  }
+
+  async #useKeyring<T>(use: (keyStore: SecretEntry) => Promise<T>): Promise<T> {
+    const keyStore = await this.#openKeyStore();
+    if (this.#refusal) throw this.#refusal;
+    try {
+      return await keyringCall(() => use(keyStore));
+    } catch (error) {
+      if (error instanceof OsStoreUnavailableError) this.#refusal = error;
+      throw error;
+    }
   }
 
   async #openKeyStore(): Promise<SecretEntry> {

@@ -1,7 +1,8 @@
-import { execFile } from 'node:child_process';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { createRequire } from 'node:module';
-import { promisify } from 'node:util';
-import type { AsyncEntry, EntryOptions } from '@napi-rs/keyring';
+import { createInterface } from 'node:readline';
+import type { EntryOptions } from '@napi-rs/keyring';
 
 /** One secret text. A failure to reach it rejects: only a secret that does not exist reads as null. */
 export interface SecretEntry {
@@ -17,40 +18,94 @@ const PATIENCE_MS = 10_000;
 
 /** An entry of the operating system's keyring. Nothing is loaded or opened before it is used. */
 export function osKeyringEntry(service: string, account: string, patienceMs = PATIENCE_MS): SecretEntry {
-  let opened: Promise<AsyncEntry> | undefined;
-  const open = async () => {
-    if (process.platform === 'linux') await waitForSecretService(patienceMs);
-    const { AsyncEntry } = await import('@napi-rs/keyring');
-    return new AsyncEntry(service, account, options);
-  };
-  const use = async <T>(step: (entry: AsyncEntry) => Promise<T>) => {
-    const entry = (opened ??= open());
-    try {
-      return await step(await entry);
-    } catch (error) {
-      if (opened === entry) opened = undefined;
-      throw error;
+  const use = async (text?: string) => {
+    if (process.platform === 'linux') {
+      const answer = await askInOwnProcess(service, account, text, patienceMs);
+      if (answer !== undefined) return answer;
     }
+    const { AsyncEntry } = await import('@napi-rs/keyring');
+    const entry = new AsyncEntry(service, account, options);
+    if (text === undefined) return entry.getPassword();
+    await entry.setPassword(text);
+    return null;
   };
-  return { get: () => use(entry => entry.getPassword()), set: text => use(entry => entry.setPassword(text)) };
+  return { get: () => use(), set: async text => void (await use(text)) };
 }
 
 /**
- * Making an entry connects to the service, and this process could do nothing else until that answers. So another one
- * tries it first, which can be ended. What an entry does later holds up nobody.
+ * Prints a line once the service has answered at all, and another with the secret. A service that has no keyring yet is
+ * asked to make one; the system's question then names ours. It ends with the application, which closes that question.
  */
-async function waitForSecretService(patienceMs: number) {
-  const script = `new (require(process.argv[1]).AsyncEntry)('', '', ${JSON.stringify(options)}); process.exit()`;
+const SCRIPT = `
+  const [keyring, service, account] = process.argv.slice(1);
+  const { AsyncEntry } = require(keyring);
+  const options = ${JSON.stringify(options)};
+  const say = value => new Promise(done => process.stdout.write(JSON.stringify(value) + '\\n', done));
+  // An orderly exit would wait for the user's answer.
+  const end = () => process.kill(process.pid, 'SIGKILL');
+  const save = async (entry, text) => {
+    try {
+      await entry.setPassword(text);
+    } catch (error) {
+      if (!/no result found/.test(error.message)) throw error;
+      await AsyncEntry.withTarget('Orvanteel', service, account, options).setPassword(text);
+    }
+    return null;
+  };
+  require('readline').createInterface(process.stdin).once('line', async line => {
+    const { text } = JSON.parse(line);
+    try {
+      const entry = new AsyncEntry(service, account, options);
+      await say('connected');
+      await say({ secret: text === undefined ? await entry.getPassword() : await save(entry, text) });
+    } catch (error) {
+      await say({ failure: error.message });
+    }
+    end();
+  }).once('close', end);
+`;
+
+/**
+ * The keyring may ask the user for a password, and whoever waits for that can neither be stopped nor end. So another
+ * process asks. Undefined when there is none to be had.
+ */
+async function askInOwnProcess(
+  service: string,
+  account: string,
+  text: string | undefined,
+  patienceMs: number,
+): Promise<string | null | undefined> {
+  let keyring: string;
   try {
-    const keyring = createRequire(import.meta.url).resolve('@napi-rs/keyring');
-    await promisify(execFile)(process.execPath, ['-e', script, keyring], {
-      timeout: patienceMs,
-      killSignal: 'SIGKILL',
-    });
-  } catch (error) {
-    // Of an application that was removed while it runs, only what is loaded is left, and nothing to try it with.
-    const isRemoved = ['ENOENT', 'MODULE_NOT_FOUND'].includes((error as NodeJS.ErrnoException).code!);
-    if (!isRemoved) throw error;
+    keyring = createRequire(import.meta.url).resolve('@napi-rs/keyring');
+  } catch {
+    // Of an application that was removed while it runs, only what is loaded is left.
+    return undefined;
+  }
+  const child = spawn(process.execPath, ['-e', SCRIPT, keyring, service, account], {
+    stdio: ['pipe', 'pipe', 'ignore'],
+  });
+  const patience = setTimeout(() => child.kill('SIGKILL'), patienceMs);
+  try {
+    const failedToStart = once(child, 'spawn').then(
+      () => false,
+      () => true,
+    );
+    // It may have ended already.
+    child.stdin.on('error', () => {});
+    child.stdin.write(`${JSON.stringify({ text })}\n`);
+    if (await failedToStart) return undefined;
+    for await (const line of createInterface(child.stdout)) {
+      clearTimeout(patience);
+      const answer = JSON.parse(line) as 'connected' | { secret?: string | null; failure?: string };
+      if (answer === 'connected') continue;
+      if (answer.failure !== undefined) throw new Error(answer.failure);
+      return answer.secret ?? null;
+    }
+    throw new Error('The keyring does not answer.');
+  } finally {
+    clearTimeout(patience);
+    child.kill('SIGKILL');
   }
 }
 

@@ -31,6 +31,17 @@ export class StoredCredential<T = unknown> {
     }
   }
 
+  /** Whether there is a value, readable or not. */
+  async exists(): Promise<boolean> {
+    return this.#store.unsaved.has(this.#name) || (await this.#store.has(this.#name));
+  }
+
+  /** The user does something that needs the value. If the keyring was kept locked, the next reading asks once more, and
+   *  this answers true. */
+  askAgain(): boolean {
+    return !this.#store.unsaved.has(this.#name) && this.#store.askAgain();
+  }
+
   async readStrict(): Promise<T | null> {
     const { unsaved } = this.#store;
     if (unsaved.has(this.#name)) return structuredClone(unsaved.get(this.#name)) as T;

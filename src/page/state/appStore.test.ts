@@ -245,21 +245,6 @@ test('settings of another project or an older question change nothing', async ()
   ]);
 });
 
-test('a profile that is not known yet signs nobody out', async () => {
-  const { app, window } = await openPage([{ id: 'a' }]);
-  const tell = (requestId: string) =>
-    window.tell.message({
-      type: 'settings:response',
-      ok: true,
-      requestId,
-      data: { authProfile: { signedIn: false } },
-    });
-  tell(app.selection.settingsRequestId);
-  expect(app.get().appState?.auth.signedIn).toBe(true);
-  tell('sign-out');
-  expect(app.get().appState?.auth.signedIn).toBe(false);
-});
-
 test('damaged preferences read as none', async () => {
   const { app, window } = await openPage(
     [{ id: 'a' }],

@@ -224,10 +224,7 @@ export class AppStore extends PageState {
       data.effectiveSettings?.general?.[name] ?? data.globalSettings?.general?.[name];
     this.preferences.applyAppearance(chosen('chatTheme'), chosen('textSize'));
     if (!state.appState) return;
-    // A profile that could not be read yet doesn't sign anybody out.
-    const isMissing = requestId === this.selection.settingsRequestId && data.authProfile?.signedIn !== true;
-    const settings = isMissing ? { ...data, authProfile: undefined } : data;
-    this.set({ appState: applySettingsToAppState(state.appState, settings) });
+    this.set({ appState: applySettingsToAppState(state.appState, data) });
   }
 }
 

@@ -324,6 +324,24 @@ test('no conversation asks for a sign-in any longer once there was one, as in th
   expect(shown(app)).toEqual([]);
 });
 
+test('a message whose sender turns out to be signed in after all goes out', async () => {
+  const { app, desktop, window } = await openPage([{ id: 'a' }]);
+  const ask = vi.spyOn(app.settings, 'ask');
+  app.signOut();
+  app.composer.onDraftChange('one', [], 'a');
+  expect(app.runs.sendFromComposer('one')).toBe(false);
+  expect(shown(app)).toHaveLength(1);
+  window.tell.message({
+    type: 'settings:response',
+    requestId: ask.mock.results[0]!.value.id,
+    ok: true,
+    data: { authProfile: { signedIn: true } },
+  });
+  await settled();
+  expect(shown(app)).toEqual([['ask', 'one']]);
+  expect(desktop.sent('startChat')).toMatchObject([{ text: 'one' }]);
+});
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

@@ -29,6 +29,7 @@ import type { MessageEdits } from './messageEdits.ts';
 import type { MessageQueue } from './messageQueue.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { Selection } from './selection.ts';
+import type { SettingsClient } from './SettingsClient.ts';
 import type { Submissions } from './submissions.ts';
 import {
   IDLE,
@@ -55,6 +56,9 @@ import {
 import { recoverRows, shownRows } from './shownRows.ts';
 import { timeOf } from './submissions.ts';
 
+/** The keyring may ask for one. */
+const PASSWORD_PATIENCE_MS = 600_000;
+
 interface SendOptions {
   references?: MessageReference[];
   /** The conversation that the composer belongs to. */
@@ -69,6 +73,7 @@ interface Page extends PageState {
   readonly queue: MessageQueue;
   readonly saver: UiStateSaver;
   readonly selection: Selection;
+  readonly settings: SettingsClient;
   readonly submissions: Submissions;
   readonly events: { takeSession(session: DesktopSession, chat: TranscriptRow[]): void };
 }
@@ -103,9 +108,14 @@ export class Runs {
     const { id, tabs, model, mode } = conversation;
     const images = state.composerImages;
     if (!text.trim() && images.length === 0) return false;
-    if (!this.#canSend(id, images, model)) return false;
-
     const message = { id: crypto.randomUUID(), text: text.trim(), images, tabs, references, model, mode };
+    const sendStill = () => {
+      const { composer } = this.#app;
+      if (!composer.holds(message) || !this.sendFromComposer(text, { references, sessionId: id })) return;
+      composer.fillEditor(id, { text: '', tabs: [], references: [] });
+    };
+    if (!this.#canSend(id, images, model, sendStill)) return false;
+
     const repository = selectedRepository(state);
     const baseBranch = newWorktreeBaseBranch(state);
     if (repository && baseBranch) {
@@ -370,6 +380,7 @@ export class Runs {
       this.showSignInCard(id, 'Sign in to summarize', 'Sign in to summarize this chat with Orvanteel.');
     if (!this.#app.get().appState?.auth.signedIn) {
       askToSignIn();
+      void this.#askWhetherSignedIn();
       return;
     }
     this.#app.changeLiveRows(id, rows =>
@@ -464,7 +475,8 @@ export class Runs {
 
   // ------------------------------------------------------------ what all starts share
 
-  #canSend(id: string, images: InlineImage[], model: ModelValue) {
+  /** `sendStill` runs should the user turn out to be signed in after all. */
+  #canSend(id: string, images: InlineImage[], model: ModelValue, sendStill?: () => void) {
     const message = this.#imageProblem(images, model);
     if (message) {
       this.setError(id, { message, retryable: false });
@@ -472,7 +484,20 @@ export class Runs {
     }
     if (this.#app.get().appState?.auth.signedIn) return true;
     this.showSignInCard(id);
+    void this.#askWhetherSignedIn(sendStill);
     return false;
+  }
+
+  /** The page knows only how it was: the keyring may have been unlocked since, or the clock put right. What it hears
+   *  changes the state by itself. */
+  async #askWhetherSignedIn(sendStill?: () => void) {
+    try {
+      const timeoutMs = PASSWORD_PATIENCE_MS;
+      const { answer } = this.#app.settings.ask({ type: 'settings:getAuthProfile' }, { timeoutMs });
+      if ((await answer).authProfile.signedIn) sendStill?.();
+    } catch (error) {
+      console.warn('[Desktop] Could not ask whether somebody is signed in:', error);
+    }
   }
 
   #imageProblem(images: InlineImage[], model: ModelValue) {

@@ -17,7 +17,11 @@ export function queuedCredential<Result>(name: string, work: () => Promise<Resul
   return result;
 }
 
-const credentials: Pick<CredentialStore, 'read' | 'write' | 'delete'> = {
+export type SavedSignIns = Pick<CredentialStore, 'has' | 'read' | 'write' | 'delete' | 'askAgain'>;
+
+const credentials: SavedSignIns = {
+  has: name => getCredentialStore().has(name),
+  askAgain: () => getCredentialStore().askAgain(),
   read: name => getCredentialStore().read(name),
   write: (name, value) => queuedCredential(name, () => getCredentialStore().write(name, value)),
   delete: name => queuedCredential(name, () => getCredentialStore().delete(name)),

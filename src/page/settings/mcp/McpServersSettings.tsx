@@ -215,6 +215,7 @@ function ServerRow(props: ServerRowProps) {
             ) : (
               status && <StatusLine {...status} />
             )}
+            {!isConnecting && status?.signInProblem && ` | ${status.signInProblem}`}
           </div>
         </>
       }

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** Ends a process and everything that it has started; elsewhere than on Windows it must lead a process group. */
@@ -32,11 +32,7 @@ export function isProcessAlive(pid: number): boolean {
 export function readLinuxStart(pid: number): string | undefined {
   try {
     const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim();
-    // The program's name stands before it in brackets, and may hold blanks and brackets itself.
-    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8')
-      .replace(/^.*\) /s, '')
-      .split(' ');
-    return `${boot} ${fields[19]}`;
+    return `${boot} ${readLinuxStatus(pid)![19]}`;
   } catch {
     return undefined;
   }
@@ -44,8 +40,37 @@ export function readLinuxStart(pid: number): string | undefined {
 
 /** Whether anything is left of what the process has started, also after it has ended itself. */
 export function isProcessTreeAlive(pid: number): boolean {
+  if (pid === 0) return false;
   // Windows knows no groups.
-  return pid !== 0 && isProcessAlive(process.platform === 'win32' ? pid : -pid);
+  if (process.platform === 'win32') return isProcessAlive(pid);
+  if (!isProcessAlive(-pid)) return false;
+  if (process.platform !== 'linux') return true;
+  // Where nobody collects orphans, as in many containers, they stay behind as dead entries of the group.
+  const lives = (member: number) => {
+    const [state, , group] = readLinuxStatus(member) ?? [];
+    return Number(group) === pid && state !== 'Z' && state !== 'X';
+  };
+  const known = livingMembers.get(pid) ?? pid;
+  if (lives(known)) return true;
+  const found = readdirSync('/proc').map(Number).find(lives);
+  if (found) livingMembers.set(pid, found);
+  else livingMembers.delete(pid);
+  return found !== undefined;
+}
+
+/** By group: who was found alive last, so that not all processes are looked at each time. */
+const livingMembers = new Map<number, number>();
+
+/** The fields of the process from its state on. */
+function readLinuxStatus(pid: number): string[] | undefined {
+  try {
+    // The program's name stands before them in brackets, and may hold blanks and brackets itself.
+    return readFileSync(`/proc/${pid}/stat`, 'utf8')
+      .replace(/^.*\) /s, '')
+      .split(' ');
+  } catch {
+    return undefined;
+  }
 }
 
 function tryKill(pid: number) {

@@ -6,7 +6,10 @@ export interface BackgroundTaskState {
   startedAt: string;
   endedAt?: string;
   status: 'running' | 'completed';
+  /** Missing as well when the application was not there at its end. */
   exitCode?: number;
+  /** What has ended it, such as "SIGSEGV", when neither it did itself nor the user. */
+  signal?: string;
 }
 
 export interface BackgroundTaskSummary extends BackgroundTaskState {
@@ -19,10 +22,16 @@ export interface BackgroundTaskSummary extends BackgroundTaskState {
   lastLine: string;
 }
 
-/** 130 and 137 are what a command ends with when it is interrupted or killed. */
-export function taskOutcome(exitCode: number | undefined): 'stopped' | 'failed' | 'done' {
-  if (exitCode === 130 || exitCode === 137) return 'stopped';
+/** 130 and 143 are what a command ends with when it is interrupted or asked to end. */
+export function taskOutcome(exitCode: number | undefined): 'stopped' | 'failed' | 'done' | 'ended' {
+  if (exitCode === undefined) return 'ended';
+  if (exitCode === 130 || exitCode === 143) return 'stopped';
   return exitCode ? 'failed' : 'done';
+}
+
+/** Why it counts as failed. */
+export function taskFailure({ exitCode, signal }: Pick<BackgroundTaskState, 'exitCode' | 'signal'>): string {
+  return signal ? `exit ${exitCode} (${signal})` : `exit ${exitCode}`;
 }
 
 /** A part of a task's output. */

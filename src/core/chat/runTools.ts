@@ -377,5 +377,6 @@ function withoutFileHeaders(preview: FileEditPreview): FileEditPreview {
 function withSideChatNote(envelope: ToolResultEnvelope): ToolResultEnvelope {
   const result = 'result' in envelope ? (envelope.result as Record<string, unknown> | null) : null;
   if (result?.background !== true || typeof result.task_id !== 'string') return envelope;
-  return { toolId: envelope.toolId, result: { ...result, note: SIDE_CHAT_COMMAND_NOTE } };
+  const note = [result.note, SIDE_CHAT_COMMAND_NOTE].filter(Boolean).join(' ');
+  return { toolId: envelope.toolId, result: { ...result, note } };
 }

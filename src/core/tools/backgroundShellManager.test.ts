@@ -13,6 +13,7 @@ import {
   runTerminalCommand,
   stopBackgroundShellTask,
 } from './backgroundShellManager.ts';
+import { listSessionBackgroundTasks } from './backgroundTasks.ts';
 import { isProcessAlive } from '../processTree.ts';
 
 /** Runs commands in a project folder; `files` are those that commands have left in the conversation's folder. */
@@ -98,6 +99,7 @@ test.skipIf(process.platform !== 'linux')(
     const child = Number(left.stdout);
     expect(isProcessAlive(child)).toBe(true);
     await vi.waitFor(() => expectEnded(child), 20_000);
+    expect(await awaitShellTask({ task_id: left.task_id })).toMatchObject({ exit_code: 130 });
   },
 );
 
@@ -120,7 +122,11 @@ test('a command that ends in time answers with both outputs in order, and leaves
   const command = 'pwd; echo --- >&2; printf "\\303"; sleep 0.1; printf "\\251"; exit 3';
   const stdout = `${workspaceRoot}\n---\né`;
   expect(await run({ command })).toEqual({ success: false, command, exitCode: 3, stdout, stderr: '' });
-  expect(await run({ command: 'kill -9 $$' })).toMatchObject({ exitCode: 130 });
+  expect(await run({ command: 'kill -SEGV $$' })).toMatchObject({
+    success: false,
+    exitCode: 139,
+    error: 'The command was ended by SIGSEGV.',
+  });
   expect(await files()).toEqual([]);
 });
 
@@ -209,6 +215,45 @@ test('stopping a command ends all that it has started', async () => {
   expect(listed).toMatchObject({ description: 'a', status: 'completed', exitCode: 130 });
 });
 
+test('a command runs as long as anything that it has started, and can be stopped as long', async () => {
+  const { run, files } = await terminalForTest();
+  // What ends a moment later is nothing to speak of.
+  expect(await run({ command: 'sleep 0.05 & echo brief' })).toEqual({
+    success: true,
+    command: 'sleep 0.05 & echo brief',
+    exitCode: 0,
+    stdout: 'brief\n',
+    stderr: '',
+  });
+  const left = await run({ command: 'sleep 60 & echo $!; exit 3' });
+  const server = Number(left.stdout);
+  expect(left).toMatchObject({
+    success: false,
+    exitCode: 3,
+    background: true,
+    note: `The command has ended, but something that it has started still runs in the background. To end all of it: kill -- -${left.pid}`,
+  });
+  const listed = () => listBackgroundShellTasks().find(({ taskId }) => taskId === left.task_id);
+  expect(listed()).toMatchObject({ status: 'running' });
+  expect(stopBackgroundShellTask(left.task_id)).toBe(true);
+  await vi.waitFor(() => expect(listed()).toMatchObject({ status: 'completed', exitCode: 130 }));
+  await expectEnded(server);
+
+  // The agent ends only what it was told the number of.
+  const { task_id, pid } = await run({ command: 'sleep 60 & echo ready; wait', is_background: true });
+  await awaitShellTask({ task_id, output_pattern: 'ready' });
+  process.kill(pid);
+  await vi.waitFor(async () =>
+    expect(await awaitShellTask({ task_id, wait_ms: 0 })).toMatchObject({
+      status: 'running',
+      note: expect.stringContaining(`ended with exit code 143, but`),
+    }),
+  );
+  process.kill(-pid);
+  expect(await awaitShellTask({ task_id })).toMatchObject({ status: 'completed', exit_code: 143 });
+  expect(await files()).toHaveLength(4);
+});
+
 test('a command outlives the application, and the next run finds it', async () => {
   const { home, workspaceRoot, wait, goOn } = await terminalForTest();
   const program = join(home, 'application.mjs');
@@ -219,7 +264,7 @@ test('a command outlives the application, and the next run finds it', async () =
         const command = 'echo first; ${wait}; echo second; printf "\\\\n---\\\\nexit_code: 0\\\\n"';
         // What keeps the application running is its window.
         setInterval(() => {}, 1000);
-        const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], {});
+        const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], { sessionId: 'parent-side' });
         const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: 'first' });
         const tooMuch = { command: '${wait}; ${outputOf(1_000_001_000)}; sleep 60', is_background: true };
         const writing = await runTerminalCommand(tooMuch, process.argv[2], {});
@@ -236,14 +281,22 @@ test('a command outlives the application, and the next run finds it', async () =
   const { stdout } = await promisify(execFile)(process.execPath, [program, workspaceRoot]);
   const [task_id, matched, writing] = stdout.trim().split(' ');
   expect(matched).toBe('first');
-  expect(await awaitShellTask({ task_id, wait_ms: 0 })).toMatchObject({ status: 'running' });
+  expect(await listSessionBackgroundTasks('parent')).toMatchObject([
+    { taskId: task_id, status: 'running', lastLine: 'first' },
+  ]);
+  const onChange = vi.fn();
+  const stopListening = onBackgroundShellTasksChanged(onChange);
   await goOn();
   const ended = await awaitShellTask({ task_id });
   expect(ended).toMatchObject({
     status: 'completed',
     output_tail: 'first\nsecond\n\n---\nexit_code: 0\n',
   });
-  expect(listBackgroundShellTasks().some(task => task.taskId === task_id)).toBe(false);
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledOnce(), 5000);
+  stopListening();
+  // How it has ended nobody knows.
+  const [{ status, exitCode }] = await listSessionBackgroundTasks('parent');
+  expect([status, exitCode]).toEqual(['completed', undefined]);
   expect(await awaitShellTask({ task_id: writing })).toMatchObject({
     status: 'completed',
     output_tail: expect.stringContaining('output limit reached'),
@@ -261,7 +314,7 @@ test.skipIf(process.platform !== 'linux')(
       ['sh_0000000000000001', record.pid, 'running'],
       ['sh_0000000000000002', process.pid, 'completed'],
     ]) {
-      await writeFile(join(folder, `${name}.json`), JSON.stringify({ ...record, pid }));
+      await writeFile(join(folder, `${name}.json`), JSON.stringify({ ...record, task_id: name, pid }));
       expect(await awaitShellTask({ task_id: name, wait_ms: 0 })).toMatchObject({ status });
     }
     stopBackgroundShellTask(task_id);

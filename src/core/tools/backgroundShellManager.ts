@@ -7,7 +7,13 @@ import { PatternWorker } from './patternWorker.ts';
 import { validateShellNotify } from './shellNotifications.ts';
 import type { ProgramStart } from './shell.ts';
 import { OutputReader, readOutputTail } from './shellOutput.ts';
-import { findEarlierTask, ShellTask, type NewShellTask } from './shellTask.ts';
+import {
+  findEarlierTask,
+  findEarlierTasks,
+  ShellTask,
+  type KnownShellTask,
+  type NewShellTask,
+} from './shellTask.ts';
 
 const DEFAULT_TERMINAL_TIMEOUT_MS = 120_000;
 /** Node.js takes a longer delay for none at all. */
@@ -38,6 +44,8 @@ export interface ListedShellTask {
   endedAt?: string;
   status: 'running' | 'completed';
   exitCode?: number;
+  /** What ended it, when neither it did itself nor the application. */
+  signal?: string;
   outputFilePath: string;
 }
 
@@ -65,15 +73,20 @@ interface BackgroundedCommand {
   task_id: string;
   pid: number;
   output_file_path: string;
+  /** The command itself has ended, but not all that it has started. */
+  own?: EndedCommand;
+}
+
+interface EndedCommand {
+  exitCode: number;
+  output: FilePart;
 }
 
 /** A command that ended while it was waited for. Its output is there until it is discarded. */
-interface FinishedCommand {
+interface FinishedCommand extends EndedCommand {
   background: false;
-  exitCode: number;
-  /** Why the application has ended it. */
+  /** What has ended it, when it did not do so itself. */
   failure?: string;
-  output: FilePart;
   discard(): Promise<void>;
 }
 
@@ -84,13 +97,17 @@ interface ShellTaskResult {
   output_length: number;
   output_tail: string;
   exit_code?: number;
+  signal?: string;
   /** Empty when nothing matched. */
   pattern_matched?: string;
   note?: string;
 }
 
-/** All commands since the application started that have not ended in the foreground, in the order of their start. */
-const tasks = new Map<string, ShellTask>();
+/** All commands since the application started that have not ended in the foreground, and those of its earlier runs that
+ *  somebody has asked for. */
+const tasks = new Map<string, KnownShellTask>();
+/** By conversation: its commands of earlier runs are read once. */
+const earlierTasks = new Map<string, Promise<void>>();
 const changeListeners = new Set<() => void>();
 
 // ------------------------------------------------------------ tools
@@ -122,11 +139,18 @@ export async function runTerminalCommand(
     program,
     description: cutText(trimmedText(explanation), MAX_DESCRIPTION_CHARS),
   });
-  if (started.background) return started;
+  const terminal = { command, workspaceRoot, sessionId, toolId };
+  if (started.background) {
+    const { own, ...background } = started;
+    if (!own) return background;
+    const { exitCode, output } = own;
+    const result = await buildTerminalToolResult({ ...terminal, exitCode, stdout: output, stderr: '' });
+    const note = `The command has ended, but something that it has started still runs in the background. ${howToEnd(started.pid)}`;
+    return { ...background, ...result, note: [result.note, note].filter(Boolean).join(' ') };
+  }
   const { exitCode, failure, output, discard } = started;
   try {
-    const terminal = { command, exitCode, workspaceRoot, sessionId, toolId };
-    const result = await buildTerminalToolResult({ ...terminal, stdout: output, stderr: '' });
+    const result = await buildTerminalToolResult({ ...terminal, exitCode, stdout: output, stderr: '' });
     // Of a long output the result holds only the beginning, and the reason stands at the end.
     return failure ? { ...result, error: failure } : result;
   } finally {
@@ -148,7 +172,7 @@ export async function awaitShellTask(
   const pattern = typeof output_pattern === 'string' && output_pattern ? output_pattern : undefined;
   if (pattern) checkPattern(pattern);
   const deadline = Date.now() + Math.min(Math.trunc(wait_ms), MAX_WAIT_MS);
-  const task = tasks.get(taskId) ?? (await findEarlierTask(taskId));
+  const task = tasks.get(taskId) ?? addEarlier(await findEarlierTask(taskId));
   if (!task) throw new Error(`No background shell task found with id: ${taskId}`);
 
   const search = pattern ? new OutputSearch(pattern) : undefined;
@@ -166,15 +190,21 @@ export async function awaitShellTask(
       }
       notifications?.acknowledge(taskId, { status, pattern, matched });
       const tail = await readOutputTail(output.path, output, OUTPUT_TAIL_BYTES).catch(() => '');
-      const exitCode = status === 'running' ? undefined : task.record.exit_code;
+      const { exit_code, signal, pid } = task.record;
+      const notes = [
+        search?.isCutOff && CUT_OFF_NOTE,
+        status === 'running' &&
+          task.ownExitCode !== undefined &&
+          `The command itself has ended with exit code ${task.ownExitCode}, but something that it has started still runs. ${howToEnd(pid)}`,
+      ].filter(Boolean);
       return {
         status,
         output_file_path: output.path,
         output_length: output.end - output.start,
         output_tail: cutTextStart(tail, OUTPUT_TAIL_CHARS),
-        ...(exitCode !== undefined && { exit_code: exitCode }),
+        ...(status === 'completed' && { exit_code, signal }),
         ...(search && { pattern_matched: matched ?? '' }),
-        ...(search?.isCutOff && { note: CUT_OFF_NOTE }),
+        ...(notes.length > 0 && { note: notes.join(' ') }),
       };
     }
   } finally {
@@ -202,21 +232,33 @@ async function startBackgroundShellTask(
   const { task_id, pid, output_file_path } = task.record;
   tasks.set(task_id, task);
   if (blockUntilMs > 0) {
-    await withTimeout(task.ended, Math.min(blockUntilMs, MAX_TIMER_MS), () => {}, stopSignal);
+    await withTimeout(task.answered, Math.min(blockUntilMs, MAX_TIMER_MS), () => {}, stopSignal);
     if (task.status === 'completed') return finishedCommand(task);
   }
   task.moveToBackground(watch && (watched => watch(notify, watched)));
   reportChange();
   void task.ended.then(reportChange);
-  return { success: true, background: true, task_id, pid, output_file_path };
+  const { ownExitCode: exitCode } = task;
+  return {
+    success: true,
+    background: true,
+    task_id,
+    pid,
+    output_file_path,
+    ...(exitCode !== undefined && { own: { exitCode, output: await task.findOutput() } }),
+  };
 }
+
+/** The agent would end the shell only, with the number that it is told. */
+const howToEnd = (pid: number) => `To end all of it: kill -- -${pid}`;
 
 async function finishedCommand(task: ShellTask): Promise<FinishedCommand> {
   await task.ended;
+  const { exit_code, signal } = task.record;
   return {
     background: false,
-    exitCode: task.record.exit_code!,
-    failure: task.failure?.message,
+    exitCode: exit_code!,
+    failure: task.failure?.message ?? (signal && `The command was ended by ${signal}.`),
     output: await task.findOutput(),
     async discard() {
       tasks.delete(task.record.task_id);
@@ -225,9 +267,29 @@ async function finishedCommand(task: ShellTask): Promise<FinishedCommand> {
   };
 }
 
+/** Finds those of earlier runs of the application, so that they are listed and can be stopped. */
+export function findEarlierShellTasks(sessionId: string): Promise<void> {
+  let found = earlierTasks.get(sessionId);
+  if (!found) {
+    found = findEarlierTasks(sessionId).then(earlier => earlier.forEach(addEarlier));
+    earlierTasks.set(sessionId, found);
+  }
+  return found;
+}
+
+function addEarlier<Task extends KnownShellTask | undefined>(task: Task): KnownShellTask | Task {
+  if (!task) return task;
+  const known = tasks.get(task.record.task_id);
+  if (known) return known;
+  tasks.set(task.record.task_id, task);
+  if (task.status === 'running') void task.ended.then(reportChange);
+  return task;
+}
+
+/** In the order of their start. */
 export function listBackgroundShellTasks(): ListedShellTask[] {
   const listed: ListedShellTask[] = [];
-  for (const { record } of tasks.values()) {
+  for (const { record, status } of tasks.values()) {
     if (!record.backgrounded) continue;
     listed.push({
       taskId: record.task_id,
@@ -237,12 +299,13 @@ export function listBackgroundShellTasks(): ListedShellTask[] {
       ...(record.description && { description: record.description }),
       startedAt: record.started_at,
       ...(record.ended_at && { endedAt: record.ended_at }),
-      status: record.status,
+      status,
       ...(record.exit_code !== undefined && { exitCode: record.exit_code }),
+      ...(record.signal && { signal: record.signal }),
       outputFilePath: record.output_file_path,
     });
   }
-  return listed;
+  return listed.sort((left, right) => Date.parse(left.startedAt) - Date.parse(right.startedAt));
 }
 
 export function foldersOfRunningCommands(): string[] {

@@ -8,6 +8,7 @@ import { isRunOf } from '../../protocol/sideChats.ts';
 import { cutText } from '../../protocol/values.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
 import {
+  findEarlierShellTasks,
   findTaskOutput,
   listBackgroundShellTasks,
   stopBackgroundShellTask,
@@ -25,6 +26,7 @@ const LINE_FEED = 10;
 
 /** The commands that a conversation's agent has running in the background, or had; also those of its side chats. */
 export async function listSessionBackgroundTasks(sessionId: string): Promise<BackgroundTaskSummary[]> {
+  if (sessionId) await findEarlierShellTasks(sessionId);
   return Promise.all(
     sessionTasks(sessionId).map(async task => ({
       taskId: task.taskId,
@@ -32,7 +34,7 @@ export async function listSessionBackgroundTasks(sessionId: string): Promise<Bac
       ...(task.description && { description: task.description }),
       sessionId,
       outputFilePath: task.outputFilePath,
-      lastLine: await readLastOutputLine(task.taskId),
+      lastLine: await readLastOutputLine(task.taskId, task.status === 'completed'),
     })),
   );
 }
@@ -43,6 +45,7 @@ export async function readBackgroundTaskOutput(
   taskId: string,
   offset: number,
 ): Promise<BackgroundTaskOutput | null> {
+  await findEarlierShellTasks(sessionId);
   const task = sessionTasks(sessionId).find(task => task.taskId === taskId);
   if (!task) return null;
   const from = Number.isFinite(offset) ? Math.max(0, Math.floor(offset)) : 0;
@@ -64,13 +67,21 @@ function sessionTasks(sessionId: string) {
   return sessionId ? listBackgroundShellTasks().filter(task => isRunOf(sessionId, task.sessionId)) : [];
 }
 
-function stateOf({ command, startedAt, endedAt, status, exitCode }: ListedShellTask): BackgroundTaskState {
+function stateOf({
+  command,
+  startedAt,
+  endedAt,
+  status,
+  exitCode,
+  signal,
+}: ListedShellTask): BackgroundTaskState {
   return {
     command,
     startedAt,
     ...(endedAt && { endedAt }),
     status,
     ...(exitCode !== undefined && { exitCode }),
+    ...(signal && { signal }),
   };
 }
 
@@ -111,7 +122,16 @@ function lengthOfWholeCharacters(bytes: Buffer): number {
   return start + characterBytes > bytes.length ? start : bytes.length;
 }
 
-async function readLastOutputLine(taskId: string): Promise<string> {
+/** By task that has ended: they are asked for again and again while another one runs. */
+const lastLines = new Map<string, string>();
+
+async function readLastOutputLine(taskId: string, hasEnded: boolean): Promise<string> {
+  const line = lastLines.get(taskId) ?? (await findLastOutputLine(taskId));
+  if (hasEnded) lastLines.set(taskId, line);
+  return line;
+}
+
+async function findLastOutputLine(taskId: string): Promise<string> {
   const output = await findTaskOutput(taskId);
   const tail = output && (await readOutputTail(output.path, output, TAIL_BYTES).catch(() => ''));
   for (const line of (tail ?? '').replace(ANSI_PATTERN, '').split('\n').reverse()) {

@@ -2,22 +2,31 @@ import type { ChildProcess } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { appendFileSync, existsSync, statSync } from 'node:fs';
 import { appendFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { constants } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { isRunOf } from '../../protocol/sideChats.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { ShellTaskWatch, WatchedShellTask } from './shellNotifications.ts';
 import {
   getWorkspaceSessionRoot,
   getWorkspacesStorageRoot,
   resolveWorkspaceIdentity,
+  sanitizeStorageSegment,
 } from '../storage/identity.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
 import { limitOutput } from './outputLimit.ts';
-import { isProcessAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
+import { isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { inUsersShell, spawnCommand, type ProgramStart } from './shell.ts';
 import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
 
-const KILLED_EXIT_CODE = 130;
+/** Of what the user or the application has ended. */
+const STOPPED_EXIT_CODE = 130;
 const FAILED_EXIT_CODE = 1;
+const LEFTOVERS_POLL_MS = 20;
+const RUNNING_POLL_MS = 250;
+/** What a command has started often ends a moment after it. */
+const LEFTOVERS_GRACE_MS = 200;
 
 /** A command as its metadata file describes it. */
 interface BackgroundShellTask {
@@ -36,6 +45,8 @@ interface BackgroundShellTask {
   description?: string;
   backgrounded?: boolean;
   exit_code?: number;
+  /** What ended it, when neither it did itself nor the application. */
+  signal?: NodeJS.Signals;
   ended_at?: string;
 }
 
@@ -49,23 +60,38 @@ export interface NewShellTask {
 }
 
 /** What can be asked of any command, also of one from an earlier run of the application. */
-interface ReadableShellTask {
+export interface KnownShellTask {
   readonly record: Readonly<BackgroundShellTask>;
+  /** It runs as long as anything that it has started. */
   readonly status: 'running' | 'completed';
+  /** Settles at its end. */
+  readonly ended: Promise<void>;
+  /** The command's own end, when something that it has started still runs. */
+  readonly ownExitCode?: number;
   /** Empty when the file can't be read. A command that has ended gets no more output. */
   findOutput(): Promise<FilePart>;
+  /** Ends it with everything that it has started. Its end is recorded as usual. */
+  kill(): void;
 }
 
+/** The ids of all that this run of the application has started. */
+const startedHere = new Set<string>();
+
 /** A command that this run of the application has started. */
-export class ShellTask implements ReadableShellTask {
+export class ShellTask implements KnownShellTask {
   readonly record: BackgroundShellTask;
   /** Settles once its end is recorded in its files. */
   readonly ended: Promise<void>;
+  /** Settles as soon as nobody has to wait for it: it has ended, or only something that it leaves behind runs on. */
+  readonly answered: Promise<void>;
+  ownExitCode: number | undefined;
   /** Why the application has ended it. */
   failure: Error | undefined;
   readonly #outputStart: number;
   readonly #child: ChildProcess | undefined;
   #recordEnd!: () => void;
+  #answer!: () => void;
+  #isStopped = false;
   #outputEnd: number | undefined;
   #watch: ShellTaskWatch | undefined;
   #recordWrites = Promise.resolve();
@@ -73,6 +99,7 @@ export class ShellTask implements ReadableShellTask {
   /** Fails only when its files can't be made; a command that doesn't start is one that has failed. */
   static async start({ command, cwd, sessionId, description, program }: NewShellTask): Promise<ShellTask> {
     const taskId = `sh_${randomBytes(8).toString('hex')}`;
+    startedHere.add(taskId);
     const identity = await resolveWorkspaceIdentity(cwd);
     const owner = sessionId ? getWorkspaceSessionRoot(identity, sessionId) : identity.storageRoot;
     const folder = join(owner, 'terminals');
@@ -104,7 +131,7 @@ export class ShellTask implements ReadableShellTask {
     }
     void limitOutput(outputFile, record, () => {
       task.failure = new Error('output limit reached');
-      killProcessTree(record.pid, task.#child);
+      task.#end();
     });
     await task.#recordWrites;
     return task;
@@ -119,14 +146,13 @@ export class ShellTask implements ReadableShellTask {
     this.record = record;
     this.#outputStart = outputStart;
     this.ended = new Promise(resolve => (this.#recordEnd = resolve));
+    this.answered = new Promise(resolve => (this.#answer = resolve));
     try {
       const child = spawnCommand(program, record.cwd, outputFile);
       this.#child = child;
       record.pid = child.pid ?? 0;
       record.pid_started = readLinuxStart(record.pid);
-      child.on('exit', (code, signal) =>
-        this.#finish(code ?? (signal ? KILLED_EXIT_CODE : FAILED_EXIT_CODE), this.failure),
-      );
+      child.on('exit', (code, signal) => void this.#onExit(code, signal));
       child.on('error', error => {
         // Also told when a running one could not be killed.
         if (child.pid !== undefined) return;
@@ -165,10 +191,27 @@ export class ShellTask implements ReadableShellTask {
     if (this.#outputEnd !== undefined) this.#watch?.finish(exit_code!, this.#outputEnd);
   }
 
-  /** Ends it with everything that it has started. Its end is recorded as usual. */
   kill(): void {
     this.#watch?.cancel();
+    this.#end();
+  }
+
+  #end() {
+    this.#isStopped = true;
     killProcessTree(this.record.pid, this.#child);
+  }
+
+  async #onExit(code: number | null, signal: NodeJS.Signals | null) {
+    // As shells say it.
+    const exitCode = code ?? (signal ? 128 + constants.signals[signal] : FAILED_EXIT_CODE);
+    for (const start = Date.now(); process.platform !== 'win32' && isProcessTreeAlive(this.record.pid);) {
+      this.ownExitCode = exitCode;
+      const isBrief = Date.now() - start < LEFTOVERS_GRACE_MS;
+      if (!isBrief) this.#answer();
+      await delay(isBrief ? LEFTOVERS_POLL_MS : RUNNING_POLL_MS, undefined, { ref: false });
+    }
+    if (signal && !this.#isStopped) this.record.signal = signal;
+    this.#finish(this.#isStopped ? STOPPED_EXIT_CODE : exitCode, this.failure);
   }
 
   async deleteFiles(): Promise<void> {
@@ -199,7 +242,8 @@ export class ShellTask implements ReadableShellTask {
     void appendFile(record.output_file_path, footer)
       .catch(() => {})
       .then(() => this.#writeRecord())
-      .then(this.#recordEnd);
+      .then(this.#recordEnd)
+      .then(this.#answer);
   }
 
   /** One write after another: a command can end before its start is written. */
@@ -213,7 +257,7 @@ export class ShellTask implements ReadableShellTask {
 }
 
 /** Looks for a command of an earlier run of the application in all its folders. */
-export async function findEarlierTask(taskId: string): Promise<ReadableShellTask | undefined> {
+export async function findEarlierTask(taskId: string): Promise<KnownShellTask | undefined> {
   if (!/^sh_[0-9a-f]{16}$/.test(taskId)) return undefined;
   for (const folder of await getKnownTerminalOutputDirs()) {
     const record = await readRecord(join(folder, `${taskId}.json`));
@@ -222,29 +266,72 @@ export async function findEarlierTask(taskId: string): Promise<ReadableShellTask
   return undefined;
 }
 
-async function getKnownTerminalOutputDirs(): Promise<string[]> {
+/** What earlier runs of the application have started for a conversation, its side chats included. */
+export async function findEarlierTasks(sessionId: string): Promise<KnownShellTask[]> {
+  const records: BackgroundShellTask[] = [];
+  const folderName = sanitizeStorageSegment(sessionId);
+  for (const folder of await getKnownTerminalOutputDirs(name => isRunOf(folderName, name))) {
+    for (const name of (await namesIn(folder)).filter(name => /^sh_[0-9a-f]{16}\.json$/.test(name))) {
+      const record = await readRecord(join(folder, name));
+      if (record && !startedHere.has(record.task_id)) records.push(record);
+    }
+  }
+  return records.map(record => new EarlierShellTask({ session_id: sessionId, ...record }));
+}
+
+async function getKnownTerminalOutputDirs(isWanted?: (session: string) => boolean): Promise<string[]> {
   const folders: string[] = [];
   for (const workspace of await namesIn(getWorkspacesStorageRoot())) {
     const storageRoot = join(getWorkspacesStorageRoot(), workspace);
     const sessions = await namesIn(join(storageRoot, 'sessions'));
-    folders.push(join(storageRoot, 'terminals'));
-    folders.push(...sessions.map(session => join(storageRoot, 'sessions', session, 'terminals')));
+    if (!isWanted) folders.push(join(storageRoot, 'terminals'));
+    for (const session of isWanted ? sessions.filter(isWanted) : sessions) {
+      folders.push(join(storageRoot, 'sessions', session, 'terminals'));
+    }
   }
   return folders;
 }
 
-class EarlierShellTask implements ReadableShellTask {
+class EarlierShellTask implements KnownShellTask {
   readonly record: BackgroundShellTask;
+  /** Settles at its end, which nobody but us sees. */
+  readonly ended: Promise<void>;
 
   constructor(record: BackgroundShellTask) {
-    this.record = record;
+    // Whoever waited for it has gone.
+    this.record = { ...record, backgrounded: true };
+    this.ended = this.#waitForEnd();
   }
 
   /** Nobody has recorded the end of a command that outlived the application. */
   get status(): 'running' | 'completed' {
-    const { status, pid, pid_started } = this.record;
-    if (status === 'completed' || pid <= 0 || !isProcessAlive(pid)) return 'completed';
-    return pid_started === undefined || pid_started === readLinuxStart(pid) ? 'running' : 'completed';
+    const { record } = this;
+    if (record.status === 'running' && !this.#isRunning()) record.status = 'completed';
+    return record.status;
+  }
+
+  kill(): void {
+    if (this.status === 'completed') return;
+    this.record.exit_code = STOPPED_EXIT_CODE;
+    killProcessTree(this.record.pid);
+  }
+
+  #isRunning() {
+    const { pid, pid_started } = this.record;
+    if (pid <= 0 || !isProcessTreeAlive(pid)) return false;
+    // The number isn't given away while a process of its group lives, but it may have been after that.
+    const start = readLinuxStart(pid);
+    const boot = readLinuxStart(process.pid)?.split(' ')[0];
+    return !pid_started || (start ? start === pid_started : pid_started.startsWith(`${boot} `));
+  }
+
+  async #waitForEnd() {
+    while (this.status === 'running') await delay(4 * RUNNING_POLL_MS, undefined, { ref: false });
+    const { record } = this;
+    if (record.exit_code !== STOPPED_EXIT_CODE || record.ended_at) return;
+    record.ended_at = new Date().toISOString();
+    // The next run shall know it, too.
+    await writeFile(record.metadata_file_path, JSON.stringify(record, null, 2)).catch(() => {});
   }
 
   async findOutput(): Promise<FilePart> {
@@ -263,6 +350,7 @@ async function readRecord(path: string): Promise<BackgroundShellTask | undefined
   }
   if (!isObject(stored)) return undefined;
   const { task_id, output_file_path, metadata_file_path, exit_code, ended_at, pid_started } = stored;
+  const { session_id, description, signal } = stored;
   if (!task_id || !output_file_path || !metadata_file_path) return undefined;
   return {
     task_id,
@@ -274,7 +362,10 @@ async function readRecord(path: string): Promise<BackgroundShellTask | undefined
     metadata_file_path,
     started_at: stored.started_at,
     status: stored.status === 'completed' ? 'completed' : 'running',
+    ...(typeof session_id === 'string' && { session_id }),
+    ...(typeof description === 'string' && { description }),
     ...(typeof exit_code === 'number' && { exit_code }),
+    ...(typeof signal === 'string' && { signal: signal as NodeJS.Signals }),
     ...(typeof ended_at === 'string' && { ended_at }),
   };
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { Check, ChevronRight, CircleStop, Square, X } from 'lucide-react';
-import { taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import { Check, ChevronRight, CircleStop, Minus, Square, X } from 'lucide-react';
+import { taskFailure, taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { StatusDot } from '../../kit/StatusDot.tsx';
@@ -107,6 +107,7 @@ const OUTCOMES = {
   failed: { icon: X, label: 'Failed' },
   stopped: { icon: Square, label: 'Stopped' },
   done: { icon: Check, label: 'Done' },
+  ended: { icon: Minus, label: 'Ended' },
 };
 
 function OutcomeSign({ task }: { task: BackgroundTaskSummary }) {
@@ -119,9 +120,10 @@ function OutcomeSign({ task }: { task: BackgroundTaskSummary }) {
   );
 }
 
-function finishedText({ exitCode, startedAt, endedAt }: BackgroundTaskSummary): string {
+function finishedText(task: BackgroundTaskSummary): string {
+  const { exitCode, startedAt, endedAt } = task;
   const outcome = taskOutcome(exitCode);
-  if (outcome === 'failed') return `exit ${exitCode}`;
+  if (outcome === 'failed') return taskFailure(task);
   if (outcome === 'stopped') return 'Stopped';
   return endedAt ? formatTaskElapsed(Date.parse(endedAt) - Date.parse(startedAt)) : '';
 }

@@ -113,6 +113,8 @@ function StatusMark({ status }: { status: CommandStatus }) {
       return <span className="mark-quiet">Skipped</span>;
     case 'stopped':
       return <span className="mark-quiet">Stopped</span>;
+    case 'ended':
+      return <span className="mark-quiet">Ended</span>;
     case 'background':
       return <span className="mark-accent">Moved to background</span>;
     case 'running':

@@ -5,7 +5,7 @@ import type { TerminalCommandRow } from '../../rows/types.ts';
 /** The shown conversation's commands in the background, since the application started. */
 export const BackgroundTasksContext = createContext<readonly BackgroundTaskSummary[]>([]);
 
-export type CommandStatus = TerminalCommandRow['status'] | 'background' | 'stopped';
+export type CommandStatus = TerminalCommandRow['status'] | 'background' | 'stopped' | 'ended';
 
 /** Of a command that went on in the background, what has become of it as far as anybody knows. */
 export function useCommandStatus({ status, backgroundTaskId }: TerminalCommandRow): CommandStatus {

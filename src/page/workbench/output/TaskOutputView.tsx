@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Square } from 'lucide-react';
-import { taskOutcome, type BackgroundTaskState } from '../../../protocol/backgroundTasks.ts';
+import { taskFailure, taskOutcome, type BackgroundTaskState } from '../../../protocol/backgroundTasks.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { StatusDot, type DotStatus } from '../../kit/StatusDot.tsx';
@@ -81,7 +81,8 @@ export function taskOutputStatus(
     return { label: `Running · ${formatTaskElapsed(now - started)}`, tone: 'running' };
   const outcome = taskOutcome(exitCode);
   if (outcome === 'stopped') return { label: 'Stopped', tone: outcome };
-  if (outcome === 'failed') return { label: `Failed · exit ${exitCode}`, tone: outcome };
+  if (outcome === 'failed') return { label: `Failed · ${taskFailure(info)}`, tone: outcome };
+  if (outcome === 'ended') return { label: 'Ended', tone: 'gone' };
   const time = endedAt ? ` · ${formatTaskElapsed(Date.parse(endedAt) - started)}` : '';
   return { label: `Done${time}`, tone: outcome };
 }

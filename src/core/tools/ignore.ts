@@ -92,7 +92,7 @@ function compilePattern(line: string): Pattern {
   if (body.startsWith('**/')) {
     body = body.slice(3);
     anchored = false;
-  }
+  } else if (body.includes('/')) anchored = true;
   return { negated, folderOnly, anchored, body };
 }
 

@@ -5,7 +5,7 @@ import type { QuickOpenHit } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';
 import type { WorkerAnswer, WorkerMessage } from './fileSearchWorker.ts';
-import { GENERATED_FOLDERS } from './generatedFolders.ts';
+import { namesNotSearched } from './generatedFolders.ts';
 
 const MAX_CATALOG_BYTES = 64 * 1024 * 1024;
 const UNWATCHED_LISTING_MS = 2000;
@@ -15,7 +15,6 @@ const MAX_QUERY_CHARS = 512;
 const MAX_RECENT_PATHS = 50;
 const MAX_HITS = 200;
 const DEFAULT_HITS = 30;
-const EXCLUDED_FOLDERS = [...GENERATED_FOLDERS, '.git', '.orvanteel'];
 
 /** As the page sends it. */
 interface FileSearchInput {
@@ -221,7 +220,8 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
   const ripgrep = await inspectRipgrepBinary();
   if (!ripgrep) throw fail('ripgrep is missing');
   const args = ['--files', '--hidden', '--no-require-git', '--null'];
-  for (const folder of EXCLUDED_FOLDERS) args.push('--glob', `!**/${folder}/**`);
+  for (const folder of [...namesNotSearched(root), '.git', '.orvanteel'])
+    args.push('--glob', `!**/${folder}/**`);
   return new Promise((resolve, reject) => {
     const child = startRipgrep(ripgrep.path, args, root);
     const chunks: Buffer[] = [];

@@ -6,7 +6,7 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
-import { GENERATED_FOLDERS } from './generatedFolders.ts';
+import { findGenerated } from './generatedFolders.ts';
 import { compareNames } from './nameOrder.ts';
 
 const MAX_PREVIEW_BYTES = 512 * 1024;
@@ -26,7 +26,7 @@ const IMAGE_TYPES = new Map([
   ['.svg', SVG_TYPE],
 ]);
 
-const HIDDEN_NAMES = new Set([...GENERATED_FOLDERS, '.git', '.DS_Store']);
+const HIDDEN_NAMES = ['.git', '.DS_Store'];
 
 /** The absolute path; fails when it leaves the workspace. Looks at no file, so links may still lead elsewhere. */
 export function resolveWorkspacePath(workspaceRoot: string, relativePath: string): string {
@@ -69,8 +69,12 @@ export async function listWorkspaceEntries(
   const root = resolve(workspaceRoot);
   const folder = resolveWorkspacePath(root, relativePath);
   const entries = await readdir(folder, { withFileTypes: true });
+  const generated = await findGenerated(
+    folder,
+    entries.map(({ name }) => name),
+  );
   return entries
-    .filter(({ name }) => !HIDDEN_NAMES.has(name))
+    .filter(({ name }) => !HIDDEN_NAMES.includes(name) && !generated.has(name))
     .map((entry): WorkspaceEntry => {
       const path = join(folder, entry.name);
       return {

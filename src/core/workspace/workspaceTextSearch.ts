@@ -6,7 +6,7 @@ import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { LineSplitter } from '../tools/ripgrepSearch.ts';
 import { sortPaths, toPosix } from '../tools/toolPaths.ts';
-import { GENERATED_FOLDERS } from './generatedFolders.ts';
+import { namesNotSearched } from './generatedFolders.ts';
 
 const MAX_MATCHES = 500;
 const MAX_MATCHES_PER_FILE = 20;
@@ -17,7 +17,6 @@ const PREVIEW_CHARS = 160;
 /** A match further along the line than this would hardly be seen; the preview then starts shortly before it. */
 const FAR_MATCH_CHARS = 96;
 const CHARS_BEFORE_FAR_MATCH = 24;
-const EXCLUDED_FOLDERS = [...GENERATED_FOLDERS, '.git'];
 
 /** The search under way. There is one at a time, whatever the workspace. */
 let running: AbortController | undefined;
@@ -33,7 +32,12 @@ export async function searchWorkspaceText(workspaceRoot: string, query: string):
     search.signal.throwIfAborted();
     if (!ripgrep) throw searchError('ripgrep is missing');
     const find = (signal: AbortSignal, options: string[] = []) =>
-      collectMatches(ripgrep.path, workspaceRoot, [...options, ...textSearchArgs(query)], signal);
+      collectMatches(
+        ripgrep.path,
+        workspaceRoot,
+        [...options, ...textSearchArgs(workspaceRoot, query)],
+        signal,
+      );
     const found = await find(search.signal);
     const byPath = new Map(found.files.map(file => [file.relativePath, file]));
     const sorted = { ...found, files: sortPaths(byPath.keys()).map(path => byPath.get(path)!) };
@@ -51,7 +55,7 @@ export async function searchWorkspaceText(workspaceRoot: string, query: string):
   }
 }
 
-export function textSearchArgs(query: string): string[] {
+export function textSearchArgs(workspaceRoot: string, query: string): string[] {
   return [
     '--json',
     '--fixed-strings',
@@ -66,7 +70,7 @@ export function textSearchArgs(query: string): string[] {
     '--max-columns-preview',
     '--max-filesize',
     '2M',
-    ...EXCLUDED_FOLDERS.flatMap(folder => ['--glob', `!**/${folder}/**`]),
+    ...[...namesNotSearched(workspaceRoot), '.git'].flatMap(folder => ['--glob', `!**/${folder}/**`]),
     '--',
     query,
     '.',

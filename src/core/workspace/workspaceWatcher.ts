@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
-import { join, relative, resolve, sep } from 'node:path';
+import { basename, join, relative, resolve, sep } from 'node:path';
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
-import { isOutsideWorkspace } from '../tools/toolPaths.ts';
+import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
 import { watchFolderTree } from './folderTreeWatch.ts';
-import { GENERATED_FOLDERS } from './generatedFolders.ts';
+import { GeneratedPaths } from './generatedFolders.ts';
 import { runGit } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
@@ -12,7 +12,7 @@ const WATCH_DEBOUNCE_MS = 1000;
 /** Whoever asks for a watch has read the folder a moment before, and the times of files can be a little behind. */
 const READ_BEFORE_MS = 500;
 /** Changes below folders of these names, at any depth, never concern a search for files. */
-const NEVER_SEARCHED = new Set([...GENERATED_FOLDERS, '.git', '.orvanteel']);
+const NEVER_SEARCHED = ['.git', '.orvanteel'];
 
 /** What is watched for all subscribers of one folder. */
 interface WatchRecord {
@@ -21,6 +21,7 @@ interface WatchRecord {
   /** The identity of each folder that is watched, by its path. A watch goes with the folder and not with its place. */
   folders: Map<string, string>;
   stops: (() => void)[];
+  generated: GeneratedPaths;
   /** Watch ids. */
   subscribers: Set<string>;
   /** Waiting to be reported. */
@@ -104,6 +105,7 @@ export class WorkspaceWatcher {
       rootPath,
       folders: new Map(),
       stops: [],
+      generated: await GeneratedPaths.of(rootPath),
       subscribers: new Set(),
       changedPaths: new Set(),
     };
@@ -112,7 +114,7 @@ export class WorkspaceWatcher {
         record.folders.set(target, await identityOf(target));
         const stop = await watchFolderTree(target, {
           // They can hold more files than all the rest.
-          ignored: target === rootPath ? GENERATED_FOLDERS : [],
+          ignored: target === rootPath ? record.generated.names : [],
           since,
           onChanged: paths => paths.forEach(path => this.#onChanged(record, path)),
           onError: error => this.#fail(record, error),
@@ -139,18 +141,28 @@ export class WorkspaceWatcher {
     if (!isOutsideWorkspace(record.rootPath, path)) {
       const relativePath = relative(record.rootPath, path);
       const names = relativePath.split(sep);
-      if (!names.some(name => NEVER_SEARCHED.has(name))) {
-        for (const watchId of record.subscribers) {
-          const { workspaceRoot } = this.#subscriptions.get(watchId)!;
-          // A subscriber who came by a link knows no path but that.
-          this.#observeChange(workspaceRoot, join(resolve(workspaceRoot), relativePath));
+      if (!names.some(name => NEVER_SEARCHED.includes(name))) {
+        const isGenerated = record.generated.has(toPosix(relativePath));
+        if (isGenerated === false) this.#observe(record, relativePath);
+        else if (isGenerated !== true) {
+          void isGenerated.then(is => {
+            if (!is) this.#observe(record, relativePath);
+          });
         }
       }
-      if (GENERATED_FOLDERS.includes(names[0]!)) return;
+      if (record.generated.names.includes(names[0]!)) return;
     }
     record.changedPaths.add(path);
     // Until everything is watched, nobody has subscribed.
     if (this.#isOpen(record)) this.#reportSoon(record);
+  }
+
+  #observe(record: WatchRecord, relativePath: string) {
+    for (const watchId of record.subscribers) {
+      const { workspaceRoot } = this.#subscriptions.get(watchId)!;
+      // A subscriber who came by a link knows no path but that.
+      this.#observeChange(workspaceRoot, join(resolve(workspaceRoot), relativePath));
+    }
   }
 
   #reportSoon(record: WatchRecord) {
@@ -159,7 +171,7 @@ export class WorkspaceWatcher {
   }
 
   async #report(record: WatchRecord) {
-    const isInPlace = await areInPlace(record.folders);
+    const isInPlace = (await areInPlace(record.folders)) && (await areWatchedAsIgnored(record));
     if (!this.#isOpen(record)) return;
     if (!isInPlace) this.#end(record);
     // What came during that look may have been told already.
@@ -217,6 +229,14 @@ async function collectWatchTargets(rootPath: string): Promise<string[]> {
 async function areInPlace(folders: Map<string, string>): Promise<boolean> {
   const present = await Promise.all([...folders.keys()].map(path => identityOf(path).catch(() => '')));
   return [...folders.values()].every((identity, index) => identity === present[index]);
+}
+
+/** Whether git still ignores what isn't watched, and nothing else. */
+async function areWatchedAsIgnored(record: WatchRecord): Promise<boolean> {
+  if (![...record.changedPaths].some(path => basename(path) === '.gitignore')) return true;
+  const { names } = record.generated;
+  record.generated = await GeneratedPaths.of(record.rootPath);
+  return record.generated.names.join() === names.join();
 }
 
 /** Tells a folder from a later one of the same path, which often gets the number that has just become free. */

@@ -4,6 +4,7 @@ import type { BrowserCommand, BrowserControlState, BrowserEvent, BrowserWorkbenc
 import type { ChatEvent } from './chatEvent.ts';
 import type { CodexAccountList, CodexUsageReading } from './codexAccounts.ts';
 import type { ChatMode, DesktopSession, SentMessage } from './conversation.ts';
+import type { SessionUiStatePatch } from './conversationFields.ts';
 import type {
   GitActionResult,
   GitChangesSnapshot,
@@ -73,32 +74,6 @@ export interface CreateWorktreeSessionInput extends Pick<CreateSessionInput, 'ti
   /** The local branch that the new worktree starts from. */
   baseBranch: string;
 }
-
-/** What the page changes of a conversation by itself. */
-export type SessionUiStatePatch = Partial<
-  Pick<
-    DesktopSession,
-    | 'chat'
-    | 'tabs'
-    | 'workbench'
-    | 'model'
-    | 'mode'
-    | 'images'
-    | 'composerDraftText'
-    | 'composerDraftReferences'
-    | 'messageQueue'
-    | 'unsentMessages'
-    | 'turnFailure'
-    | 'contextUsage'
-    | 'hasSummary'
-    | 'editBatches'
-    | 'lastSubmittedAt'
-    | 'pinned'
-    | 'archived'
-    | 'unread'
-    | 'empty'
-  >
->;
 
 /** A transcript is long, and most of it never changes: `patch.chat` can leave out how it begins. */
 export interface KeptRows {

@@ -1,36 +1,8 @@
-import type { KeptRows, SessionUiStatePatch } from '../../protocol/desktopApi.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
-import { sanitizeWorkbenchState } from '../../protocol/workbench.ts';
-import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
+import { conversationFields, type SessionUiStatePatch } from '../../protocol/conversationFields.ts';
+import type { KeptRows } from '../../protocol/desktopApi.ts';
+import { isObject } from '../../protocol/values.ts';
 import type { ChatHost } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree, restoreManagedWorktree } from './managedWorktrees.ts';
-
-/** For each field what is stored of the sent value; undefined when it is of no use. */
-const PATCH_FIELDS: {
-  [Field in keyof SessionUiStatePatch]-?: (value: any) => SessionUiStatePatch[Field] | undefined;
-} = {
-  chat: listOrNothing,
-  tabs: listOrNothing,
-  workbench: sanitizeWorkbenchState,
-  model: value => trimmedText(value) || undefined,
-  mode: value => (['agent', 'plan', 'ask'].includes(value) ? value : undefined),
-  images: listOrNothing,
-  composerDraftText: value => (typeof value === 'string' ? value : undefined),
-  composerDraftReferences: listOrNothing,
-  messageQueue: listOrNothing,
-  unsentMessages: listOrNothing,
-  // The page only takes it away.
-  turnFailure: value => (value === null ? null : undefined),
-  // Null takes the reading away.
-  contextUsage: value => (typeof value === 'object' ? value : undefined),
-  hasSummary: flagOrNothing,
-  editBatches: listOrNothing,
-  lastSubmittedAt: normalizeOptionalTimestamp,
-  pinned: flagOrNothing,
-  archived: flagOrNothing,
-  unread: flagOrNothing,
-  empty: flagOrNothing,
-};
 
 /** Stores what the page has changed of a conversation. Wrong fields are left out, and the rest is stored. */
 export async function saveSessionUiState(
@@ -81,14 +53,6 @@ function withKeptRows(patch: SessionUiStatePatch, { count, of }: KeptRows, store
 
 export function sanitizeSessionUiStatePatch(sent: unknown): SessionUiStatePatch {
   if (!isObject(sent)) return {};
-  const fields = Object.entries(PATCH_FIELDS).map(([name, read]) => [name, read(sent[name])]);
+  const fields = conversationFields.map(({ name, fromPage }) => [name, fromPage?.(sent[name])]);
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined));
-}
-
-function listOrNothing(value: unknown): any[] | undefined {
-  return Array.isArray(value) ? value : undefined;
-}
-
-function flagOrNothing(value: unknown): boolean | undefined {
-  return typeof value === 'boolean' ? value : undefined;
 }

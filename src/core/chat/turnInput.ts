@@ -18,7 +18,7 @@ import type { GatewayAuth } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
 import type { CliConfig } from '../storage/config.ts';
 import { isImageBlobReference } from '../storage/imageBlobs.ts';
-import { normalizeOptionalTimestamp } from '../storage/sessionRecord.ts';
+import { normalizeOptionalTimestamp } from '../../protocol/conversationFields.ts';
 import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
 import { withEditedPlan } from './editedPlan.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';

@@ -1,8 +1,11 @@
-import type { DesktopSession, TurnFailure } from '../../protocol/conversation.ts';
-import { normalizeMode } from '../../protocol/conversation.ts';
+import type { DesktopSession } from '../../protocol/conversation.ts';
+import {
+  conversationFields,
+  hasLegacyRecency,
+  legacyRecencyOf,
+  timeOf,
+} from '../../protocol/conversationFields.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
-import { normalizeStoredWorkbenchState } from '../../protocol/workbench.ts';
 import { objectsIn } from '../../protocol/values.ts';
 import { buildHistoryTitle, isStoredHistoryMessage, type ReplayedHistory } from './historyLog.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
@@ -13,56 +16,10 @@ export type SessionFields = Partial<
 >;
 
 /** The record's fields, in the order in which they are stored. */
-const RECORD_FIELDS = [
-  'id',
-  'title',
-  'workspaceRoot',
-  'projectRoot',
-  'workspaceKind',
-  'workspaceName',
-  'createdAt',
-  'updatedAt',
-  'lastSubmittedAt',
-  'legacyRecencyAt',
-  'model',
-  'codexConnection',
-  'orvanteelGoogle',
-  'agent',
-  'yolo',
-  'messageCount',
-  'chat',
-  'tabs',
-  'workbench',
-  'images',
-  'composerDraftText',
-  'composerDraftReferences',
-  'messageQueue',
-  'unsentMessages',
-  'turnFailure',
-  'contextUsage',
-  'hasSummary',
-  'editBatches',
-  'pinned',
-  'archived',
-  'unread',
-  'empty',
-];
+const RECORD_FIELDS = conversationFields.flatMap(({ storedAs }) => storedAs ?? []);
 
-/** What the page shows and edits, and the main process only stores. */
-const PAGE_FIELDS: Record<string, (value: unknown) => boolean> = {
-  chat: Array.isArray,
-  tabs: Array.isArray,
-  workbench: Boolean,
-  images: Array.isArray,
-  composerDraftText: isText,
-  composerDraftReferences: Array.isArray,
-  messageQueue: Array.isArray,
-  unsentMessages: Array.isArray,
-  editBatches: Array.isArray,
-  pinned: isBoolean,
-  archived: isBoolean,
-  unread: isBoolean,
-};
+/** What a run never writes over. */
+const PAGE_FIELDS = conversationFields.filter(({ owner }) => owner !== 'run');
 
 /** The stored form of a conversation. Its messages are stored apart, in the history log. */
 export function toRecord(session: DesktopSession): StoredSessionRecord {
@@ -83,45 +40,11 @@ export function toRecord(session: DesktopSession): StoredSessionRecord {
 
 /** A conversation from its record, which may be old, damaged or edited by hand. */
 export function fromRecord(record: StoredSessionRecord, messages: CanonicalMessage[]): DesktopSession {
-  const workspaceRoot = textOr(record.workspaceRoot, '');
-  const updatedAt = toIsoTimestamp(record.updatedAt);
-  const session: DesktopSession = {
-    id: record.id,
-    workspaceRoot,
-    projectRoot: textOr(record.projectRoot, '') || workspaceRoot,
-    workspaceKind: record.workspaceKind === 'worktree' ? 'worktree' : 'local',
-    workspaceName: optional(record.workspaceName, isText),
-    title: textOr(record.title, ''),
-    model: textOr(record.model, '') || 'auto',
-    codexConnection: optional(record.codexConnection, isText),
-    orvanteelGoogle: optional(record.orvanteelGoogle, isBoolean),
-    mode: normalizeMode(record.agent),
-    yolo: Boolean(record.yolo),
-    createdAt: textOr(record.createdAt, '') || updatedAt,
-    updatedAt,
-    lastSubmittedAt: normalizeOptionalTimestamp(record.lastSubmittedAt),
-    legacyRecencyAt: legacyRecencyOf(record, messages.length),
-    messages,
-    chat: listOrEmpty(record.chat),
-    tabs: listOrEmpty(record.tabs),
-    workbench: normalizeStoredWorkbenchState(record.workbench),
-    images: listOrEmpty(record.images),
-    composerDraftText: textOr(record.composerDraftText, ''),
-    composerDraftReferences: listOrEmpty(record.composerDraftReferences),
-    messageQueue: listOrEmpty(record.messageQueue),
-    unsentMessages: optional(record.unsentMessages, Array.isArray),
-    turnFailure: optional(record.turnFailure, isTurnFailure),
-    contextUsage: (record.contextUsage as DesktopSession['contextUsage']) ?? null,
-    hasSummary: optional(record.hasSummary, isBoolean),
-    editBatches: listOrEmpty(record.editBatches),
-    pinned: optional(record.pinned, isBoolean),
-    archived: Boolean(record.archived),
-    unread: Boolean(record.unread),
-    empty: optional(record.empty, isBoolean),
-    persisted: true,
-    interrupted: Boolean(record.interrupted),
-  };
-  return session;
+  const fields = conversationFields.map(({ name, storedAs, read }) => [
+    name,
+    read(storedAs === null ? undefined : record[storedAs], record, messages),
+  ]);
+  return Object.fromEntries(fields);
 }
 
 /** The stored record with some of its fields changed. */
@@ -140,9 +63,9 @@ export function withStoredPageFields(
   record: StoredSessionRecord,
   stored: StoredSessionRecord,
 ): StoredSessionRecord {
-  const kept = Object.entries(PAGE_FIELDS)
-    .filter(([name, isUsable]) => isUsable(stored[name]))
-    .map(([name]) => [name, stored[name]]);
+  const kept = PAGE_FIELDS.filter(({ name, fromPage }) => fromPage?.(stored[name]) !== undefined).map(
+    ({ name }) => [name, stored[name]],
+  );
   return { ...record, ...Object.fromEntries(kept) };
 }
 
@@ -214,16 +137,6 @@ export function messageCountOf(record: StoredSessionRecord): number {
   return typeof record.messageCount === 'number' ? record.messageCount : 0;
 }
 
-export function toIsoTimestamp(milliseconds: unknown): string {
-  const date = new Date(typeof milliseconds === 'number' ? milliseconds : NaN);
-  return (Number.isNaN(date.getTime()) ? new Date() : date).toISOString();
-}
-
-export function normalizeOptionalTimestamp(value: unknown): string | undefined {
-  const time = timeOf(value);
-  return Number.isNaN(time) ? undefined : new Date(time).toISOString();
-}
-
 function toNumericTimestamp(value: string) {
   const time = timeOf(value);
   return Number.isNaN(time) ? Date.now() : time;
@@ -232,18 +145,6 @@ function toNumericTimestamp(value: string) {
 function latestTimestamp(left: unknown, right: unknown) {
   if (Number.isNaN(timeOf(left))) return Number.isNaN(timeOf(right)) ? undefined : right;
   return timeOf(right) > timeOf(left) ? right : left;
-}
-
-/** Conversations from before submission times were kept stay where their last change had put them. */
-function legacyRecencyOf(record: StoredSessionRecord, messageCount: number) {
-  const stored = normalizeOptionalTimestamp(record.legacyRecencyAt);
-  if (stored) return stored;
-  return hasLegacyRecency(record, messageCount) ? toIsoTimestamp(record.updatedAt) : undefined;
-}
-
-function hasLegacyRecency(fields: StoredSessionRecord | DesktopSession, messageCount: number) {
-  if (normalizeOptionalTimestamp(fields.lastSubmittedAt)) return false;
-  return messageCount > 0 || !isPlaceholderTitle(fields.title);
 }
 
 function hasConversationSummary(messages: CanonicalMessage[]) {
@@ -256,30 +157,6 @@ function inStoredOrder(record: StoredSessionRecord): StoredSessionRecord {
   return ordered;
 }
 
-function timeOf(value: unknown) {
-  return typeof value === 'string' ? Date.parse(value) : NaN;
-}
-
-function listOrEmpty<Item>(value: unknown): Item[] {
-  return Array.isArray(value) ? value : [];
-}
-
 function textOr(value: unknown, other: string) {
-  return isText(value) ? value : other;
-}
-
-function optional<Value>(value: unknown, isUsable: (value: unknown) => value is Value) {
-  return isUsable(value) ? value : undefined;
-}
-
-function isTurnFailure(value: unknown): value is TurnFailure {
-  return isText((value as TurnFailure | null | undefined)?.message);
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string';
-}
-
-function isBoolean(value: unknown): value is boolean {
-  return typeof value === 'boolean';
+  return typeof value === 'string' ? value : other;
 }

@@ -3,7 +3,8 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
 import { isNeverSubmittedSummary, previewOf } from '../../protocol/sessionSummaries.ts';
 import { sameWorkspacePath } from './identity.ts';
-import { messageCountOf, normalizeOptionalTimestamp, toIsoTimestamp } from './sessionRecord.ts';
+import { normalizeOptionalTimestamp, toIsoTimestamp } from '../../protocol/conversationFields.ts';
+import { messageCountOf } from './sessionRecord.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
 /** The sidebar entry of a conversation. `projectRoot` stands in where an old record names no folder. */

@@ -1,6 +1,6 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { isAuthFailure, type DesktopSession, type SentMessage } from '../../protocol/conversation.ts';
-import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
+import { fieldsOwnedBy, type SessionUiStatePatch } from '../../protocol/conversationFields.ts';
 import { getMessageTime, isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { upsertCanonicalMessage } from '../rows/canonicalMessages.ts';
 import { lastAskIndex, upsertAskRow } from '../rows/askRows.ts';
@@ -148,27 +148,17 @@ export class ChatEvents {
   /** Takes over what the main process has stored; what the user is doing in the conversation stays. */
   takeSession(session: DesktopSession, chat: TranscriptRow[], changes: Partial<Conversation> = {}) {
     this.#app.changeConversation(session.id, current => {
-      const { tabs, workbench, messageQueue, editBatches, pinned, archived, unread } = current;
-      const { composerDraftText, composerDraftReferences } = current;
       const { model, mode } = this.#app.recordOf(session.id).modelMode ?? current;
       const isNewer = timeOf(session.lastSubmittedAt) > timeOf(current.lastSubmittedAt);
       return {
         ...(session as unknown as Conversation),
+        ...pageFieldsOf(current),
         // The user may have renamed it since.
         title: this.#app.recordOf(session.id).title ?? session.title,
         lastSubmittedAt: isNewer ? session.lastSubmittedAt : current.lastSubmittedAt,
         model,
         mode,
         chat,
-        tabs,
-        workbench,
-        composerDraftText,
-        composerDraftReferences,
-        messageQueue,
-        editBatches,
-        pinned,
-        archived,
-        unread,
         images: this.#app.get().composerImages,
         ...changes,
       };
@@ -586,6 +576,11 @@ export class ChatEvents {
     }
   }
 }
+
+const PAGE_FIELDS = fieldsOwnedBy('page', 'writing');
+
+const pageFieldsOf = (conversation: Conversation): Partial<Conversation> =>
+  Object.fromEntries(PAGE_FIELDS.map(name => [name, conversation[name]]));
 
 /** What is left once a run has stopped: a message of the user's may be on its way already. */
 function nextRun(

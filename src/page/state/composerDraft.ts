@@ -1,5 +1,5 @@
 import { normalizeMode, type SentMessage } from '../../protocol/conversation.ts';
-import type { SessionUiStatePatch } from '../../protocol/desktopApi.ts';
+import type { SessionUiStatePatch } from '../../protocol/conversationFields.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import { mentionLabel } from '../kit/mentionLabel.ts';
 import type { QueuedMessage } from '../rows/types.ts';

@@ -1,6 +1,7 @@
 import type { TranscriptRow } from '../rows/types.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import type { KeptRows, SessionUiStatePatch } from '../../protocol/desktopApi.ts';
+import { fieldsOwnedBy, type SessionUiStatePatch } from '../../protocol/conversationFields.ts';
+import type { KeptRows } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { Off } from '../../protocol/off.ts';
 import type { AppShellState, Conversation } from './appState.ts';
@@ -23,14 +24,16 @@ const FIRST_RETRY_DELAY = 5000;
 const LONGEST_RETRY_DELAY = 60_000;
 
 /** What the user has written and nobody else knows. */
-const WRITTEN_FIELDS = [
-  'composerDraftText',
-  'composerDraftReferences',
-  'images',
-  'tabs',
-  'messageQueue',
-  'unsentMessages',
-] as const satisfies (keyof SessionUiStatePatch)[];
+const WRITTEN_FIELDS = fieldsOwnedBy('writing', 'sending');
+
+/** Whoever changes one of these sends it at once. */
+type SentAtOnce =
+  'unsentMessages' | 'turnFailure' | 'contextUsage' | 'lastSubmittedAt' | 'pinned' | 'archived' | 'unread';
+
+/** The others are watched. */
+type WatchedFields = {
+  [Field in Exclude<keyof SessionUiStatePatch, SentAtOnce>]: SessionUiStatePatch[Field];
+};
 
 interface Page extends PageState {
   readonly events: { interruptedRows(id: string): TranscriptRow[] | null };
@@ -321,7 +324,7 @@ function pageFieldsOf(conversation: Conversation, state: AppShellState): Session
   const { tabs, workbench, model, mode, composerDraftText, composerDraftReferences, messageQueue } =
     conversation;
   const images = state.composerImages;
-  const fields: SessionUiStatePatch = {
+  const fields = {
     tabs,
     workbench,
     model,
@@ -341,5 +344,5 @@ function pageFieldsOf(conversation: Conversation, state: AppShellState): Session
     hasSummary: conversation.messages.some(isSummaryMessage),
     editBatches: conversation.editBatches,
     empty: rows.length === 0 && !hasDraft,
-  };
+  } satisfies WatchedFields;
 }

@@ -81,9 +81,11 @@ type WorktreeConversation = Awaited<ReturnType<typeof worktreeConversation>>;
 
 test.each<[string, (place: WorktreeConversation) => Promise<() => unknown>]>([
   [
-    'a side chat',
-    async ({ host: { state }, session }) => {
-      state.sideRuns.set('run', session.id);
+    'a side chat of another conversation',
+    async ({ host: { state, sessions }, session: { workspaceRoot } }) => {
+      const other = await sessions.createSession({ workspaceRoot });
+      await sessions.saveSession({ ...other, archived: true });
+      state.sideRuns.set('run', other.id);
       return () => state.sideRuns.delete('run');
     },
   ],

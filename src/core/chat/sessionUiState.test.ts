@@ -73,6 +73,11 @@ test('archiving ends what goes on and removes the worktree, unless another conve
   const cancel = vi.fn();
   host.state.shellNotifications.set(first.id, { ...noShellNotifications, cancel });
 
+  host.state.sideRuns.set(`${first.id}-side`, first.id);
+  await expect(saveSessionUiState(host, first.id, { archived: true })).rejects.toThrow(
+    'The agent still works in this conversation or in a side chat of it.',
+  );
+  host.state.sideRuns.clear();
   await saveSessionUiState(host, first.id, { archived: false });
   expect(disable).not.toHaveBeenCalled();
   await saveSessionUiState(host, first.id, { archived: true });

@@ -15,6 +15,12 @@ export async function saveSessionUiState(
   const { written } = await sessions.serializeSessionTurnStartWrite(sessionId, async () => {
     if (!(await sessions.storeForSession(sessionId))) throw new Error(`Session not found: ${sessionId}`);
     const patch = sanitizeSessionUiStatePatch(sentPatch);
+    // Nobody would see it any more, while no branch can be switched and no worktree made until it has ended.
+    if (patch.archived && state.hasRun(sessionId)) {
+      throw new Error(
+        'The agent still works in this conversation or in a side chat of it. Stop it before you archive it.',
+      );
+    }
     if (patch.workbench) state.sessionWorkbenchStates.set(sessionId, patch.workbench);
     const { summary: saved, written } = await sessions.changeSession(sessionId, stored =>
       keptRows ? withKeptRows(patch, keptRows, stored.chat) : patch,

@@ -21,10 +21,21 @@ export function answerConversationRequests(
   dialogs: Dialogs,
   mainWindow: MainWindow,
 ) {
+  /** Side chats included, which the sidebar doesn't show as running. */
+  const refuseWhileRunning = async (repositoryId: string) => {
+    if (!chat.state.hasAnyRun) return;
+    const removed = (await repositories.list()).repositories.find(({ id }) => id === repositoryId);
+    const conversations = removed ? await sessions.listSessionSummaries(removed.workspaceRoot) : [];
+    if (conversations.some(({ id }) => chat.state.hasRun(id))) {
+      throw new Error('The agent still works in this project. Stop it before you remove the project.');
+    }
+  };
+
   requests.answer({
     'desktop:remove-repository': async repositoryId => {
       const id = trimmedText(repositoryId);
       if (!id) throw new Error('Repository ID is required.');
+      await refuseWhileRunning(id);
       await repositories.remove(id);
       return { ok: true };
     },

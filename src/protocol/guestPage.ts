@@ -29,6 +29,8 @@ export interface GuestPage {
   readonly destroyed: boolean;
   url(): string;
   title(): string;
+  /** The shown document answers a form. Reloading sends that again. */
+  posted(): boolean;
   loadingMainFrame(): boolean;
   /** Another document has been asked for, and nothing of it has come yet. Until then the debugger gets no answer. */
   leavingDocument(): boolean;

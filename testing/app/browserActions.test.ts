@@ -137,6 +137,33 @@ test('clicks reach what is visible, and refuse what they cannot do safely', asyn
   expect(await page.evaluate('seen')).toEqual(['slotted', 'wrapped', 'far']);
 });
 
+test('a click is all that a mouse does, and what it opens on the way gets none of it', async () => {
+  const page = await browser.openPage(`${address}/parts`);
+  await page.evaluate(`
+    for (const type of ['pointerdown', 'mousedown', 'focus', 'pointerup', 'mouseup', 'click']) {
+      addEventListener(type, ({ target }) => seen.push(type + ' ' + target.ariaLabel), true);
+    }
+    document.body.insertAdjacentHTML('afterbegin', \`<button aria-label="Menu">Menu</button>
+      <a href="javascript:void(0)" aria-label="Idle">idle</a>
+      <input type="checkbox" aria-label="Clear" style="opacity: 0">
+      <input type="checkbox" id="box" style="position: absolute; clip-path: inset(50%); width: 1px">
+      <label for="box" aria-label="Boxed">Boxed</label>
+      <input aria-label="Unseen" style="opacity: 0">\`);
+    document.querySelector('button').onmousedown = () => queueMicrotask(() => document.body.insertAdjacentHTML(
+      'beforeend', '<div role="menu" aria-label="Opened" style="position: fixed; inset: 0">'));`);
+  await page.act('click', await page.find('button', 'Menu'));
+  const steps = ['pointerdown', 'mousedown', 'focus', 'pointerup', 'mouseup', 'click'];
+  expect(await page.evaluate('seen.splice(0)')).toEqual(steps.map(step => `${step} Menu`));
+  await page.evaluate(`document.querySelector('[role=menu]').remove()`);
+
+  await page.act('click', await page.find('link', 'Idle'));
+  expect(await page.evaluate('seen.splice(0)')).toContain('click Idle');
+  await page.act('click', await page.find('checkbox', 'Clear'));
+  await page.act('click', await page.find('checkbox', 'Boxed'));
+  expect(await page.evaluate(`document.querySelectorAll(':checked[type=checkbox]').length`)).toBe(2);
+  await expect(page.act('click', await page.find('textbox', 'Unseen'))).rejects.toThrow('hidden');
+});
+
 test('a click at a place hits that place, also inside a component', async () => {
   const page = await browser.openPage(`${address}/parts`);
   const button = await page.find('button', 'Slotted');
@@ -167,6 +194,15 @@ test('typing sends one pair of events a character; keys do nothing but tell the 
     answer: { ok: true, key: { defaultPrevented: false, nativeDefaultExecuted: false } },
     events: ['keydown  ', 'keyup  '],
   });
+  // Most pages know Enter by its number, some in a "keypress" alone; and no form is sent.
+  await page.evaluate(`document.querySelector('[aria-label=Search]').outerHTML = '<form><input aria-label="Search"></form>';
+    document.forms[0].onsubmit = () => seen.push('submit');
+    for (const type of ['keydown', 'keypress', 'keyup'])
+      addEventListener(type, ({ keyCode, which }) => seen.push(keyCode + ' ' + which))`);
+  const entered = await eventsOf(async () =>
+    page.act('key', await page.find('textbox', 'Search'), { value: 'Enter' }),
+  );
+  expect(entered.events).toEqual(['keydown Enter', '13 13', '13 13', 'keyup Enter', '13 13']);
 
   for (const [name, value, message] of [
     ['Search', 'a\n', 'Single-line inputs cannot receive line breaks.'],

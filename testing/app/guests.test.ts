@@ -36,6 +36,8 @@ afterAll(() => program.remove());
 
 let address: string;
 const requests: string[] = [];
+/** The next page has a script that never ends. */
+let isEndless = false;
 const answer: RequestListener = (request, response) => {
   const path = request.url!;
   requests.push(path);
@@ -54,6 +56,7 @@ const answer: RequestListener = (request, response) => {
     'content-type': 'text/html',
     ...(path === '/framed' ? {} : { 'x-frame-options': 'DENY' }),
   });
+  if (isEndless) return response.end('<!doctype html><script>for (;;);</script>');
   response.end(`<!doctype html><title>Page ${path}</title><link rel="icon" href="/icon">
     <script src="/script.js"></script>
     <script>
@@ -139,6 +142,34 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await hears('refused file:///etc/passwd');
   await expect.poll(() => app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
   expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
+});
+
+test('a script that never ends stops when its user stops, reloads or leaves the page', async () => {
+  const { app, open, shows } = await launchWithGuest();
+  const endless = async (path: string) => {
+    isEndless = true;
+    await app.evaluate(url => void (guest.src = url), `${address}${path}`);
+    await app.waitUntil(url => guest.getUrl() === url, `${address}${path}`);
+    const answers = async () => Promise.race([(await app.guest()).evaluate('true'), sleep(300, false)]);
+    while (await answers());
+    isEndless = false;
+    await app.evaluate('told.length = 0');
+  };
+  await endless('/endless1');
+  await app.evaluate(() => guest.reload());
+  await shows('Page /endless1');
+  await endless('/endless2');
+  await app.evaluate(() => guest.goBack());
+  await shows('Page /endless1');
+  await endless('/endless3');
+  await app.evaluate(() => guest.stop());
+  await app.waitUntil(() => told.includes('loadstop'));
+  // One that has no document yet goes on to its first.
+  await open(`${address}/silent`);
+  await expect.poll(() => requests.filter(path => path === '/silent')).not.toEqual([]);
+  await app.evaluate(() => guest.reload());
+  await sleep(200);
+  expect(await app.evaluate(() => guest.getUrl())).toBe('');
 });
 
 test('pages that are opened in one moment are all shown', async () => {

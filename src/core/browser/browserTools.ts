@@ -117,7 +117,7 @@ const simpleTools: BrowserTool[] = [
   ),
   tool(
     'browser_click',
-    'Activate an HTML element of the main frame with one DOM click. Needs browser_lock and a fresh reference. Scrolls the element into view first. Refuses targets that are detached, renamed, disabled, hidden or covered. No physical mouse input, modifier keys, double or right clicks, downloads or file uploads. Take a snapshot afterwards.',
+    'Click an HTML element of the main frame: the DOM pointer and mouse events of one click, with the focus. Needs browser_lock and a fresh reference. Scrolls the element into view first. Refuses targets that are detached, renamed, disabled, hidden or covered. No physical mouse input, modifier keys, double or right clicks, downloads or file uploads. Take a snapshot afterwards.',
     { viewId, ref },
     ['ref'],
   ),
@@ -164,7 +164,7 @@ const simpleTools: BrowserTool[] = [
   ),
   tool(
     'browser_press_key',
-    "Dispatch untrusted DOM keydown and keyup events to an element of the main frame, for the page's own key handlers, without moving the focus. Needs browser_lock and a fresh reference. It never inserts or deletes text, moves the caret, moves the focus with Tab, submits with Enter, activates a button or triggers shortcuts of browser or system. Password and file controls are refused. When a page needs trusted keys, ask the user to take over. A dispatched key is no proof that the page handled it.",
+    "Dispatch untrusted DOM keydown and keyup events (and keypress for Enter and Space) to an element of the main frame, for the page's own key handlers, without moving the focus. Needs browser_lock and a fresh reference. It never inserts or deletes text, moves the caret, moves the focus with Tab, submits with Enter, activates a button or triggers shortcuts of browser or system. Password and file controls are refused. When a page needs trusted keys, ask the user to take over. A dispatched key is no proof that the page handled it.",
     {
       viewId,
       ref,
@@ -219,7 +219,7 @@ const simpleTools: BrowserTool[] = [
   ),
   tool(
     'browser_mouse_click_xy',
-    'Dispatch one untrusted DOM left click at a point of the viewport that lies inside a freshly referenced element. Needs browser_lock. Take the bounds from browser_get_bounding_box, never from guesses or from the pixels of a scaled screenshot. Does not scroll, and sends no pointer down or up events and no system or DevTools input. Refuses covered, stale, frame, file and non-HTML targets.',
+    'Dispatch one untrusted DOM left click at a point of the viewport that lies inside a freshly referenced element. Needs browser_lock. Take the bounds from browser_get_bounding_box, never from guesses or from the pixels of a scaled screenshot. Does not scroll, and sends no system or DevTools input. Refuses covered, stale, frame, file and non-HTML targets.',
     {
       viewId,
       ref,

@@ -126,6 +126,10 @@ export async function performBrowserAction(
     await inPage('prepare');
     await assertSame(target);
   }
+  if (action === 'click' || action === 'click-xy') {
+    await inPage(action);
+    return inPage('release');
+  }
   if (action !== 'type') return inPage(action);
 
   const text = value.replace(/\r\n?/g, '\n');

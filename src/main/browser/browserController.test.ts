@@ -24,7 +24,9 @@ function openGuest(browser: BrowserController, id: number) {
     title: () => 'Site',
     loadingMainFrame: () => false,
     leavingDocument: () => false,
+    posted: () => false,
     load: vi.fn(async (_url: string) => {}),
+    reload: vi.fn(() => tell('LoadFinished')),
     stop: vi.fn(),
     debugger: {
       attached: () => session.attached,
@@ -208,26 +210,30 @@ test('another conversation reaches neither the tabs nor the pages of the open on
   );
 });
 
-test('an address that could not be loaded is tried again; one that is shown is not loaded anew', async () => {
+test('going to an address loads it, also where it is shown already', async () => {
   const { browser, show, call } = openWindow();
   const { page, tell } = openGuest(browser, 1);
   show(1);
   const url = page.url();
-  const loaded = async () => {
+  const loads = async () => {
     await call('browser_navigate', { url });
-    return page.load.mock.calls.length;
+    return [page.reload, page.load].map(method => method.mock.calls.length);
   };
-  expect(await loaded()).toBe(0);
-  tell('LoadFailed', { code: -102, description: 'ERR_CONNECTION_REFUSED', url, mainFrame: true });
-  page.load.mockRejectedValueOnce(new Error('ERR_CONNECTION_REFUSED'));
-  await expect(call('browser_navigate', { url })).rejects.toThrow('ERR_CONNECTION_REFUSED');
-  expect(await loaded()).toBe(2);
-  expect(await loaded()).toBe(2);
+  expect(await loads()).toEqual([1, 0]);
+  page.reload.mockImplementationOnce(() =>
+    tell('LoadFailed', { code: -102, description: 'ERR_CONNECTION_REFUSED', url, mainFrame: true }),
+  );
+  await expect(loads()).rejects.toThrow('ERR_CONNECTION_REFUSED');
+  expect(await loads()).toEqual([2, 1]);
+  // Its form must not be sent again.
+  page.posted = () => true;
+  expect(await loads()).toEqual([2, 2]);
+  page.posted = () => false;
 
   // It shows the address still, but is on its way to one that never answers.
   page.loadingMainFrame = () => true;
   page.load.mockImplementationOnce(async () => void (page.loadingMainFrame = () => false));
-  expect(await loaded()).toBe(3);
+  expect(await loads()).toEqual([2, 3]);
 });
 
 test('a page that never ends loading is read as far as it has come, and its load is waited for once', async () => {

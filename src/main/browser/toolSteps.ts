@@ -15,6 +15,7 @@ import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
 import { cutText } from '../../protocol/values.ts';
 import type { AttachedGuest } from './attachedGuest.ts';
 import type { BrowserController, Operation } from './browserController.ts';
+import { waitForPageLoad } from './browserDebugger.ts';
 
 type Args = Record<string, any>;
 
@@ -131,13 +132,16 @@ export class ToolSteps {
     const stop = () => page.stop();
     signal.addEventListener('abort', stop, { once: true });
     try {
-      // While the page loads, it may be on its way to another address.
-      if (page.url() !== url || guest.failedUrl === url || page.loadingMainFrame()) {
-        // Until it has gone well.
-        guest.failedUrl = url;
-        await abortable(page.load(url), signal);
-        guest.failedUrl = undefined;
-      }
+      const isShown = page.url() === url && guest.failedUrl !== url && !page.loadingMainFrame();
+      // Until it has gone well.
+      guest.failedUrl = url;
+      if (isShown && !page.posted() && url !== 'about:blank') {
+        // What was just edited must be seen, and going where the page is would show what the browser kept of it.
+        const loaded = waitForPageLoad(page, signal);
+        page.reload();
+        await loaded;
+      } else await abortable(page.load(url), signal);
+      guest.failedUrl = undefined;
       await untilLoaded(guest, signal);
     } finally {
       signal.removeEventListener('abort', stop);

@@ -70,6 +70,9 @@ export class GuestPageView implements GuestPage {
   #changedAt = -Infinity;
   /** The shown document stands for one that could not be loaded. */
   #showsError = false;
+  /** Documents that were asked for by sending a form, as the protocol calls them. */
+  readonly #posted = new Set<string>();
+  #isPosted = false;
   #history = { canGoBack: false, canGoForward: false };
   /** The blank entry from before the first address. */
   #blankEntry: 'there' | 'removed' = 'there';
@@ -113,6 +116,9 @@ export class GuestPageView implements GuestPage {
   }
   leavingDocument() {
     return this.#loading && this.#isLeaving;
+  }
+  posted() {
+    return this.#isPosted;
   }
   loadingMainFrame() {
     return this.#loading;
@@ -160,26 +166,36 @@ export class GuestPageView implements GuestPage {
       this.failed({ ...BLOCKED, url, mainFrame: true });
       throw new Error(`${BLOCKED.description} (${BLOCKED.code}) loading '${url}'`);
     }
-    // On its way to another document, it doesn't answer the debugger.
-    if (!this.leavingDocument()) await this.#endStuckScript();
+    await this.#endStuckScriptBeforeLeaving();
     const { errorText } = await this.#session.send('Page.navigate', { url, transitionType: 'typed' });
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${url}'`);
     if (this.#loading) await this.#nextStop();
   }
 
   stop() {
-    if (!this.destroyed) this.#needs.command('stop');
+    if (this.destroyed) return;
+    this.#needs.command('stop');
+    // A page that never gets to its end would go on loading.
+    void this.#endStuckScript();
   }
 
   reload({ ignoreCache }: { ignoreCache: boolean } = { ignoreCache: false }) {
-    if (this.destroyed) return;
-    if (ignoreCache) unlessGone(this.#reloadWithoutCache());
-    else this.#needs.command('reload');
+    // Before its first document there is only the blank page of its beginning.
+    if (this.destroyed || !this.#url) return;
+    unlessGone(
+      (async () => {
+        await this.#endStuckScriptBeforeLeaving();
+        if (this.destroyed) return;
+        if (ignoreCache) await this.#reloadWithoutCache();
+        else this.#needs.command('reload');
+      })(),
+    );
   }
 
   go(direction: 1 | -1) {
     unlessGone(
       (async () => {
+        await this.#endStuckScriptBeforeLeaving();
         const { currentIndex, entries } = await this.#readHistory();
         const possible = direction === 1 ? this.#history.canGoForward : this.#history.canGoBack;
         const entry = entries[currentIndex + direction];
@@ -274,7 +290,9 @@ export class GuestPageView implements GuestPage {
     const session = this.#session;
     const isMain = (frameId: string) => frameId === this.#needs.targetId;
 
-    session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+    session.on('Fetch.requestPaused', ({ requestId, frameId, request, networkId }) => {
+      // Asked again for each redirect, most of which go on without the form.
+      if (isMain(frameId)) this.#posted[request.method === 'POST' ? 'add' : 'delete'](networkId);
       const refused = isMain(frameId) && !this.#mayNavigate(request.url);
       unlessGone(
         refused
@@ -297,6 +315,7 @@ export class GuestPageView implements GuestPage {
       if (!isMain(frame.id)) return;
       this.#changedAt = performance.now();
       this.#isLeaving = false;
+      this.#isPosted = this.#posted.has(frame.loaderId);
       this.#showsError = frame.unreachableUrl !== undefined;
       this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       this.#title = '';
@@ -366,6 +385,11 @@ export class GuestPageView implements GuestPage {
   }
 
   /** The next document may need the process in which the shown one runs. */
+  async #endStuckScriptBeforeLeaving() {
+    // On its way to another document, it doesn't answer the debugger.
+    if (!this.leavingDocument()) await this.#endStuckScript();
+  }
+
   async #endStuckScript() {
     const answered = this.#session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
     const timer = setTimeout(

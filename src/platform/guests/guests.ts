@@ -42,6 +42,7 @@ export class Guests {
           .catch(() => {}),
     );
     link.handle('guest:go', (token: string, direction: 1 | -1) => page(token).go(direction));
+    link.handle('guest:stop', (token: string) => page(token).stop());
     link.handle('guest:reload', (token: string, ignoreCache: boolean) => page(token).reload({ ignoreCache }));
     link.handle(
       'guest:find',

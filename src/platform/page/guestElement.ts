@@ -116,7 +116,7 @@ export function installGuestElement(line: Line) {
       else this.#post('guest:reload', true);
     }
     stop() {
-      this.#frame?.stop();
+      this.#post('guest:stop');
     }
     find(text: string, options: { forward: boolean; findNext: boolean }) {
       this.#post('guest:find', text, options);

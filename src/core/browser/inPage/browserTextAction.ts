@@ -25,13 +25,38 @@ export function browserTextAction(
   });
 }
 
+/** Many pages know keys only by these numbers. */
+const keyCodes: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  Space: 32,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Delete: 46,
+};
+
 function pressKey(element: HTMLElement, name: string): Omit<PageAnswer, 'ok'> {
-  const key = { key: name === 'Space' ? ' ' : name, code: name };
-  const data = { bubbles: true, cancelable: true, composed: true, ...key };
-  const defaultPrevented = !element.dispatchEvent(new KeyboardEvent('keydown', data));
-  if (!element.isConnected) {
-    throw new Refusal('The key handler detached the target. Inspect the result before retrying.');
-  }
+  const keyCode = keyCodes[name]!;
+  const key = { key: name === 'Space' ? ' ' : name, code: name, keyCode };
+  const data = { bubbles: true, cancelable: true, composed: true, view: window, ...key };
+  const tell = (type: string, more = {}) => {
+    const goesOn = element.dispatchEvent(new KeyboardEvent(type, { ...data, ...more }));
+    if (!element.isConnected) {
+      throw new Refusal('The key handler detached the target. Inspect the result before retrying.');
+    }
+    return goesOn;
+  };
+  const defaultPrevented = !tell('keydown');
+  // These two write something, and pages may wait for that event alone. Being untrusted, it submits no form.
+  if (!defaultPrevented && /^(Enter|Space)$/.test(name)) tell('keypress', { charCode: keyCode });
   element.dispatchEvent(new KeyboardEvent('keyup', data));
   return { key: { defaultPrevented, nativeDefaultExecuted: false } };
 }

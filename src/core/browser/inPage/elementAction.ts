@@ -15,9 +15,12 @@ export function elementAction(
   destination?: Element,
 ) {
   return answer((): Details => {
+    if (action === 'release') return release(expiresAt);
     assertOurs(element, expiresAt);
     if (action === 'bounds') return measure(element);
-    assertVisible(element);
+    if (action === 'click') return press(clickableFor(element), expiresAt);
+    if (action === 'prepare' && isToggle(element)) assertVisible(element, { mayBeTransparent: true });
+    else assertVisible(element);
     if (action === 'prepare' || (action === 'scroll' && settings.scrollIntoView)) {
       return element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
     }
@@ -35,11 +38,8 @@ export function elementAction(
         return selectOption(element, value);
       case 'drag':
         return drag(element, destination, expiresAt);
-      case 'click':
-        assertClickable(element);
-        return element.click();
       case 'click-xy':
-        return clickAt(element, point, expiresAt);
+        return press({ element: elementAt(element, point), point }, expiresAt);
       case 'fill':
         return fill(element, value);
       default:
@@ -60,13 +60,13 @@ function assertOurs(element: Element | undefined, expiresAt: number): asserts el
   if (element.matches('iframe, frame')) throw new Refusal('Frame interaction requires user takeover.');
 }
 
-function assertVisible(element: HTMLElement) {
+function assertVisible(element: HTMLElement, { mayBeTransparent = false } = {}) {
   for (const each of selfAndParents(element)) {
     const { visibility, display, opacity } = getComputedStyle(each);
     if (
       visibility !== 'visible' ||
       display === 'none' ||
-      Number(opacity) === 0 ||
+      (Number(opacity) === 0 && !(mayBeTransparent && each === element)) ||
       each.hasAttribute('inert') ||
       each.getAttribute('aria-disabled') === 'true'
     ) {
@@ -189,7 +189,37 @@ function drag(source: HTMLElement, destination: Element | undefined, expiresAt: 
   return { drag: { dispatched: true } };
 }
 
-function clickAt(element: HTMLElement, { x, y }: Point, expiresAt: number) {
+interface Place {
+  element: HTMLElement;
+  point: Point;
+}
+
+const isToggle = (element: HTMLElement): element is HTMLInputElement =>
+  element.matches('input:is([type=checkbox], [type=radio])');
+
+/** Pages draw checkboxes of their own: the real one lies on top without being seen, or out of sight beside a label
+ *  that stands for it. */
+function clickableFor(element: HTMLElement): Place {
+  const place = (each: HTMLElement): Place => {
+    assertVisible(each, { mayBeTransparent: isToggle(each) });
+    return { element: each, point: reachablePoint(each) };
+  };
+  try {
+    return place(element);
+  } catch (error) {
+    if (!isToggle(element) || element.disabled) throw error;
+    for (const label of element.labels ?? []) {
+      try {
+        return place(label);
+      } catch {
+        // Perhaps another one can be reached.
+      }
+    }
+    throw error;
+  }
+}
+
+function elementAt(element: HTMLElement, { x, y }: Point): HTMLElement {
   const root = element.getRootNode() as Document | ShadowRoot;
   let found = root.elementFromPoint(x, y);
   // The browser answers with the whole component for a text that was put into it.
@@ -198,14 +228,77 @@ function clickAt(element: HTMLElement, { x, y }: Point, expiresAt: number) {
   if (!(found instanceof HTMLElement)) {
     throw new Refusal('Coordinate clicks support main-frame HTML targets only.');
   }
-  assertOurs(found, expiresAt);
   // Nothing covers it at this point; whether something does in its middle doesn't matter.
-  assertVisible(found);
-  assertClickable(found);
-  const place = { clientX: x, clientY: y, button: 0 };
-  found.dispatchEvent(
-    new MouseEvent('click', { bubbles: true, cancelable: true, composed: true, view: window, ...place }),
-  );
+  assertVisible(found, { mayBeTransparent: isToggle(found) });
+  return found;
+}
+
+/** Where the mouse was pressed, until it is let go. */
+let pressed: Place | undefined;
+
+/** The first half of a click. The page draws what it opens before the second one. */
+function press(place: Place, expiresAt: number) {
+  const { element } = place;
+  assertOurs(element, expiresAt);
+  assertClickable(element);
+  pressed = place;
+  tellMouse(place, ['pointerover', 'pointerenter', 'mouseover', 'mouseenter', 'pointermove', 'mousemove']);
+  tellMouse(place, ['pointerdown']);
+  const [goesOn] = tellMouse(place, ['mousedown']);
+  if (goesOn && element.isConnected) focusPressed(element);
+}
+
+/** A menu that has opened under the mouse gets nothing of the click that opened it, and neither does an element that
+ *  was taken away. */
+function release(expiresAt: number) {
+  const place = pressed;
+  pressed = undefined;
+  if (!place?.element.isConnected) return;
+  const { element, point } = place;
+  assertOurs(element, expiresAt);
+  tellMouse(place, ['pointerup', 'mouseup']);
+  if (!element.isConnected || element.matches(':disabled')) return;
+  element.dispatchEvent(new PointerEvent('click', { ...mouseData(point), detail: 1 }));
+}
+
+function tellMouse({ element, point }: Place, types: string[]): boolean[] {
+  return types.map(type => {
+    const isDown = /down$/.test(type);
+    const isPress = isDown || /up$/.test(type);
+    const data = {
+      ...mouseData(point),
+      buttons: isDown ? 1 : 0,
+      detail: isPress && type.startsWith('mouse') ? 1 : 0,
+      ...(type.endsWith('enter') && { bubbles: false, cancelable: false }),
+    };
+    if (type.startsWith('mouse')) return element.dispatchEvent(new MouseEvent(type, data));
+    const button = isPress ? 0 : -1;
+    return element.dispatchEvent(new PointerEvent(type, { ...data, button, pressure: isDown ? 0.5 : 0 }));
+  });
+}
+
+const mouseData = ({ x, y }: Point) => ({
+  bubbles: true,
+  cancelable: true,
+  composed: true,
+  view: window,
+  clientX: x,
+  clientY: y,
+  screenX: x + screenX,
+  screenY: y + screenY,
+  pointerId: 1,
+  pointerType: 'mouse',
+  isPrimary: true,
+});
+
+/** As the mouse does it: what is pressed gets the focus, or what is around it, or nothing has it any more. */
+function focusPressed(element: HTMLElement) {
+  for (const each of selfAndParents(element)) {
+    if (!(each instanceof HTMLElement)) continue;
+    each.focus({ preventScroll: true });
+    if (each.matches(':focus')) return;
+  }
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
 }
 
 /** Refuses clicks that would leave the web or open a file dialog. */
@@ -213,7 +306,8 @@ function assertClickable(element: HTMLElement) {
   for (const each of selfAndParents(element)) {
     if (!each.matches('a, area')) continue;
     const address = each.getAttribute('href') ?? each.getAttribute('xlink:href');
-    if (address !== null && (each.hasAttribute('download') || !isWebAddress(address))) {
+    if (address === null || doesNothing.test(address)) continue;
+    if (each.hasAttribute('download') || !isWebAddress(address)) {
       throw new Refusal(
         'This link requires user takeover; only HTTP/HTTPS links without downloads are supported.',
       );
@@ -223,6 +317,9 @@ function assertClickable(element: HTMLElement) {
   const control = label?.control ?? element;
   if (control.matches('input[type=file]')) throw new Refusal('File upload requires user takeover.');
 }
+
+/** Links that leave the work to the page's own listeners. */
+const doesNothing = /^\s*javascript:\s*(void\s*(0|\(\s*0?\s*\)))?\s*;?\s*$/i;
 
 function isWebAddress(address: string) {
   return (

@@ -88,6 +88,8 @@ function menuTemplate(
         action('Open Folder…', 'CmdOrCtrl+O', 'openFolder'),
         pane('Quick Open…', 'CmdOrCtrl+P', 'quickOpen'),
         separator,
+        // Everywhere else this key closes what one is looking at, never a whole application with all that runs in it.
+        { ...pane('Close Tab', 'CmdOrCtrl+W', 'closeTab'), hidden: true },
         { role: 'close' },
         ...(isMac ? [] : [separator, settings, separator, { role: 'quit' } as const]),
       ],

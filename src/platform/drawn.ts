@@ -34,6 +34,7 @@ export type DrawnItem =
       /** As shown beside the label. */
       shortcut: string;
       enabled: boolean;
+      hidden: boolean;
       /** Pressed, these choose the item. Empty where the browser itself does it, as with copy and paste. */
       accelerators: Accelerator[];
     };

@@ -46,7 +46,14 @@ test.each(['', 'Ctrl', 'Ctrl+A+B', 'Ctrl+'])('"%s" is refused as an accelerator'
 describe('keys that the browser would act on', () => {
   test.each([
     ...['ctrl KeyR r', 'ctrl KeyW w', 'ctrl shift KeyT T', 'ctrl KeyP p', 'ctrl KeyF f', 'ctrl Tab Tab'],
-    ...['F5 F5', 'F12 F12', 'shift Escape Escape', 'alt ArrowLeft ArrowLeft', 'ctrl Digit1 1'],
+    ...[
+      'F5 F5',
+      'F12 F12',
+      'shift Escape Escape',
+      'ctrl shift KeyC C',
+      'alt ArrowLeft ArrowLeft',
+      'ctrl Digit1 1',
+    ],
   ])('%s is one', pressed => expect(isBrowserKey(press(pressed), false)).toBe(true));
   test.each([
     ...[

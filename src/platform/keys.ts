@@ -99,6 +99,8 @@ export function acceleratorLabel({ key, ctrl, alt, shift, meta }: Accelerator, m
 const editingKeys = new Set(
   'a c v x z y backspace delete insert enter home end arrowleft arrowright arrowup arrowdown'.split(' '),
 );
+/** Together with Shift these open developer tools, search the tabs or clear what was stored. */
+const browserKeysWithShift = new Set(['a', 'c', 'delete']);
 const browserFunctionKeys = new Set('f1 f3 f5 f6 f7 f10 f11 f12'.split(' '));
 /** With the primary modifier these zoom, which is the browser's to do. */
 const zoomKeys = new Set(['=', '+', '-', '0']);
@@ -115,10 +117,11 @@ export function isBrowserKey(pressed: PressedKey, mac: boolean): boolean {
   if (key === 'escape') return shiftKey;
   if (isModifier(key)) return false;
   if ((mac ? metaKey : ctrlKey) && !altKey && zoomKeys.has(key)) return false;
+  if ((mac ? metaKey : ctrlKey) && !altKey && shiftKey && browserKeysWithShift.has(key)) return true;
   if (mac) return metaKey && !editingKeys.has(key) && !macSystemKeys.has(key) && !(ctrlKey && key === 'f');
   // Both together write a third sign on some keyboards.
   if (ctrlKey && altKey) return /^[a-z]$/.test(key) && /^[a-z]?$/i.test(pressed.key ?? '');
-  if (ctrlKey) return !editingKeys.has(key) || (key === 'delete' && shiftKey);
+  if (ctrlKey) return !editingKeys.has(key);
   return altKey && ['arrowleft', 'arrowright', 'home', 'd', 'e', 'f'].includes(key);
 }
 

@@ -45,7 +45,7 @@ test('a Mac gets its own names and signs', () => {
   ];
   const { drawn } = menuOn('darwin', tops);
   expect(labels(drawn)).toEqual(['About App', '-', 'Redo ⇧⌘Z']);
-  expect(labels(drawn, 1)).toEqual(['Minimize ⌘M', 'Zoom', 'Close Window ⌘W']);
+  expect(labels(drawn, 1)).toEqual(['Minimize ⌘M', 'Zoom', 'Close Window ⇧⌘W']);
   expect(menuOn('win32', tops).drawn.bar).toBe(false);
 });
 

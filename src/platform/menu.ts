@@ -110,6 +110,7 @@ export class ApplicationMenu implements Menu {
       label: item.label ?? standard!.label,
       shortcut: shown ? acceleratorLabel(shown, this.#mac) : '',
       enabled: !('enabled' in item) || item.enabled !== false,
+      hidden: 'hidden' in item && item.hidden === true,
       accelerators,
     };
   }
@@ -170,7 +171,11 @@ export class ApplicationMenu implements Menu {
         accelerators: isWindows ? [] : ['CmdOrCtrl+Q'],
         act: quit,
       },
-      close: { label: 'Close Window', accelerators: ['CmdOrCtrl+W'], act: host => host.askToClose() },
+      close: {
+        label: 'Close Window',
+        accelerators: mac ? ['Shift+Cmd+W'] : [],
+        act: host => host.askToClose(),
+      },
       minimize: {
         label: 'Minimize',
         accelerators: mac ? ['Cmd+M'] : [],

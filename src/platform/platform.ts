@@ -193,6 +193,8 @@ export type MenuItem =
       label: string;
       accelerator?: string;
       enabled?: boolean;
+      /** Only its accelerator is there. */
+      hidden?: boolean;
       click(): void;
     };
 

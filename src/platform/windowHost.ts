@@ -13,6 +13,9 @@ import type { GuestPage, WindowOptions } from './platform.ts';
 /** What the layer's script in the page takes; the page itself never sees it. */
 const BINDING = 'orvanteelSend';
 
+/** A page that fails at each start must not keep the computer busy. */
+const CRASH_PAUSE_MS = 3000;
+
 /** One open window, as the parts of the window layer see it. */
 export class WindowHost {
   readonly options: WindowOptions;
@@ -248,6 +251,8 @@ export class WindowHost {
   }
 
   #endPage(reason: string) {
+    // The next document may live in a new process, which counts from the beginning.
+    this.#startedContextId = 0;
     if (!this.#texts.started) return;
     this.#texts.end();
     this.#texts = this.#newTexts();
@@ -255,12 +260,14 @@ export class WindowHost {
     this.pageEnded.emit();
   }
 
-  /** The page's process has died. The application goes on, so its page comes back, unless it fails again at once. */
+  /** The page's process has died. The application goes on, so its page comes back; after a while, if it failed
+   *  only just now. */
   crashed() {
     this.#endPage('The page crashed.');
     const sinceLast = performance.now() - this.#crashedAt;
     this.#crashedAt = performance.now();
-    if (sinceLast > 10_000) unlessGone(this.session.send('Page.reload'));
+    const pause = sinceLast > 10_000 ? 0 : CRASH_PAUSE_MS;
+    setTimeout(() => unlessGone(this.session.send('Page.reload')), pause).unref();
   }
   #crashedAt = -Infinity;
 

@@ -1,4 +1,4 @@
-export type PaneAction = 'quickOpen' | 'searchFiles' | 'sidebar' | 'workbench' | 'terminal';
+export type PaneAction = 'quickOpen' | 'searchFiles' | 'sidebar' | 'workbench' | 'terminal' | 'closeTab';
 /** Commands of the application menu that the page carries out. */
 export type MenuAction = 'settings' | 'newChat' | 'openFolder' | 'about';
 

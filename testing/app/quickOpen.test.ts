@@ -30,3 +30,14 @@ test('the list fits into the smallest window, however long a name is', async () 
   const width = await app.evaluate(() => document.querySelector('dialog[open]')!.scrollWidth);
   expect(width).toBe(480);
 });
+
+test('behind an open dialog no shortcut acts', async () => {
+  const app = await appForTest();
+  await openProject(app, 'harbour');
+  await app.press('Control+,');
+  await app.waitFor('dialog', 'Settings');
+  for (const key of ['Control+o', 'Control+b', 'Control+p']) await app.press(key);
+  await app.within('dialog', 'Settings').click('button', 'Close');
+  await app.waitForGone('dialog');
+  await app.waitFor('button', /^Hide sidebar/);
+});

@@ -163,12 +163,16 @@ test('what a page writes and fails at is reported, from its first script on', as
   expect(app.logs()).toMatch(/console error: .*failed while loading/);
 });
 
-test('a crashed page is reported and comes back', async () => {
+test('a crashed page is reported and comes back, however often', async () => {
   const app = await launch();
-  app.session.send('Page.crash').catch(() => {});
-  await logged(app, /process gone: /);
-  await app.waitUntil(() => localStorage.starts === '2');
-  expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'back'))).toBe('back');
+  for (const starts of ['2', '3']) {
+    app.session.send('Page.crash').catch(() => {});
+    await logged(app, /process gone: /);
+    // While there is no page, asking it fails.
+    const started = () => app.evaluate(() => localStorage.starts as string).catch(() => null);
+    await expect.poll(started, { timeout: 60_000 }).toBe(starts);
+    expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'back'))).toBe('back');
+  }
 });
 
 test('what the page saves while it ends is kept, and so is its storage', async () => {

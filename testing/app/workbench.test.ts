@@ -56,8 +56,6 @@ test('text that is not saved survives other conversations, and is asked about be
   // As the window's own button does it.
   await app.session.send('Page.close');
   expect(await app.messageBox('Cancel')).toContain(question);
-  await app.press('Control+w');
-  expect(await app.messageBox('Cancel')).toContain(question);
   const site = await startSite((_request, response) => response.end('High water at six'));
   onTestFinished(() => site.stop());
   await openFromNewTab(app, 'Browser');
@@ -67,8 +65,15 @@ test('text that is not saved survives other conversations, and is asked about be
   await page.waitUntil(() => document.readyState === 'complete' && location.protocol === 'http:');
   await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
   await page.waitUntil(() => document.hasFocus());
+  // It closes what one is looking at, never the window.
   await page.press('Control+w');
+  await app.waitForGone('tab', '127.0.0.1');
+  await app.waitForGone('tab', 'New tab');
+  await panel.type('textbox', /a\.txt/, 'more ');
+  await app.press('Control+w');
   expect(await app.messageBox('Cancel')).toContain(question);
+  await app.press('Control+w');
+  await app.messageBox('Cancel');
   const ended = app.kill('SIGTERM');
   await app.within('alertdialog').click('button', 'Save');
   expect(await ended).toMatchObject({ code: 0 });
@@ -193,7 +198,7 @@ test('text that is not saved outlives a crash of the page, until its user gives 
   const editorIn = (app: RunningApp) =>
     app.evaluate(() => document.querySelector<HTMLElement>('.cm-content')?.innerText.trim());
   await expect.poll(() => editorIn(app)).toContain('typed');
-  await app.press('Control+w');
+  await app.session.send('Page.close');
   await app.within('alertdialog').click('button', 'Don’t Save');
   await app.exited;
   const again = await start();

@@ -1,4 +1,5 @@
 import type { MenuAction } from '../../protocol/paneShortcuts.ts';
+import { isDialogOpen } from '../kit/isDialogOpen.ts';
 import { parsePluginCommand, startsWithPluginCommand, type PluginPageRequest } from './pluginCommands.ts';
 import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from './slashActions.ts';
 import type { AppShellState, Conversation } from './appState.ts';
@@ -31,6 +32,7 @@ export class Panels {
   }
 
   readonly runMenuAction = (action: MenuAction) => {
+    if (isDialogOpen()) return;
     if (action === 'settings') this.openSettings();
     else if (action === 'newChat')
       void this.#app.actions.createConversation(selectedRepository(this.#app.get()));

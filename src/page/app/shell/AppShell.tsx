@@ -20,7 +20,7 @@ import { goInto } from './ThreadHeader.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
 import { SidebarColumn } from './SidebarColumn.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
-import { usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
+import { closeFocusedTab, usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
 import { useOverlayPane } from './useOverlayPane.ts';
 import { usePaneLayout, type PaneLayout } from './usePaneLayout.ts';
 import { useShellView } from './useShellView.ts';
@@ -72,6 +72,7 @@ export function AppShell() {
       goInto('.right-pane', app.workbench.showPanel);
     else if (action === 'workbench') app.workbench.showPanel();
     else if (action === 'searchFiles') app.workbench.searchForSelectedText(getSelection()?.toString() ?? '');
+    else if (action === 'closeTab') closeFocusedTab();
     else toggleTerminal();
   });
 

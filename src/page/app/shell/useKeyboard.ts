@@ -1,15 +1,22 @@
 import { useEffect } from 'react';
 import { matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
+import { isDialogOpen } from '../../kit/isDialogOpen.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
+import { useAppStore } from '../../state/useApp.ts';
 
 /** What lies above the composer takes the keys for itself. */
 const OPEN_LAYER = '.app-menu, dialog[open]';
 const COMPOSER = ':is(.webview-composer, .welcome-composer) [contenteditable]:not([contenteditable="false"])';
 
-/** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. */
+/** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. Behind an
+ *  open dialog nothing moves. */
 export function usePaneShortcuts(run: (action: PaneAction) => void) {
-  const latest = useLatest(run);
+  const { get } = useAppStore();
+  const latest = useLatest((action: PaneAction) => {
+    const closesQuickOpen = action === 'quickOpen' && get().quickOpenOpen;
+    if (closesQuickOpen || !isDialogOpen()) run(action);
+  });
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       if (event.defaultPrevented) return;
@@ -27,6 +34,12 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
       stop();
     };
   }, [latest]);
+}
+
+/** The one that is shown in the panel where the user works. */
+export function closeFocusedTab() {
+  const panel = document.activeElement?.closest('.workbench, .terminal-dock');
+  panel?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"] button')?.click();
 }
 
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key

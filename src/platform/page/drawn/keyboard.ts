@@ -18,6 +18,8 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: Keyboard
   const mac = navigator.platform.startsWith('Mac');
   /** Alt pressed and nothing since: letting go opens the menu. */
   let altAlone = false;
+  /** Where the window was then. Its manager moves and resizes it with Alt and the mouse, and takes all events of that. */
+  let placeAtAlt = '';
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
@@ -43,6 +45,7 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: Keyboard
     const item = choice && 'key' in choice && choice.enabled && !event.repeat ? choice : undefined;
     const opensMenu = event.key === 'F10' && !event.shiftKey && !event.ctrlKey && !event.altKey && shown?.bar;
     altAlone = event.key === 'Alt' && !event.repeat && !event.ctrlKey && !event.shiftKey && !event.metaKey;
+    if (altAlone) placeAtAlt = windowPlace();
     if (!choice && !ownAction && !altAlone) return;
     afterPage(
       event,
@@ -59,7 +62,8 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: Keyboard
 
   const onKeyUp = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
-    const opensMenu = event.key === 'Alt' && altAlone && !mac && !stage.busy && menu()?.bar;
+    const isAlone = altAlone && placeAtAlt === windowPlace();
+    const opensMenu = event.key === 'Alt' && isAlone && !mac && !stage.busy && menu()?.bar;
     if (!isModifier(event.key)) altAlone = false;
     if (opensMenu) {
       altAlone = false;
@@ -78,9 +82,12 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: Keyboard
     },
     true,
   );
-  addEventListener('pointerdown', () => (altAlone = false), true);
+  // A press that the window's manager takes for itself only shows by the pointer, which comes back.
+  for (const type of ['pointerdown', 'pointermove']) addEventListener(type, () => (altAlone = false), true);
   addEventListener('blur', event => event.target === window && (altAlone = false), true);
 }
+
+const windowPlace = () => [screenX, screenY, outerWidth, outerHeight].join();
 
 /** Keeps the browser from acting at once, since a page that stops the event would otherwise leave it to the
  *  browser. The page still sees whether anyone has cancelled the key; only if it has not does `act` run. */

@@ -108,8 +108,10 @@ export class OpenMenu {
     const { label, items } = this.#menu.tops[top]!;
     const list = make('div', { class: 'menu', role: 'menu', 'aria-label': label, tabindex: -1 });
     this.#list = list;
-    for (const item of items)
-      list.append('separator' in item ? make('hr', { role: 'separator' }) : this.#row(item));
+    for (const item of items) {
+      if ('separator' in item) list.append(make('hr', { role: 'separator' }));
+      else if (!item.hidden) list.append(this.#row(item));
+    }
     this.#layer.append(list);
     this.#titles().forEach((title, index) =>
       setAttributes(title, { 'aria-expanded': String(index === top) }),

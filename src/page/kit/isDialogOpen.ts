@@ -1,0 +1,4 @@
+/** One that holds the whole window. */
+export function isDialogOpen(): boolean {
+  return document.querySelector('dialog:modal') !== null;
+}

@@ -186,6 +186,34 @@ test('a terminal keeps its size while the panel is hidden, and its screen while 
   await app.waitFor('button', 'Show right panel');
 });
 
+test('in a file Enter stays a new line, Tab takes a suggestion, and what is searched for is taken as typed', async () => {
+  const { app, panel } = await openPanel({ 'a.py': '\n' + String.raw`x = "\n"` + '\n' });
+  await panel.within('region', 'Files').click('button', 'a.py');
+  await panel.click('textbox', 'a.py');
+  const text = () =>
+    app.evaluate(() => [...document.querySelectorAll('.cm-line')].map(line => line.textContent).join('|'));
+  const typeLetters = async (letters: string) => {
+    for (const letter of letters) await app.press(letter);
+    await app.waitUntil(() => document.querySelector('.cm-tooltip-autocomplete li') !== null);
+    // The editor takes no suggestion that has only just appeared.
+    await sleep(200);
+  };
+  await app.press('Control+Home');
+  await typeLetters('break');
+  await app.press('Enter');
+  expect(await text()).toMatch(/^break\|\|x/);
+  await typeLetters('prin');
+  await app.press('Tab');
+  await expect.poll(text).toMatch(/^break\|print\|x/);
+
+  await app.press('Control+f');
+  await panel.type('textbox', 'Find', String.raw`\n`);
+  await app.press('Enter');
+  await expect
+    .poll(() => app.evaluate(() => document.querySelector('.cm-searchMatch-selected')?.textContent))
+    .toBe(String.raw`\n`);
+});
+
 test('text that is not saved outlives a crash of the page, until its user gives it up', async () => {
   const { app, panel, start } = await openPanel({ 'a.txt': 'one\n' }, await folderForTest());
   await panel.within('region', 'Files').click('button', 'a.txt');

@@ -177,8 +177,8 @@ export function ChatComposer(props: ChatComposerProps) {
   };
   const submit = () => {
     if (message.isEmpty || isSubmitDeferred) return;
-    if (slashMenu.isOpen) slashMenu.pickActive();
-    else if (!runAction()) message.send();
+    const hasPicked = slashMenu.isOpen && slashMenu.pickActive();
+    if (!hasPicked && !runAction()) message.send();
   };
 
   useLayoutEffect(() => {

@@ -5,7 +5,7 @@ import { findMentionTrigger } from '../editor/mentionTrigger.ts';
 import { useMenuKeys } from '../editor/useMenuKeys.ts';
 import { useThrottledHostMessage } from '../editor/useThrottledHostMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
-import { findMentionCandidates, listMentionPaths } from './mentionCandidates.ts';
+import { findMentionCandidates, isTypedPath, listMentionPaths } from './mentionCandidates.ts';
 
 interface MentionMenuOptions {
   editor: ChipEditor;
@@ -44,7 +44,12 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
     onPick(path, trigger.anchor, trigger.anchor + 1 + trigger.query.length);
   };
 
-  const keys = useMenuKeys({ items, onPick: pick, onClose: close });
+  const keys = useMenuKeys({
+    items,
+    typedIndex: items.findIndex(({ key }) => isTypedPath(key, query ?? '')),
+    onPick: pick,
+    onClose: close,
+  });
 
   return {
     ...keys,
@@ -53,7 +58,7 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
     update() {
       const next = findMentionTrigger(editor);
       setTrigger(next);
-      keys.moveTo(0);
+      keys.startAnew();
       if (next) refreshFileList();
     },
     pick,

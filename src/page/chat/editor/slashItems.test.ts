@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   buildSlashMenuGroups,
   findInlineSlashTrigger,
+  findTypedItem,
   flattenSlashItems,
   parseSlashAction,
 } from './slashItems.ts';
@@ -36,6 +37,20 @@ test.each([
   if (query === 'rev') {
     expect(items.map(({ meta }) => meta)).toEqual(['Agents · a/x/review', 'Agents · b/x/review', 'User']);
   }
+});
+
+test.each([
+  ['', 'summarize'],
+  ['commit', 'commit'],
+  ['com', 'commit-push-pr'],
+  // Only a part of a name: the message may as well speak of a route.
+  ['push', undefined],
+])('Enter takes for "/%s"', (query, expected) => {
+  const commands = ['commit-push-pr', 'commit'].map(slug => ({ name: slug, slug, scope: 'user' as const }));
+  const items = flattenSlashItems(
+    buildSlashMenuGroups({ query, includeActions: true, actions, commands, skills: [] }),
+  );
+  expect(items[findTypedItem(items, query)]?.key.split(':')[1]).toBe(expected);
 });
 
 test.each([

@@ -73,12 +73,30 @@ export function buildSlashMenuGroups({
     },
     { id: 'skills', label: 'Skills', items: skillItems },
   ];
+  for (const { items } of groups) {
+    const exact = items.findIndex(item => namesOf(item).includes(wanted));
+    if (exact > 0) items.unshift(...items.splice(exact, 1));
+  }
   return groups.filter(({ items }) => items.length > 0);
 }
 
 /** In the order in which they are shown. */
 export function flattenSlashItems(groups: SlashGroup[]): SlashItem[] {
   return groups.flatMap(({ items }) => items);
+}
+
+/** The item whose name is what was typed, otherwise the first that begins like it; -1 when there is none. */
+export function findTypedItem(items: SlashItem[], query: string): number {
+  const wanted = query.trim().toLowerCase();
+  const names = items.map(namesOf);
+  const exact = names.findIndex(each => each.includes(wanted));
+  return exact >= 0 ? exact : names.findIndex(each => each.some(name => name.startsWith(wanted)));
+}
+
+/** What can be typed for it after the slash, in small letters. */
+function namesOf(item: SlashItem): string[] {
+  const slug = item.type === 'action' ? item.action.command : item.reference.slug;
+  return [item.name, slug].map(name => name.toLowerCase().replace(/^\//, ''));
 }
 
 /** Skills that look alike get as much of their folder's path as it takes to tell them apart. */

@@ -6,6 +6,7 @@ import {
   buildSlashMenuGroups,
   findInlineSlashTrigger,
   findStartSlashTrigger,
+  findTypedItem,
   flattenSlashItems,
   type SlashGroup,
   type SlashItem,
@@ -57,7 +58,12 @@ export function useSlashMenu({ editor, commands, skills, actions, onAction }: Sl
     else if (item.type === 'action') onAction?.(item.action);
   };
 
-  const keys = useMenuKeys({ items, onPick: pick, onClose: close });
+  const keys = useMenuKeys({
+    items,
+    typedIndex: trigger ? findTypedItem(items, trigger.query) : -1,
+    onPick: pick,
+    onClose: close,
+  });
 
   return {
     ...keys,
@@ -68,7 +74,7 @@ export function useSlashMenu({ editor, commands, skills, actions, onAction }: Sl
     update() {
       const next = actions || commands.length > 0 || skills.length > 0 ? findSlashTrigger(editor) : null;
       setTrigger(next);
-      keys.moveTo(0);
+      keys.startAnew();
       if (next) refreshCommands();
       return next !== null;
     },

@@ -1,6 +1,13 @@
+import {
+  acceptCompletion,
+  autocompletion,
+  completionStatus,
+  selectedCompletionIndex,
+  setSelectedCompletion,
+} from '@codemirror/autocomplete';
 import { indentWithTab } from '@codemirror/commands';
 import { indentUnit, syntaxHighlighting } from '@codemirror/language';
-import { search } from '@codemirror/search';
+import { SearchQuery, search, setSearchQuery } from '@codemirror/search';
 import {
   Annotation,
   EditorSelection,
@@ -19,6 +26,7 @@ import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { mixedLineBreaks } from './mixedLineBreaks.ts';
 import { scrollThumb } from './scrollThumb.ts';
+import { textChanges } from './textChanges.ts';
 import { fileText, shownText, textFormOf, type TextForm } from './textForm.ts';
 
 /** The editor's own begin with small letters, unlike everything else in the window. */
@@ -135,25 +143,34 @@ export class FileEditor {
     }
     const { doc, selection } = this.#currentState;
     const next = this.#currentState.toText(shownText(content, form));
-    const { from, to, end } = changedPart(doc.toString(), next.toString());
-    // Whatever stands between several changes is replaced too; there the line number is the best guess.
+    const changes = textChanges(doc.toString(), next.toString());
+    // Within a changed part the line number is the best guess.
     const moved = (at: number) => {
-      if (at <= from) return at;
-      if (at >= to) return at + next.length - doc.length;
-      const { number, from: start } = doc.lineAt(at);
-      const line = next.line(Math.min(number, next.lines));
-      return Math.min(line.from + at - start, line.to);
+      let shift = 0;
+      for (const { from, to, start, end } of changes) {
+        if (at <= from) break;
+        if (at < to) {
+          const { number, from: lineStart } = doc.lineAt(at);
+          const line = next.line(
+            Math.min(next.lineAt(start).number + number - doc.lineAt(from).number, next.lineAt(end).number),
+          );
+          return Math.min(line.from + at - lineStart, line.to);
+        }
+        shift = end - to;
+      }
+      return at + shift;
     };
     const top = this.#view ? this.#view.lineBlockAtHeight(this.#view.scrollDOM.scrollTop).from : 0;
     this.#dispatch({
-      changes: { from, to, insert: next.slice(from, end) },
+      changes: changes.map(({ from, to, start, end }) => ({ from, to, insert: next.slice(start, end) })),
       selection: EditorSelection.create(
         selection.ranges.map(({ anchor, head }) => EditorSelection.range(moved(anchor), moved(head))),
         selection.mainIndex,
       ),
       annotations: [fromOutside.of(true), isolateHistory.of('full')],
-      effects:
-        top > from && top < to ? EditorView.scrollIntoView(moved(top), { y: 'start', yMargin: 0 }) : [],
+      effects: changes.some(({ from, to }) => top > from && top < to)
+        ? EditorView.scrollIntoView(moved(top), { y: 'start', yMargin: 0 })
+        : [],
     });
   }
 
@@ -170,7 +187,9 @@ export class FileEditor {
     return [
       Prec.highest(keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => this.#save() }])),
       basicSetup,
-      search({ top: true }),
+      suggestions,
+      search({ top: true, literal: true }),
+      asTyped,
       EditorState.phrases.of(SEARCH_LABELS),
       keymap.of([indentWithTab]),
       EDITOR_THEME,
@@ -212,16 +231,30 @@ const beginningInView = EditorView.scrollHandler.of((view, { head }) => {
   return false;
 });
 
-/** Where the texts begin to differ, and where the difference ends in the old and in the new one. */
-function changedPart(old: string, next: string) {
-  const shorter = Math.min(old.length, next.length);
-  let from = 0;
-  while (from < shorter && old.charCodeAt(from) === next.charCodeAt(from)) from++;
-  let same = 0;
-  while (
-    same < shorter - from &&
-    old.charCodeAt(old.length - 1 - same) === next.charCodeAt(next.length - 1 - same)
-  )
-    same++;
-  return { from, to: old.length - same, end: next.length - same };
-}
+/** Enter stays a new line after a word that was typed in full: only Tab and the arrow keys choose a suggestion. */
+const suggestions: Extension = [
+  autocompletion({ selectOnOpen: false }),
+  Prec.highest(
+    keymap.of([
+      {
+        key: 'Tab',
+        run: view => {
+          if (completionStatus(view.state) !== 'active') return false;
+          if (selectedCompletionIndex(view.state) === null)
+            view.dispatch({ effects: setSelectedCompletion(0) });
+          return acceptCompletion(view);
+        },
+      },
+    ]),
+  ),
+];
+
+/** The search panel's own queries read "\n" as a line break even where no regular expression is meant. */
+const asTyped = EditorState.transactionFilter.of(transaction => {
+  const queries = transaction.effects.filter(effect => effect.is(setSearchQuery)).map(({ value }) => value);
+  const query = queries.at(-1) as SearchQuery | undefined;
+  if (!query || query.literal === !query.regexp) return transaction;
+  const { search, caseSensitive, regexp, wholeWord, replace } = query;
+  const typed = new SearchQuery({ search, caseSensitive, regexp, wholeWord, replace, literal: !regexp });
+  return [transaction, { effects: setSearchQuery.of(typed) }];
+});

@@ -1,0 +1,54 @@
+import { diffArrays } from 'diff';
+
+/** Beyond it, one change that covers all others will do. */
+const MAX_DIFF_MS = 100;
+
+export interface TextChange {
+  /** The part of the old text that goes. */
+  from: number;
+  to: number;
+  /** The part of the new text that comes in its place. */
+  start: number;
+  end: number;
+}
+
+/** What turns one text into the other, line by line, so that all that stands between the changes stays itself. */
+export function textChanges(old: string, next: string): TextChange[] {
+  if (old === next) return [];
+  const whole = narrowed(old, next, { from: 0, to: old.length, start: 0, end: next.length });
+  const oldLines = linesOf(old.slice(whole.from, whole.to));
+  const nextLines = linesOf(next.slice(whole.start, whole.end));
+  const parts = diffArrays(oldLines, nextLines, { timeout: MAX_DIFF_MS });
+  if (!parts) return [whole];
+
+  const changes: TextChange[] = [];
+  let { from, start } = whole;
+  let change: TextChange | null = null;
+  for (const { added, removed, value } of parts) {
+    const length = value.reduce((sum, line) => sum + line.length, 0);
+    if (added || removed) {
+      if (!change) changes.push((change = { from, to: from, start, end: start }));
+      if (removed) change.to += length;
+      else change.end += length;
+    } else change = null;
+    if (!added) from += length;
+    if (!removed) start += length;
+  }
+  return changes.map(each => narrowed(old, next, each));
+}
+
+/** Each with its line break. */
+const linesOf = (text: string) => text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+
+/** Without what is the same at both ends. */
+function narrowed(old: string, next: string, { from, to, start, end }: TextChange): TextChange {
+  while (from < to && start < end && old.charCodeAt(from) === next.charCodeAt(start)) {
+    from++;
+    start++;
+  }
+  while (to > from && end > start && old.charCodeAt(to - 1) === next.charCodeAt(end - 1)) {
+    to--;
+    end--;
+  }
+  return { from, to, start, end };
+}

@@ -228,6 +228,22 @@ test('a folder is found by typing, by path and in a long list, and a new one can
   expect((await stat(path)).isDirectory()).toBe(true);
 });
 
+test('a double click enters a folder, and a filter that finds none chooses none', async () => {
+  const folder = await folderForTest();
+  await mkdir(join(folder, 'outer/inner'), { recursive: true });
+  await ask(app, 'pickFolder', 'Open repository');
+  await app.fill('textbox', 'Path', folder);
+  await app.press('Enter');
+  await app.click('option', 'outer', { count: 2 });
+  await app.waitFor('option', 'inner');
+  await app.type('combobox', 'Filter folders', 'nothing');
+  await app.waitFor('StaticText', 'No folder matches.');
+  expect(await app.waitFor('button', 'Open')).toMatchObject({ disabled: true });
+  await app.fill('combobox', 'Filter folders', 'inn');
+  await app.click('button', 'Open');
+  expect(await answers(app, 1)).toEqual([join(folder, 'outer/inner')]);
+});
+
 test('a typed path can be opened at once, a missing one cannot', async () => {
   const folder = await folderForTest();
   await ask(app, 'pickFolder', 'Open repository');

@@ -121,6 +121,7 @@ class FolderPicker {
     this.dialog.setAttribute('aria-labelledby', 'title');
     this.#filter.autofocus = true;
     onUser(this.#filter, 'input', () => this.#refresh());
+    onUser(this.#path, 'input', () => (this.#choose.disabled = false));
     onUser(this.#hidden, 'change', () => this.#refresh(this.#selectedFolder()?.name));
     this.#list.addEventListener('scroll', () => this.#draw());
     onUser(this.#list, 'mousedown', event => {
@@ -129,8 +130,9 @@ class FolderPicker {
       const row = (event.target as Element).closest<HTMLElement>('.option');
       this.#select(row ? Number(row.dataset.index) : -1);
       this.#filter.focus();
+      // The row that was pressed is drawn anew, so that no double click would follow.
+      if (row && event.detail === 2) this.#enter();
     });
-    onUser(this.#list, 'dblclick', () => this.#enter());
   }
 
   /** Shows the folder; `select` names the entry to begin with. False when it cannot be shown. */
@@ -205,6 +207,12 @@ class FolderPicker {
     return this.#shown[this.#selected];
   }
 
+  /** The marked folder, or the one whose folders are listed. Whoever filters means neither that nor what isn't there. */
+  #chosen(): string {
+    const folder = this.#selectedFolder();
+    return folder ? folder.path : this.#filter.value.trim() ? '' : (this.#listing?.path ?? '');
+  }
+
   #enter() {
     const folder = this.#selectedFolder();
     if (folder) void this.open(folder.path);
@@ -223,7 +231,7 @@ class FolderPicker {
   async #finish() {
     // A path typed but not gone to yet is what the user means, if there is such a folder.
     if (this.#path.value !== this.#listing?.path && !(await this.open(this.#path.value))) return;
-    const chosen = this.#selectedFolder()?.path ?? this.#listing?.path;
+    const chosen = this.#chosen();
     if (!chosen) return;
     this.answer = chosen;
     this.dialog.close();
@@ -259,7 +267,7 @@ class FolderPicker {
       }
     }
     this.#draw();
-    const chosen = this.#selectedFolder()?.path ?? this.#listing?.path ?? '';
+    const chosen = this.#chosen();
     this.#trouble.classList.remove('trouble');
     this.#trouble.textContent = chosen;
     this.#trouble.title = chosen;

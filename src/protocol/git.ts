@@ -21,6 +21,8 @@ export interface GitChangesSnapshot {
   branches: GitBranchInfo[];
   /** Of the workspace only, sorted by path. */
   entries: GitChangeEntry[];
+  /** Files outside the workspace that the next commit takes along. */
+  stagedElsewhere?: number;
 }
 
 /** A "paused rebase" waits for the user, and not for a commit that it couldn't make. */

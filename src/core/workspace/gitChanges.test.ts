@@ -89,6 +89,34 @@ test('shows the diff of each scope, and the text of a new file', async () => {
   await expect(getGitFileDiff(workspace, '../outside.txt')).rejects.toThrow('Path is outside the workspace.');
 });
 
+test('a conflict can be read in each scope, and a change of line ends is told as that', async () => {
+  const { root, sh } = await repositoryWith({
+    'a.txt': '1\n',
+    'gone.txt': '1\n',
+    'ends.txt': 'a\nb\n',
+    'last.txt': 'a\n',
+  });
+  sh(`
+    git switch -qc other && echo 2 > a.txt && git rm -q gone.txt && git commit -qam two
+    git switch -q main && echo 3 > a.txt && echo 3 > gone.txt && git commit -qam three; git merge -q other || true
+    printf 'a\\r\\nb\\r\\n' > ends.txt; printf a > last.txt`);
+  for (const scope of ['uncommitted', 'staged', 'unstaged'] as const) {
+    const { diff } = await getGitFileDiff(root, 'a.txt', scope);
+    expect(diff).toMatch(/^@@ -1 \+1,5 @@$/m);
+    expect((await getGitFileDiff(root, 'gone.txt', scope)).diff).toContain('This file has conflicts.');
+  }
+  for (const path of ['ends.txt', 'last.txt']) {
+    expect((await getGitFileDiff(root, path)).diff).toBe('Only the ends of lines have changed.');
+  }
+});
+
+test('tells of staged files outside the workspace, which the next commit takes along', async () => {
+  const { root, sh } = await repositoryWith({ 'sub/a.txt': '1\n', 'sub2/b.txt': '1\n' });
+  sh('echo 2 | tee sub/a.txt > sub2/b.txt; git add .');
+  expect(await getGitChanges(join(root, 'sub'))).toMatchObject({ stagedElsewhere: 1, entries: [{}] });
+  expect(await getGitChanges(root)).not.toHaveProperty('stagedElsewhere');
+});
+
 test('commits what is staged, or everything in the workspace', async () => {
   const { root, sh } = await repositoryWith({ 'a.txt': '1\n', 'sub/b.txt': '1\n' });
   const nothing = await commitGitChanges(root, { message: 'x', stageAll: false });

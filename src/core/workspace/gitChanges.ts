@@ -61,7 +61,7 @@ export async function getGitChanges(
   if (prefix instanceof Error) throw prefix;
 
   const git = (...args: string[]) => runGit(repositoryRoot, args);
-  const [[status, stagedCounts, unstagedCounts], gitFolder, current, refs, remoteHead, upstream] =
+  const [[status, stagedCounts, unstagedCounts], gitFolder, current, refs, remoteHead, upstream, staged] =
     await Promise.all([
       filesRead,
       git('rev-parse', '--absolute-git-dir'),
@@ -74,6 +74,7 @@ export async function getGitChanges(
       ),
       git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),
       git('rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'),
+      prefix && git('diff', '--cached', '--name-only', '-z'),
     ]);
   throwIfFailed(status, 'Failed to read Git changes.');
 
@@ -94,6 +95,11 @@ export async function getGitChanges(
   const operation = gitFolder.code === 0 ? findOperation(withoutLineEnd(gitFolder.stdout)) : undefined;
   const branches = refs.code === 0 ? parseGitBranches(refs.stdout, currentBranch) : [];
   if (refs.code !== 0 && currentBranch) branches.push({ name: currentBranch, current: true });
+  const stagedElsewhere = staged
+    ? outputOf(staged)
+        .split('\0')
+        .filter(path => path && workspaceRelativeGitPath(path, prefix) === null).length
+    : 0;
   const defaultBranch = resolveDefaultBranch(outputOf(remoteHead).trim(), branches);
   return {
     isRepository: true,
@@ -106,6 +112,7 @@ export async function getGitChanges(
     ...(operation && { operation }),
     branches,
     entries,
+    ...(stagedElsewhere > 0 && { stagedElsewhere }),
   };
 }
 

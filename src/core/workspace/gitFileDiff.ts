@@ -16,6 +16,10 @@ const DIFF_ARGS: Record<GitDiffScope, string[]> = {
   uncommitted: ['diff', '--no-color', 'HEAD'],
 };
 
+const CONFLICT = /^(diff --(cc|combined) |\* Unmerged path )/;
+const CONFLICT_WITHOUT_CHANGE =
+  'This file has conflicts. At present it is the same as in your last commit, or deleted as there.';
+
 export async function getGitFileDiff(
   workspaceRoot: string,
   path: string,
@@ -28,13 +32,19 @@ export async function getGitFileDiff(
     runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, relativePath)], 'look', {
       maxOutput: MAX_DIFF_OUTPUT,
     });
-  const readDiff = async (of: GitDiffScope) => {
-    const { code, stdout } = await git(DIFF_ARGS[of]);
+  const readDiff = async (of: GitDiffScope, ...options: string[]) => {
+    const { code, stdout } = await git([...DIFF_ARGS[of], ...options]);
     // A file that was written anew without a change has a first line only.
     return { code, diff: /^diff --git .*\n$/.test(stdout) ? '' : stdout };
   };
 
-  const result = await readDiff(scope);
+  let result = await readDiff(scope);
+  if (CONFLICT.test(result.diff)) {
+    // Between all sides of a conflict, git has a form of its own, or none. What it comes to can be read.
+    result = await readDiff('uncommitted');
+    const isSame = !result.diff || CONFLICT.test(result.diff);
+    if (isSame) return { relativePath, diff: CONFLICT_WITHOUT_CHANGE, kind: 'diff', scope };
+  }
   let diff = result.code === 0 ? result.diff : '';
   if (!diff && scope === 'uncommitted') {
     // Before the first commit there is no HEAD to compare with.
@@ -43,6 +53,11 @@ export async function getGitFileDiff(
       .map(part => part.diff)
       .filter(Boolean)
       .join('\n');
+    if (CONFLICT.test(diff)) diff = CONFLICT_WITHOUT_CHANGE;
+  }
+  if (diff && /\r$|^\\/m.test(diff)) {
+    const withoutEnds = await readDiff(scope, '--ignore-cr-at-eol');
+    if (withoutEnds.code === 0 && !withoutEnds.diff) diff = 'Only the ends of lines have changed.';
   }
   if (diff) return { relativePath, diff, kind: 'diff', scope };
   if ((await git(['ls-files', '--error-unmatch'])).code === 0) {

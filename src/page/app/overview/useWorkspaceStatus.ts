@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
-import { LatestRequest } from '../../kit/LatestRequest.ts';
 import { watchWorkspace } from '../../kit/watchWorkspace.ts';
 import { workspaceErrorText } from './gitTexts.ts';
 
@@ -19,37 +18,48 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
   const [worktrees, setWorktrees] = useState<GitWorktree[]>([]);
   /** Why the latest reading has failed. */
   const [readError, setReadError] = useState('');
-  const [requests] = useState(() => new LatestRequest());
+  const [reading] = useState(() => ({ isRunning: false, isWanted: false, isOver: false, changeCount: 0 }));
 
+  /** One at a time: where it takes long and files change all the time, each would else void the one before. */
   const refresh = useCallback(async () => {
-    const isLatest = requests.begin();
-    try {
-      const answers = await Promise.all([
-        orvanteelDesktop.getGitChanges({ workspaceRoot }),
-        orvanteelDesktop.listGitWorktrees({ workspaceRoot }),
-      ]);
-      if (!isLatest()) return;
-      setSnapshot(answers[0]);
-      setWorktrees(answers[1]);
-      setReadError('');
-    } catch (failure) {
-      if (!isLatest()) return;
-      setReadError(workspaceErrorText(failure, 'Failed to read workspace status.'));
+    reading.isWanted = true;
+    if (reading.isRunning) return;
+    reading.isRunning = true;
+    while (reading.isWanted && !reading.isOver) {
+      reading.isWanted = false;
+      const { changeCount } = reading;
+      // What was asked for before a switch of the branch may still be from before.
+      const isOutdated = () => reading.isOver || changeCount !== reading.changeCount;
+      try {
+        const answers = await Promise.all([
+          orvanteelDesktop.getGitChanges({ workspaceRoot }),
+          orvanteelDesktop.listGitWorktrees({ workspaceRoot }),
+        ]);
+        if (isOutdated()) continue;
+        setSnapshot(answers[0]);
+        setWorktrees(answers[1]);
+        setReadError('');
+      } catch (failure) {
+        if (isOutdated()) continue;
+        setReadError(workspaceErrorText(failure, 'Failed to read workspace status.'));
+      }
     }
-  }, [workspaceRoot, requests]);
+    reading.isRunning = false;
+  }, [workspaceRoot, reading]);
 
   useEffect(() => {
     if (!hasBegun) return;
     const onFocus = (event: FocusEvent) => {
       if (event.target === window) void refresh();
     };
+    reading.isOver = false;
     void refresh();
     addEventListener('focus', onFocus);
     return () => {
       removeEventListener('focus', onFocus);
-      requests.cancel();
+      reading.isOver = true;
     };
-  }, [hasBegun, refresh, requests]);
+  }, [hasBegun, refresh, reading]);
 
   useEffect(
     () =>
@@ -59,18 +69,11 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
 
   const switchBranch = async (branch: string) => {
     const switched = await orvanteelDesktop.switchGitBranch({ workspaceRoot, branch });
-    // Whatever is being read may still be from before.
-    const isLatest = requests.begin();
+    reading.changeCount++;
     setSnapshot(switched);
     setReadError('');
-    orvanteelDesktop.listGitWorktrees({ workspaceRoot }).then(
-      list => {
-        if (isLatest()) setWorktrees(list);
-      },
-      () => {
-        // The next reading brings them.
-      },
-    );
+    // For the worktrees.
+    void refresh();
   };
 
   return { snapshot, worktrees, readError, refresh, switchBranch };

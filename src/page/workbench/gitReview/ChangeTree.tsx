@@ -6,7 +6,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { WindowedRows } from '../../kit/WindowedRows.tsx';
 import { buildChangeTree, changeTreeRows, type ChangeTreeRow } from './buildChangeTree.ts';
-import { FileButtons, FileMarks, type FileActions } from './ReviewFile.tsx';
+import { FileButtons, FileMarks, titleOf, type FileActions } from './ReviewFile.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
 import './ChangeTree.css';
 
@@ -92,7 +92,7 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
     >
       <button
         type="button"
-        title={path}
+        title={titleOf(file)}
         aria-current={isSelected || undefined}
         onClick={() => actions.onSelect(path)}
         onDoubleClick={() => actions.onOpen(path)}

@@ -14,6 +14,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
   const { snapshot, busy, commitMessage, commitError } = state;
   const branch = snapshot?.currentBranch;
   const stagedCount = snapshot?.entries.filter(({ staged }) => staged).length ?? 0;
+  const elsewhere = snapshot?.stagedElsewhere ?? 0;
   const isCommitting = busy.has('committing');
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
@@ -51,13 +52,11 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
       <Button
         type="submit"
         primary
-        title="Commit (⌘Enter)"
+        title={`Commit (⌘Enter)${elsewhere ? `\n${elsewhere} of them outside of this folder` : ''}`}
         disabled={!commitMessage.trim() && !isCommitting}
         pending={isCommitting}
       >
-        {stagedCount > 0
-          ? `Commit ${stagedCount} ${stagedCount === 1 ? 'file' : 'files'}`
-          : `Commit all ${fileCount}`}
+        {commitLabel(stagedCount, elsewhere, fileCount)}
       </Button>
       {isCommitting && (
         <Button className="review-stop" onClick={() => review.stop('commit')}>
@@ -71,4 +70,13 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
       )}
     </form>
   );
+}
+
+/** Without a staged file in the folder, all of its files are taken; what is staged elsewhere comes along in any case. */
+function commitLabel(stagedCount: number, elsewhere: number, fileCount: number): string {
+  if (stagedCount === 0) {
+    return fileCount + elsewhere === 0 ? 'Finish the merge' : `Commit all ${fileCount + elsewhere}`;
+  }
+  const count = stagedCount + elsewhere;
+  return `Commit ${count} ${count === 1 ? 'file' : 'files'}`;
 }

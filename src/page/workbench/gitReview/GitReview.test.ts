@@ -138,6 +138,22 @@ test('what failed stays to be read while the files are read again', async () => 
   expect(review.get()).toMatchObject({ error: '', selectedPath: 'a' });
 });
 
+test('what failed is forgotten once it is no longer true', async () => {
+  const { review, answer } = openReview();
+  const behind = { ...snapshot({ a: 'M ' }), ahead: 1, behind: 1 };
+  void review.sync('push');
+  await answer('syncGitBranch', { ok: false, error: 'rejected', changes: behind });
+  review.setCommitMessage('x');
+  void review.commit();
+  await answer('commitGitChanges', { ok: false, error: 'hook says no', changes: behind });
+  void review.load();
+  await answer('getGitChanges', behind);
+  expect(review.get()).toMatchObject({ error: 'rejected', commitError: 'hook says no' });
+  void review.load();
+  await answer('getGitChanges', { ...behind, behind: 0 });
+  expect(review.get()).toMatchObject({ error: '', commitError: '' });
+});
+
 test('shows the changes of the file chosen last, and keeps them while they are read again', async () => {
   const { review, answer } = openReview();
   const diff = (relativePath: string) => ({ relativePath, diff: 'x', kind: 'diff', scope: 'uncommitted' });

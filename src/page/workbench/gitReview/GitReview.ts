@@ -1,5 +1,6 @@
 import type { OrvanteelDesktop, OrvanteelWindow } from '../../../protocol/desktopApi.ts';
 import {
+  isConflict,
   nestedRepositories,
   operationEndedBy,
   type GitChangeEntry,
@@ -114,6 +115,8 @@ export class GitReview extends Store<GitReviewState> {
   #isClosedByHand = false;
   /** The error is about a reading, so the next one may take it away. */
   #isReadingError = false;
+  /** What the repository was like when an action failed; empty until that has been read. */
+  #failedIn = '';
   readonly #diffRequests = new LatestRequest();
   /** Scope and path that the shown diff was asked for with. */
   #diffKey = '';
@@ -185,12 +188,24 @@ export class GitReview extends Store<GitReviewState> {
     const before = this.get().snapshot;
     const root = this.#repositoryRootOf(snapshot);
     const isOther = !before || root !== this.#repositoryRootOf(before);
+    this.#forgetOutdatedErrors(snapshot);
     this.set({
       snapshot,
       ...(isOther && { recentBranches: readRecentBranches(this.#services.localStorage, root) }),
     });
     this.#keepSelection();
     void this.#loadDiff();
+  }
+
+  /** What a remote, a hook or git refused is no longer true once somebody has committed, pulled or resolved something. */
+  #forgetOutdatedErrors(snapshot: GitChangesSnapshot) {
+    const { error, commitError } = this.get();
+    if (!commitError && (!error || this.#isReadingError)) return;
+    const state = stateOf(snapshot);
+    if (this.#failedIn && this.#failedIn !== state) {
+      this.set({ commitError: '', ...(!this.#isReadingError && { error: '' }) });
+    }
+    this.#failedIn = state;
   }
 
   #repositoryRootOf(snapshot: GitChangesSnapshot | null) {
@@ -341,9 +356,11 @@ export class GitReview extends Store<GitReviewState> {
         this.setCommitMessage('');
         this.#showNotice(result.subject ? `${result.hash} · ${result.subject}` : 'Committed.');
       } else {
+        this.#noteFailure(result.changes);
         this.set({ commitError: result.error || 'Failed to commit.' });
       }
     } catch (error) {
+      this.#noteFailure();
       this.set({ commitError: invokeErrorMessage(error, 'Failed to commit.') });
     } finally {
       this.#setBusy('committing', false);
@@ -358,7 +375,7 @@ export class GitReview extends Store<GitReviewState> {
         desktop => desktop.syncGitBranch({ workspaceRoot: this.#workspaceRoot, action }),
         answer => answer.changes,
       );
-      if (!result.ok) throw new Error(result.error || failure);
+      if (!result.ok) throw new SyncError(result.error || failure, result.changes);
       if (action === 'pull') await this.#host.onWorkingTreeChanged();
     });
   };
@@ -380,6 +397,7 @@ export class GitReview extends Store<GitReviewState> {
       return true;
     } catch (error) {
       this.#isReadingError = false;
+      this.#noteFailure(error instanceof SyncError ? error.changes : undefined);
       this.set({ error: invokeErrorMessage(error, failure) });
       return false;
     } finally {
@@ -438,6 +456,10 @@ export class GitReview extends Store<GitReviewState> {
 
   // ------------------------------------------------------------ telling
 
+  #noteFailure(changes?: GitChangesSnapshot) {
+    this.#failedIn = changes ? stateOf(changes) : '';
+  }
+
   #failReading(error: unknown, fallback: string) {
     this.#isReadingError = true;
     this.set({ error: invokeErrorMessage(error, fallback) });
@@ -461,4 +483,30 @@ export class GitReview extends Store<GitReviewState> {
     else busy.delete(activity);
     this.set({ busy });
   }
+}
+
+class SyncError extends Error {
+  readonly changes: GitChangesSnapshot | undefined;
+
+  constructor(message: string, changes: GitChangesSnapshot | undefined) {
+    super(message);
+    this.changes = changes;
+  }
+}
+
+/** Changes with commits, branches and conflicts, but not with each edit. */
+function stateOf(snapshot: GitChangesSnapshot): string {
+  const { currentBranch, upstreamBranch, ahead, behind, operation, branches, entries } = snapshot;
+  const lastCommit = branches.find(({ current }) => current)?.updatedAt;
+  const hasConflicts = entries.some(isConflict);
+  return JSON.stringify([
+    currentBranch,
+    upstreamBranch,
+    ahead,
+    behind,
+    operation,
+    lastCommit,
+    hasConflicts,
+    entries.length > 0,
+  ]);
 }

@@ -137,6 +137,8 @@ function Review(props: ReviewProps) {
   const emptyText =
     files.length === 0 ? `No ${scope} changes.` : found.length === 0 ? 'No matching files.' : '';
   const selected = found.find(({ path }) => path === selectedPath);
+  // Resolved to one's own side, a merge changes no file and still has to be committed.
+  const isMergeResolved = snapshot.operation === 'merge' && snapshot.entries.length === 0;
   const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
   const { columnRef, reveal, showTopOf } = useReveal(fileDiff);
   const panelRef = useRef<HTMLDivElement>(null);
@@ -213,7 +215,9 @@ function Review(props: ReviewProps) {
         </div>
         {areFilesVisible && (
           <aside className="review-files" aria-label="Changed files">
-            {files.length > 0 && <CommitBox review={review} state={state} fileCount={files.length} />}
+            {(files.length > 0 || isMergeResolved) && (
+              <CommitBox review={review} state={state} fileCount={files.length} />
+            )}
             {state.commitNotice && (
               <p role="status" className="review-notice">
                 {state.commitNotice}
@@ -282,6 +286,7 @@ interface FilesSummaryProps {
 function FilesSummary({ review, files, isStaged, disabled }: FilesSummaryProps) {
   // Staging a conflict says that it is resolved, and unstaging it forgets the other side.
   const conflictCount = files.filter(({ isConflict }) => isConflict).length;
+  const repository = files.find(({ entry }) => isUntracked(entry) && entry.relativePath.endsWith('/'));
   const changing = files.filter(
     ({ entry, isConflict }) => !isConflict && (isStaged ? entry.staged : entry.unstaged),
   );
@@ -303,6 +308,12 @@ function FilesSummary({ review, files, isStaged, disabled }: FilesSummaryProps) 
         >
           {isStaged ? 'Unstage all files' : 'Stage all files'}
         </button>
+      )}
+      {!isStaged && repository && (
+        <p>
+          “{repository.path}” is a repository of its own. When it is staged, a commit holds it as an empty
+          folder.
+        </p>
       )}
       {conflictCount > 0 && (
         <p>

@@ -36,13 +36,14 @@ interface ReviewFileProps {
 export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
   const { file, isSelected, diff, disabled, hasButtons, actions } = props;
   const { path } = file;
+  const { previousPath } = file.entry;
   return (
     <section className="review-file" aria-label={path} data-path={path} data-open={isSelected || undefined}>
       <header>
         <button
           type="button"
           className="review-file-toggle"
-          title={path}
+          title={titleOf(file)}
           aria-label={path}
           aria-expanded={isSelected}
           onClick={() => actions.onSelect(isSelected ? null : path)}
@@ -52,6 +53,7 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
           <strong>
             <PathText path={path} />
           </strong>
+          {previousPath && <span className="review-file-source">from {previousPath}</span>}
         </button>
         <FileMarks file={file} />
         <div className="review-file-actions">
@@ -69,6 +71,10 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
     </section>
   );
 });
+
+export function titleOf({ path, entry }: ReviewedFile): string {
+  return entry.previousPath ? `${path}\nfrom ${entry.previousPath}` : path;
+}
 
 /** How much has changed, or what there is to know otherwise. */
 export function FileMarks({ file, compact }: { file: ReviewedFile; compact?: boolean }) {

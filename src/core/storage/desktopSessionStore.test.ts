@@ -42,7 +42,7 @@ async function load(id: string) {
 }
 
 async function sessionFolder(id: string) {
-  return dirname(await store.sideChatPath(id));
+  return dirname((await store.sideChatFile(id)).path);
 }
 
 /** What another start of the application would find. */
@@ -453,9 +453,9 @@ test('a conversation from before submission times were kept stays where its last
 
 test('side chats lie with their conversation, and only under their own names', async () => {
   const { id } = await saved();
-  expect(await store.sideChatPath(id)).toMatch(new RegExp(`/sessions/${id}/side-chat.json$`));
-  await expect(store.sideChatPath(id, '../desktop')).rejects.toThrow('Invalid side chat.');
-  await expect(store.sideChatPath('unknown')).rejects.toThrow('Conversation not found.');
+  expect((await store.sideChatFile(id)).path).toMatch(new RegExp(`/sessions/${id}/side-chat.json$`));
+  await expect(store.sideChatFile(id, '../desktop')).rejects.toThrow('Invalid side chat.');
+  await expect(store.sideChatFile('unknown')).rejects.toThrow('Conversation not found.');
 });
 
 test('gives a conversation another version with every change, and none while a turn is open', async () => {

@@ -21,7 +21,12 @@ import {
   sanitizeStorageSegment,
   sanitizeWorkspacePath,
 } from './identity.ts';
-import { ProjectSessionFileStore, STATE_FILE_NAME, type ChangeOptions } from './projectSessionFileStore.ts';
+import {
+  ProjectSessionFileStore,
+  STATE_FILE_NAME,
+  type ChangeOptions,
+  type SideChatFile,
+} from './projectSessionFileStore.ts';
 import type { KnownProject } from './repositories.ts';
 import { deleteRunFolders, storageRootsOnDisk } from './runFolders.ts';
 import type { SessionFields } from './sessionRecord.ts';
@@ -389,11 +394,11 @@ export class DesktopSessionStore {
   }
 
   /** Where a side chat of the conversation is kept. */
-  async sideChatPath(sessionId: string, sideChatId = 'side-chat'): Promise<string> {
+  async sideChatFile(sessionId: string, sideChatId = 'side-chat'): Promise<SideChatFile> {
     if (!isSideChatId(sideChatId)) throw new Error('Invalid side chat.');
     const store = await this.storeForSession(sessionId);
     if (!store) throw new Error('Conversation not found.');
-    return join(store.getSessionDirectory(sessionId), `${sideChatId}.json`);
+    return store.sideChatFile(sessionId, sideChatId);
   }
 
   storeForWorkspace(root: string): Promise<ProjectStore> {

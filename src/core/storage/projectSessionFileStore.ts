@@ -3,6 +3,7 @@ import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { isSideChatId } from '../../protocol/workbench.ts';
 import {
   createFolder,
   isMissingFileError,
@@ -60,6 +61,18 @@ interface ChangedSession {
 export interface ChangeOptions {
   /** It is no loss if the application is killed before another change, or the end of the turn, takes this one along. */
   mayWait?: boolean;
+}
+
+/** A file beside a conversation's own, with messages whose pictures lie where all others of the project are. */
+export interface SideChatFile {
+  readonly path: string;
+  /** The messages as they are stored, without their pictures. To be called within `write`. */
+  encode(messages: CanonicalMessage[]): Promise<CanonicalMessage[]>;
+  decode(messages: CanonicalMessage[]): Promise<CanonicalMessage[]>;
+  /** No picture is taken away as unused meanwhile. */
+  write(operation: () => Promise<void>): Promise<void>;
+  /** The pictures that only this file had go with it. */
+  delete(operation: () => Promise<void>): Promise<void>;
 }
 
 /** What is known of a conversation without its state file. */
@@ -296,12 +309,31 @@ export class ProjectSessionFileStore {
       await rm(this.getSessionDirectory(sessionId), { recursive: true, force: true, maxRetries: 5 });
       return found;
     });
+    this.#cleanUp(sessionId, references);
+  }
+
+  sideChatFile(sessionId: string, sideChatId: string): SideChatFile {
+    const path = join(this.getSessionDirectory(sessionId), `${sideChatId}.json`);
+    return {
+      path,
+      encode: messages => this.#blobs.encodeHistoryMessages(messages),
+      decode: messages => this.#blobs.decodeHistoryMessages(messages),
+      write: operation => this.#enqueue(operation),
+      delete: async operation => {
+        const references = await this.#enqueue(async () => {
+          const found = await readReferences(path).catch(() => []);
+          await operation();
+          return found;
+        });
+        this.#cleanUp(sessionId, references);
+      },
+    };
+  }
+
+  #cleanUp(sessionId: string, references: string[]) {
     if (references.length === 0) return;
     const cleaning = this.#deleteUnreferencedBlobs(references).catch(error => {
-      console.warn(
-        `[SessionStorage] Background image cleanup failed for deleted session ${sessionId}:`,
-        error,
-      );
+      console.warn(`[SessionStorage] Background image cleanup failed for ${sessionId}:`, error);
     });
     this.#cleaning = Promise.all([this.#cleaning, cleaning]);
   }
@@ -642,7 +674,7 @@ export class ProjectSessionFileStore {
     return [...(record ? collectSessionImageReferences(record) : []), ...inLogs];
   }
 
-  /** The references in a conversation's log and in what was kept of its damaged files. */
+  /** The references in a conversation's log, in its side chats and in what was kept of its damaged files. */
   async #collectHistoryReferences(folderName: string): Promise<string[]> {
     const folder = join(this.#sessionsFolder, folderName);
     const names = await readdir(folder).catch(error => {
@@ -651,9 +683,7 @@ export class ProjectSessionFileStore {
     });
     const references: string[] = [];
     for (const name of names.filter(isHistoryFile)) {
-      // Damaged text can't be parsed, and to keep a picture that is only spoken of costs little.
-      const text = (await readTextIfPresent(join(folder, name))) ?? '';
-      references.push(...(text.match(BLOB_REFERENCE) ?? []));
+      references.push(...(await readReferences(join(folder, name))));
     }
     return references;
   }
@@ -722,7 +752,13 @@ export class ProjectSessionFileStore {
 }
 
 /** Also what was kept of a damaged one. */
-const isHistoryFile = (name: string) => name === HISTORY_FILE_NAME || name.includes('.damaged');
+const isHistoryFile = (name: string) =>
+  name === HISTORY_FILE_NAME || name.includes('.damaged') || isSideChatId(name.replace(/\.json$/, ''));
+
+/** Damaged text can't be parsed, and to keep a picture that is only spoken of costs little. */
+async function readReferences(path: string): Promise<string[]> {
+  return (await readTextIfPresent(path))?.match(BLOB_REFERENCE) ?? [];
+}
 
 /** Closes the turn in which the log ends, unless it is the one that is open here. */
 function closingOfAbandonedTurn({ activeTurnId }: ReplayedHistory, openTurnId?: string): HistoryEventBody[] {

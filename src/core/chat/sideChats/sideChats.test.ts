@@ -50,7 +50,7 @@ async function sideChatsForTest(changes: Partial<ChatHost> = {}) {
       { role: 'assistant', text: 'Hi there' },
     ],
   });
-  const file = await host.sessions.sideChatPath(id);
+  const { path: file } = await host.sessions.sideChatFile(id);
   return {
     service,
     host,
@@ -197,6 +197,29 @@ test('a question that failed can be answered again, without being asked twice', 
   expect(textsOf(view.messages)).toEqual(['Why?', 'Because.']);
   expect(textsOf(view.transcript)).toEqual(['Why?', 'Because.']);
   expect(textsOf(chat.sentMessages())).toEqual(['Hello', 'Hi there', instructions, 'Why?']);
+});
+
+test('pictures lie beside the side chat, as long as it has them', async () => {
+  const chat = await sideChatsForTest();
+  const { sessions } = chat.host;
+  const images = [{ data: 'data:image/png;base64,iVBORw0KGgo=', mimeType: 'image/png' }];
+  const other = await sessions.createSession({
+    workspaceRoot: (await sessions.loadSession(chat.id))!.workspaceRoot,
+  });
+  await sessions.saveSession({ ...other, messages: [{ role: 'user', text: 'See', images }] });
+  await chat.sideChats.send(chat.id, 'side-chat', 'What is it?', 'auto', 'agent', false, null, { images });
+  expect(await readFile(chat.file, 'utf8')).not.toContain('iVBORw0KGgo');
+
+  const blobs = join(chat.folder, '..', '..', 'blobs', 'desktop', 'sha256');
+  const pictures = async () => (await readdir(blobs, { recursive: true })).filter(name => name.includes('/'));
+  await sessions.clearSession(other.id);
+  await sessions.writeAll();
+  await chat.send('And now?');
+  expect(chat.sentMessages().find(({ text }) => text === 'What is it?')).toMatchObject({ images });
+  expect((await chat.load()).transcript[0]).toMatchObject({ images });
+  expect(await pictures()).toHaveLength(1);
+  await chat.sideChats.delete(chat.id, 'side-chat');
+  await vi.waitFor(async () => expect(await pictures()).toEqual([]));
 });
 
 test('a question that could not be sent leaves the one before it to be answered again', async () => {

@@ -14,6 +14,7 @@ import { isSideChatId } from '../../../protocol/workbench.ts';
 import { BackendClient } from '../../service/backendClient.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { loadConfig } from '../../storage/config.ts';
+import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 import { deleteRunFolders } from '../../storage/runFolders.ts';
 import type { ChatEngine } from '../chatEngine.ts';
 import type { ChatHost, SideChatsOwner } from '../chatHost.ts';
@@ -82,7 +83,9 @@ export class SideChats implements SideChatsOwner {
 
   async list(parentId: unknown): Promise<SideChatListEntry[]> {
     checkParentId(parentId);
-    const entries = await listSavedSideChats(dirname(await this.#host.sessions.sideChatPath(parentId)));
+    const entries = await listSavedSideChats(
+      dirname((await this.#host.sessions.sideChatFile(parentId)).path),
+    );
     for (const run of this.#sideRuns.values()) {
       const question = run.view.messages.at(0)?.text;
       if (run.parentId !== parentId || !question) continue;
@@ -97,7 +100,7 @@ export class SideChats implements SideChatsOwner {
     const running = this.#sideRuns.get(key);
     if (running) return running.view;
     const history = await readSideHistory(
-      await this.#host.sessions.sideChatPath(ids.parentId, ids.sideChatId),
+      await this.#host.sessions.sideChatFile(ids.parentId, ids.sideChatId),
     );
     return {
       messages: history?.messages ?? [],
@@ -171,7 +174,7 @@ export class SideChats implements SideChatsOwner {
     if (this.#sideDeleting.has(key)) return false;
     this.#sideDeleting.add(key);
     try {
-      const file = await this.#host.sessions.sideChatPath(ids.parentId, ids.sideChatId);
+      const file = await this.#host.sessions.sideChatFile(ids.parentId, ids.sideChatId);
       await this.#end(key);
       await deleteSideHistory(file);
       await deleteRunFolders(runId => runId === sideRunId(ids.parentId, ids.sideChatId));
@@ -224,7 +227,7 @@ export class SideChats implements SideChatsOwner {
     };
     try {
       const parent = await requireSession(this.#host, parentId);
-      const file = await this.#host.sessions.sideChatPath(parentId, child);
+      const file = await this.#host.sessions.sideChatFile(parentId, child);
       const stored = (await readSideHistory(file)) ?? this.#beginSideChat(parent);
       if (asked.edit && asked.retry) throw new Error('Cannot edit a retry.');
       const previous = asked.edit ? prepareSideEdit(stored, asked.edit) : stored;
@@ -314,7 +317,7 @@ export class SideChats implements SideChatsOwner {
 
   // ------------------------------------------------------------ titles
 
-  #startTitle(key: string, run: SideRun, parent: DesktopSession, file: string) {
+  #startTitle(key: string, run: SideRun, parent: DesktopSession, file: SideChatFile) {
     const earlier = this.#sideTitlesPending.get(key);
     earlier?.stop.abort();
     const stop = new AbortController();

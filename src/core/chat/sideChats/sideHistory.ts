@@ -6,6 +6,7 @@ import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
 import { afterInterruption } from '../../storage/historyLog.ts';
 import { isMissingFileError, readTextIfPresent, writeFileAtomically } from '../../storage/atomicWrites.ts';
+import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 
 const MAX_TITLE_LENGTH = 60;
 const COMMA = Buffer.from(',');
@@ -32,16 +33,31 @@ export interface SideHistory {
 }
 
 /** As the last turn has left it, also when the application was killed in it. Null when there is no such file; fails when the file is damaged. */
-export async function readSideHistory(file: string): Promise<SideHistory | null> {
-  const text = await readTextIfPresent(file);
+export async function readSideHistory(file: SideChatFile): Promise<SideHistory | null> {
+  const history = await parseSideHistory(file.path);
+  if (!history) return null;
+  const { inherited, canonical, transcript } = history;
+  // Together, since the same pictures are in both.
+  const messages = await file.decode([...inherited, ...(canonical ?? []), ...(transcript ?? [])]);
+  const decoded: SideHistory = {
+    ...history,
+    inherited: messages.splice(0, inherited.length),
+    ...(canonical && { canonical: messages.splice(0, canonical.length) }),
+    ...(transcript && { transcript: messages }),
+  };
+  return decoded.isRunning ? afterKill(decoded) : decoded;
+}
+
+async function parseSideHistory(path: string): Promise<SideHistory | null> {
+  const text = await readTextIfPresent(path);
   if (text === null) return null;
   try {
     const history: unknown = JSON.parse(text);
-    if (isSideHistory(history)) return history.isRunning ? afterKill(history) : history;
+    if (isSideHistory(history)) return history;
   } catch {
     // No better than a wrong shape.
   }
-  throw new Error(`The side chat in ${file} is damaged.`);
+  throw new Error(`The side chat in ${path} is damaged.`);
 }
 
 function afterKill({ isRunning: _isRunning, canonical, transcript, messages, ...others }: SideHistory) {
@@ -56,16 +72,29 @@ function afterKill({ isRunning: _isRunning, canonical, transcript, messages, ...
   };
 }
 
-/** Messages as JSON. A running turn saves all of them at each step, with their pictures. */
+/** Messages as they are stored. A running turn saves all of them at each step. */
 const jsonByMessage = new WeakMap<CanonicalMessage, Buffer>();
 
-export async function saveSideHistory(file: string, history: SideHistory): Promise<void> {
-  await writeFileAtomically(file, inPieces(jsonOf(history)));
+export async function saveSideHistory(file: SideChatFile, history: SideHistory): Promise<void> {
+  const { inherited, canonical = [], transcript = [] } = history;
+  await file.write(async () => {
+    const withPictures = new Set([...inherited, ...canonical, ...transcript].filter(hasNewPictures));
+    await Promise.all(
+      [...withPictures].map(async message => {
+        const [stored] = await file.encode([message]);
+        jsonByMessage.set(message, Buffer.from(JSON.stringify(stored)));
+      }),
+    );
+    await writeFileAtomically(file.path, inPieces(jsonOf(history)));
+  });
 }
 
-function* jsonOf({ canonical, transcript, ...others }: SideHistory): Iterable<Buffer> {
+const hasNewPictures = (message: CanonicalMessage) =>
+  Boolean(message.images?.length) && !jsonByMessage.has(message);
+
+function* jsonOf({ inherited, canonical, transcript, ...others }: SideHistory): Iterable<Buffer> {
   yield Buffer.from(JSON.stringify(others).slice(0, -1));
-  for (const [name, messages] of Object.entries({ canonical, transcript })) {
+  for (const [name, messages] of Object.entries({ inherited, canonical, transcript })) {
     if (!messages) continue;
     yield Buffer.from(`,"${name}":[`);
     for (const [index, message] of messages.entries()) {
@@ -89,7 +118,6 @@ function* inPieces(parts: Iterable<Buffer>): Iterable<Buffer> {
       length = 0;
     }
     if (part.length > PIECE_LENGTH) {
-      // A picture, which would only be copied.
       yield part;
       continue;
     }
@@ -99,12 +127,14 @@ function* inPieces(parts: Iterable<Buffer>): Iterable<Buffer> {
   yield Buffer.concat(waiting);
 }
 
-export async function saveSideTitle(file: string, title: string): Promise<void> {
-  await writeFileAtomically(titleFileOf(file), title);
+export async function saveSideTitle({ path }: SideChatFile, title: string): Promise<void> {
+  await writeFileAtomically(titleFileOf(path), title);
 }
 
-export async function deleteSideHistory(file: string): Promise<void> {
-  await Promise.all([file, titleFileOf(file)].map(path => rm(path, { force: true })));
+export async function deleteSideHistory(file: SideChatFile): Promise<void> {
+  await file.delete(async () => {
+    await Promise.all([file.path, titleFileOf(file.path)].map(path => rm(path, { force: true })));
+  });
 }
 
 /** The side chats in a conversation's folder, the latest first. */
@@ -133,7 +163,7 @@ async function readListEntry(file: string, id: string): Promise<SideChatListEntr
 
 async function readFirstQuestion(file: string) {
   try {
-    const history = await readSideHistory(file);
+    const history = await parseSideHistory(file);
     return cutText(onOneLine(history?.messages[0]?.text ?? ''), MAX_TITLE_LENGTH);
   } catch (error) {
     // One damaged file must hide neither the other side chats nor itself: opening it tells what is wrong.

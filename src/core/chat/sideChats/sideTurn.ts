@@ -3,6 +3,7 @@ import { isDrawn, type ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
 import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
@@ -11,7 +12,7 @@ import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
 
 interface SideTurnInput {
   /** The side chat's file. */
-  file: string;
+  file: SideChatFile;
   /** What the run works on: the messages before the question. */
   session: DesktopSession;
   /** The side chat before this turn; after an edit, what the edit has left of it. */

@@ -37,6 +37,8 @@ export function taskFailure({ exitCode, signal }: Pick<BackgroundTaskState, 'exi
 /** A part of a task's output. */
 export interface BackgroundTaskOutput extends BackgroundTaskState {
   text: string;
+  /** What the next read gives again, and more of it: a question that waits, or a bar that is being drawn. */
+  unfinishedLine?: string;
   /** Where the next read goes on. */
   nextOffset: number;
   /** The beginning of a long output was left out. */

@@ -223,9 +223,7 @@ test('a stop hands the running command to the background, where it can be ended'
   await expect.poll(conversation).toMatch(/Build it all[^]*Stopped[^]*And now/);
   await app.close();
   app = await launch();
-  await expect
-    .poll(conversation)
-    .toMatch(/Building\.[^]*Build it all[^]*Moved to background[^]*It goes on\./);
+  await expect.poll(conversation).toMatch(/Building\.[^]*Build it all[^]*Stopped[^]*It goes on\./);
 });
 
 test('what is typed right after asking for a new conversation stands in its composer', async () => {

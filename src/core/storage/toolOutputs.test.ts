@@ -136,8 +136,10 @@ test('a long command output that cannot be saved still reaches the model in part
     'exitCode',
     'output_truncated',
     'preview',
+    'preview_end',
     'note',
   ]);
+  expect(unnamed.preview_end).toMatch(/^(a\n)+b$/);
   expect(unnamed.preview).toMatch(/^(a\n)+a?\.\.\.$/);
   expect(unnamed.note).toBe(
     'Full terminal output was too large (15,001 chars, 5,001 lines) for chat context. The preview is incomplete. Full output could not be saved: Full output path is unavailable because the session or tool id is missing.',

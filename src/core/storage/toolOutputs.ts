@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
-import { cutText } from '../../protocol/values.ts';
+import { cutText, cutTextStart } from '../../protocol/values.ts';
 import { getWorkspaceSessionRoot, resolveWorkspaceIdentity } from './identity.ts';
 import { longestLineOf, withReadableLines } from './readableLines.ts';
 
@@ -80,7 +80,7 @@ export async function buildMcpToolResult({
   };
 }
 
-/** The command's output, or a preview and where the whole of it lies. */
+/** The command's output, or its beginning and end and where the whole of it lies. */
 export async function buildTerminalToolResult(
   terminal: TerminalToolOutput,
 ): Promise<Record<string, unknown>> {
@@ -99,7 +99,23 @@ export async function buildTerminalToolResult(
   const output = isText ? stdout + stderr : readPart(stdout);
   const { note, ...saved } = await trySave(owner, measured, output, 'txt', 'terminal');
   const preview = buildToolOutputPreview(measured.beginning);
-  return { ...outcome, output_truncated: true, ...saved, preview, note };
+  // Most commands say last why they have failed.
+  const preview_end = await endOf(isText ? stdout + stderr : stdout);
+  return { ...outcome, output_truncated: true, ...saved, preview, preview_end, note };
+}
+
+/** The last lines, or the end of a single long one. */
+async function endOf(output: string | FilePart): Promise<string> {
+  let end = output;
+  if (typeof end !== 'string') {
+    const bytes: Buffer[] = [];
+    const start = Math.max(end.start, end.end - MAX_PREVIEW_CHARS * 3);
+    for await (const part of readPart({ ...end, start })) bytes.push(part);
+    end = Buffer.concat(bytes).toString();
+  }
+  end = cutTextStart(normalizeLineEnds(end), MAX_PREVIEW_CHARS);
+  const firstLine = end.indexOf('\n') + 1;
+  return firstLine === end.length ? end : end.slice(firstLine);
 }
 
 /** Replaces what the same call has saved before. */

@@ -34,6 +34,7 @@ test('reads a running output in whole lines, and the rest of it once it has ende
     status: 'running',
     text: 'one\n20%\n\n---\nexit_code: 0\n',
     truncatedHead: false,
+    unfinishedLine: 'tw',
   });
   expect(await read(task_id, first.nextOffset)).toMatchObject({ text: '', nextOffset: first.nextOffset });
   expect(await listSessionBackgroundTasks('mine')).toMatchObject([{ taskId: task_id, lastLine: 'tw' }]);

@@ -5,6 +5,7 @@ import type {
   BackgroundTaskSummary,
 } from '../../protocol/backgroundTasks.ts';
 import { isRunOf } from '../../protocol/sideChats.ts';
+import { cleanOutput, withoutControlSequences } from '../../protocol/terminalText.ts';
 import { cutText } from '../../protocol/values.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
 import {
@@ -21,7 +22,8 @@ const LINE_CHARS = 160;
 /** How much of a long output a first read shows. */
 const OUTPUT_HEAD_BYTES = 262_144;
 const OUTPUT_CHUNK_BYTES = 524_288;
-const ANSI_PATTERN = /\x1b(?:\[[\x30-\x3f]*[\x20-\x2f]*[\x40-\x7e]|\][^\x07\x1b]*(?:\x07|\x1b\\))/g;
+/** Of a line that isn't finished; a bar that is drawn again and again makes a long one. */
+const UNFINISHED_BYTES = 4096;
 const LINE_FEED = 10;
 
 /** The commands that a conversation's agent has running in the background, or had; also those of its side chats. */
@@ -109,8 +111,16 @@ async function readOutput({ path, start, end }: FilePart, offset: number, hasEnd
   }
   // The last line may still grow. One that is longer than a whole chunk has to be shown in parts.
   const wholeLines = chunk.lastIndexOf(LINE_FEED) + 1;
-  chunk = chunk.subarray(0, wholeLines || (isFull ? lengthOfWholeCharacters(chunk) : 0));
-  return { text: cleanOutput(chunk.toString('utf8')), nextOffset: from + chunk.length, truncatedHead };
+  const length = wholeLines || (isFull ? lengthOfWholeCharacters(chunk) : 0);
+  const rest = chunk.subarray(length);
+  const unfinished =
+    rest.length > UNFINISHED_BYTES ? fromWholeCharacter(rest.subarray(-UNFINISHED_BYTES)) : rest;
+  return {
+    text: cleanOutput(chunk.toString('utf8', 0, length)),
+    nextOffset: from + length,
+    truncatedHead,
+    ...(reachesEnd && { unfinishedLine: cleanOutput(unfinished.toString('utf8')) }),
+  };
 }
 
 /** Without the beginning of a UTF-8 character that goes on after these bytes. */
@@ -134,7 +144,9 @@ async function readLastOutputLine(taskId: string, hasEnded: boolean): Promise<st
 async function findLastOutputLine(taskId: string): Promise<string> {
   const output = await findTaskOutput(taskId);
   const tail = output && (await readOutputTail(output.path, output, TAIL_BYTES).catch(() => ''));
-  for (const line of (tail ?? '').replace(ANSI_PATTERN, '').split('\n').reverse()) {
+  for (const line of withoutControlSequences(tail ?? '')
+    .split('\n')
+    .reverse()) {
     const shown = line
       .split('\r')
       .findLast(piece => piece.trim())
@@ -142,13 +154,4 @@ async function findLastOutputLine(taskId: string): Promise<string> {
     if (shown) return shown.length > LINE_CHARS ? `${cutText(shown, LINE_CHARS - 1)}…` : shown;
   }
   return '';
-}
-
-/** As a terminal would show it: of a line that was drawn again and again, the last state. */
-function cleanOutput(text: string): string {
-  return text
-    .replace(ANSI_PATTERN, '')
-    .split('\n')
-    .map(line => (line.includes('\r') ? (line.split('\r').findLast(piece => piece) ?? '') : line))
-    .join('\n');
 }

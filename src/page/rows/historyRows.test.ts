@@ -115,9 +115,16 @@ test.each<[string, Partial<Step>, Partial<TerminalCommandRow>]>([
     { status: 'approved', backgroundTaskId: 'sh_1' },
   ],
   [
-    'long output is shown by its preview and a note',
-    { result: { exitCode: 0, preview: 'begin…', stdout: 'begin and end', note: 'Saved.' } },
-    { status: 'approved', output: 'begin…\n\nSaved.' },
+    'long output is shown by its ends, a note and where it lies',
+    {
+      result: { exitCode: 1, preview: 'begin…', preview_end: 'end', note: 'Saved.', full_output_path: '/x' },
+    },
+    { status: 'failed', output: 'begin…\n\nend\n\nSaved.', fullOutputPath: '/x' },
+  ],
+  [
+    'colours and bars as a terminal shows them',
+    { result: { exitCode: 0, stdout: '\x1b[1;31mred\x1b(B\x1b[m\r\n10%\r100%\r\n' } },
+    { status: 'approved', output: 'red\n100%' },
   ],
 ])('how a command ended: %s', (_name, step, expected) => {
   const whole = { ...command, ...step };

@@ -1,4 +1,5 @@
 import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import { cleanOutput } from '../../protocol/terminalText.ts';
 import { isFilledText, isObject, objectsIn, parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import type { McpToolRow, TerminalCommandRow } from './types.ts';
@@ -73,6 +74,7 @@ export function terminalCommandRow(
     explanation: trimmedText(args.explanation) || (deleted ? DELETION_EXPLANATION : ''),
     status: isRefused ? 'skipped' : hasFailed ? 'failed' : 'approved',
     output: terminalOutputText(result),
+    ...(isFilledText(result.full_output_path) && { fullOutputPath: result.full_output_path }),
     error: isRefused ? '' : error || (result.timed_out === true ? 'Command timed out.' : ''),
     backgroundTaskId:
       result.background === true && result.status !== 'completed' ? trimmedText(result.task_id) : undefined,
@@ -94,8 +96,9 @@ const DELETION_EXPLANATION = 'File deletion requested by the assistant.';
 
 const deletionTarget = (args: ToolArguments) => firstNonBlank(args.target_file, args.file_path, args.path);
 
-function terminalOutputText({ preview, stdout, stderr, note }: ToolResult): string {
-  const output =
-    typeof preview === 'string' && preview ? preview : [stdout, stderr].filter(isFilledText).join('').trim();
-  return [output, note].filter(isFilledText).join('\n\n');
+function terminalOutputText({ preview, preview_end, stdout, stderr, note }: ToolResult): string {
+  const output = isFilledText(preview)
+    ? [preview, preview_end].filter(isFilledText).join('\n\n')
+    : [stdout, stderr].filter(isFilledText).join('').trim();
+  return [cleanOutput(output).trimEnd(), note].filter(isFilledText).join('\n\n');
 }

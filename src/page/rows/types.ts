@@ -182,6 +182,8 @@ export type TerminalCommandRow = Row<'terminal_command'> & {
   explanation: string;
   status: 'running' | 'pending' | 'approved' | 'failed' | 'skipped';
   output?: string;
+  /** Where the whole of a long output lies. */
+  fullOutputPath?: string;
   error?: string;
   /** The command went on in the background, and the history doesn't tell of its end. */
   backgroundTaskId?: string;

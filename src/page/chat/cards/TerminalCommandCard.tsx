@@ -5,9 +5,11 @@ import { Icon } from '../../kit/Icon.tsx';
 import { lineOf } from '../../kit/lineOf.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
-import type { CommandStatus } from './backgroundTasks.ts';
+import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import { useEndOfOutput, type CommandStatus } from './backgroundTasks.ts';
 import { CardActions } from './CardActions.tsx';
 import { LongText } from '../markdown/LongText.tsx';
+import { FileLink } from './FileLink.tsx';
 import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';
@@ -17,6 +19,10 @@ interface TerminalCommandCardProps {
   explanation?: string;
   status: CommandStatus;
   output?: string;
+  /** Where the whole of a long output lies. */
+  fullOutputPath?: string;
+  /** What has become of it in the background. */
+  endedTask?: BackgroundTaskSummary;
   error?: string;
   onAllow: () => void;
   onAllowList: () => void;
@@ -25,7 +31,8 @@ interface TerminalCommandCardProps {
 
 /** A shell command or the deletion of a file, with what came of it. */
 export function TerminalCommandCard(props: TerminalCommandCardProps) {
-  const { command, explanation, status, output = '', error, onAllow, onAllowList, onReject } = props;
+  const { command, explanation, status, output = '', fullOutputPath, endedTask, error } = props;
+  const { onAllow, onAllowList, onReject } = props;
   const settled = isSettled(status);
   const [folded, setFolded] = useState(settled);
   const [wasSettled, setWasSettled] = useState(settled);
@@ -72,6 +79,8 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
               <LongText text={output} />
             </pre>
           )}
+          {fullOutputPath && <WholeOutput path={fullOutputPath} />}
+          {endedTask && !hasOutput && <BackgroundOutput task={endedTask} />}
           {status === 'running' && !hasOutput && <p className="quiet">Running…</p>}
           {error && (
             <p className="chat-card-error">
@@ -91,6 +100,30 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
         </CardActions>
       )}
     </div>
+  );
+}
+
+/** What nobody has waited for. */
+function BackgroundOutput({ task }: { task: BackgroundTaskSummary }) {
+  const text = useEndOfOutput(task);
+  return (
+    <>
+      {text && (
+        <pre className="terminal-output" tabIndex={0}>
+          <LongText text={text} />
+        </pre>
+      )}
+      {task.signal && <p className="chat-card-error">{`The command was ended by ${task.signal}.`}</p>}
+      <WholeOutput path={task.outputFilePath} />
+    </>
+  );
+}
+
+function WholeOutput({ path }: { path: string }) {
+  return (
+    <p className="whole-output">
+      <FileLink path={path}>Show the whole output</FileLink>
+    </p>
   );
 }
 

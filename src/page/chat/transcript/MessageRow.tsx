@@ -261,13 +261,15 @@ function Status({ row: { text = '', loading } }: { row: StatusRow }) {
 
 function Command({ row }: { row: TerminalCommandRow }) {
   const { id, sessionId, command } = row;
-  const status = useCommandStatus(row);
+  const { status, endedTask } = useCommandStatus(row);
   return (
     <TerminalCommandCard
       command={command}
       explanation={row.explanation}
       status={status}
       output={row.output}
+      fullOutputPath={row.fullOutputPath}
+      endedTask={endedTask}
       error={row.error}
       onAllow={() => post({ type: 'terminalCommandResponse', id, sessionId, decision: 'allow' })}
       onAllowList={() => post({ type: 'terminalCommandAllowList', id, sessionId, command })}

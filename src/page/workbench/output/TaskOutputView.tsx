@@ -23,7 +23,7 @@ interface TaskOutputViewProps {
 
 /** What a background command prints, as it comes. It shows one command for good: give it the task's id as key. */
 export function TaskOutputView({ sessionId, taskId, command, active }: TaskOutputViewProps) {
-  const { output, info, missing, stopping, stop } = useTaskOutput(sessionId, taskId, active);
+  const { output, unfinishedLine, info, missing, stopping, stop } = useTaskOutput(sessionId, taskId, active);
   const isRunning = info?.status === 'running';
   const now = useRunningTime(active && isRunning);
   const areaRef = useRef<HTMLPreElement>(null);
@@ -32,7 +32,7 @@ export function TaskOutputView({ sessionId, taskId, command, active }: TaskOutpu
   useLayoutEffect(() => {
     const area = areaRef.current!;
     if (isFollowing.current) area.scrollTop = area.scrollHeight;
-  }, [output]);
+  }, [output, unfinishedLine]);
 
   const status = taskOutputStatus(missing, info, now);
   return (
@@ -58,7 +58,8 @@ export function TaskOutputView({ sessionId, taskId, command, active }: TaskOutpu
       >
         {output.trimmed && <span className="task-output-note">{'Earlier output is not shown.\n'}</span>}
         {output.text}
-        {!output.text && info && (
+        {unfinishedLine}
+        {!output.text && !unfinishedLine && info && (
           <span className="task-output-note">
             {isRunning ? 'No output yet.' : 'The command printed nothing.'}
           </span>
@@ -90,6 +91,7 @@ export function taskOutputStatus(
 /** Reads on while the command runs and somebody looks, one piece after the other. */
 function useTaskOutput(sessionId: string, taskId: string, active: boolean) {
   const [output, setOutput] = useState(NO_OUTPUT);
+  const [unfinishedLine, setUnfinishedLine] = useState('');
   const [info, setInfo] = useState<BackgroundTaskState | null>(null);
   const [missing, setMissing] = useState(false);
   const [stopping, setStopping] = useState(false);
@@ -107,6 +109,7 @@ function useTaskOutput(sessionId: string, taskId: string, active: boolean) {
         if (!part) return;
         nextOffset.current = part.nextOffset;
         setInfo(part);
+        setUnfinishedLine(part.unfinishedLine ?? '');
         setOutput(before => addOutput(before, part));
         // One answer holds only so much, and after the end nobody asks again.
         isComplete = part.status === 'running' || part.nextOffset === offset;
@@ -137,7 +140,7 @@ function useTaskOutput(sessionId: string, taskId: string, active: boolean) {
     await read.current();
     setStopping(false);
   };
-  return { output, info, missing, stopping, stop: () => void stop() };
+  return { output, unfinishedLine, info, missing, stopping, stop: () => void stop() };
 }
 
 function useRunningTime(isRunning: boolean) {

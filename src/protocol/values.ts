@@ -23,6 +23,11 @@ export function trimmedText(value: unknown): string {
   return typeof value === 'string' ? value.trim() : '';
 }
 
+/** A path as it was given, since a name may begin or end with a blank; empty for anything that names none. */
+export function pathOf(value: unknown): string {
+  return trimmedText(value) && (value as string);
+}
+
 /** For a switch as models set it: some write "false" as a text. */
 export function isOn(value: unknown): boolean {
   return Boolean(value) && value !== 'false';

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { normalizeMode, type DesktopSession } from '../../protocol/conversation.ts';
 import type { CreateSessionInput, CreateWorktreeSessionInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import { pathOf, trimmedText } from '../../protocol/values.ts';
 import { getBootstrapInTime } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
@@ -89,7 +89,7 @@ export function createWorktreeSession(
   { title, model, mode, ...input }: CreateWorktreeSessionInput,
 ): Promise<DesktopSession> {
   return whileNoRunIsActive(host.state, 'creating a worktree', async () => {
-    const requestedRoot = trimmedText(input.projectRoot);
+    const requestedRoot = pathOf(input.projectRoot);
     const baseBranch = trimmedText(input.baseBranch);
     if (!requestedRoot) throw new Error('Project root is required.');
     if (!baseBranch) throw new Error('Select a starting branch.');

@@ -1,7 +1,7 @@
-import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { trimmedText } from '../../protocol/values.ts';
+import { pathOf } from '../../protocol/values.ts';
 import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { findRealPath } from '../storage/fileOrder.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
 
@@ -25,8 +25,8 @@ export class Workspaces {
   async getWorkspaceRoot(requestedRoot?: unknown): Promise<string | undefined> {
     const { repositories, activeSessionId } = await this.#sources.repositoryStore.list();
     const projectRoots = repositories.map(({ workspaceRoot }) => workspaceRoot);
-    if (trimmedText(requestedRoot)) {
-      const root = resolve(trimmedText(requestedRoot));
+    if (pathOf(requestedRoot)) {
+      const root = resolve(pathOf(requestedRoot));
       if (await this.#findProject(root, projectRoots)) return root;
       throw new Error('Selected workspace is not available.');
     }
@@ -45,7 +45,7 @@ export class Workspaces {
     try {
       // The record alone: the whole history would take long to read.
       const store = await this.#sources.sessionStore.storeForSession(sessionId);
-      return trimmedText((await store?.readPersistedSession(sessionId))?.workspaceRoot);
+      return pathOf((await store?.readPersistedSession(sessionId))?.workspaceRoot);
     } catch (error) {
       console.warn('[Desktop Settings] Failed to read the active conversation:', error);
       return '';
@@ -55,7 +55,9 @@ export class Workspaces {
   async #findProject(root: string, projectRoots: string[]): Promise<string | undefined> {
     const listed = projectRoots.find(projectRoot => sameWorkspacePath(projectRoot, root));
     if (listed !== undefined) return listed;
-    const realRoot = await realpath(root).catch(() => root);
+    const realRoot = await findRealPath(root);
+    for (const projectRoot of projectRoots)
+      if ((await findRealPath(projectRoot)) === realRoot) return projectRoot;
     const known = this.#projectRootByFolder.get(realRoot);
     if (known !== undefined) return known;
     const isRoot = (path: string) => sameWorkspacePath(path, root) || sameWorkspacePath(path, realRoot);
@@ -77,6 +79,6 @@ export class Workspaces {
 
 /** What a request names, before anybody has looked whether it is there; empty when it names none. */
 export function workspaceKeyOf(requestedRoot: unknown): string {
-  const root = trimmedText(requestedRoot);
+  const root = pathOf(requestedRoot);
   return root && resolve(root);
 }

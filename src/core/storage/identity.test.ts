@@ -26,8 +26,11 @@ test('a folder reached through a symbolic link has the identity of its target', 
   await mkdir(target);
   await symlink(target, join(folder, 'link'));
   const identity = await resolveWorkspaceIdentity(join(folder, 'link'));
-  expect(identity.workspaceRoot).toBe(join(folder, 'caf\u00e9'));
+  // Where the system finds it; composed letters would name another place.
+  expect(identity.workspaceRoot).toBe(target);
   expect(identity).toEqual(await resolveWorkspaceIdentity(target));
+  const composed = await resolveWorkspaceIdentity(join(folder, 'caf\u00e9'));
+  expect(composed).toEqual({ ...identity, workspaceRoot: join(folder, 'caf\u00e9') });
 });
 
 test.each([

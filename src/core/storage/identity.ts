@@ -12,7 +12,7 @@ const PROJECT_HASH_LENGTH = 12;
 
 /** How a project folder is known to every store that keeps files for it. */
 interface WorkspaceIdentity {
-  /** The folder's real path, in Unicode NFC. */
+  /** The folder's real path, as the system spells it. */
   workspaceRoot: string;
   projectId: string;
   /** The folder that holds everything stored for the project. */
@@ -21,10 +21,13 @@ interface WorkspaceIdentity {
 
 /** Reads the file system for the real path only; creates nothing. */
 export async function resolveWorkspaceIdentity(workspaceRoot?: string | null): Promise<WorkspaceIdentity> {
-  const root = await canonicalizeWorkspaceRoot(workspaceRoot);
+  const resolved = resolve(workspaceRoot || '.');
+  // A folder that is gone or can't be read keeps its identity by the path alone.
+  const root = await realpath(resolved).catch(() => resolved);
   return {
     workspaceRoot: root,
-    projectId: formatUuid(hashText(root).slice(0, 32)),
+    // A backup or a Mac may spell the letters of a name in another way.
+    projectId: formatUuid(hashText(root.normalize('NFC')).slice(0, 32)),
     storageRoot: join(getWorkspacesStorageRoot(), sanitizeWorkspacePath(root)),
   };
 }
@@ -48,9 +51,10 @@ export function getWorkspaceSessionRoot(identity: WorkspaceIdentity, sessionId: 
 
 /** The name of a project's storage folder. Different paths can share one. */
 export function sanitizeWorkspacePath(path: string): string {
-  const slug = dashed(path.trim(), /[^A-Za-z0-9]/g) || 'workspace';
+  const composed = path.normalize('NFC');
+  const slug = dashed(composed, /[^A-Za-z0-9]/g) || 'workspace';
   if (slug.length <= MAX_PROJECT_SLUG_LENGTH) return slug;
-  return withHash(slug, MAX_PROJECT_SLUG_LENGTH, path);
+  return withHash(slug, MAX_PROJECT_SLUG_LENGTH, composed);
 }
 
 /** The folder name of an id; an id that is no safe name by itself gets a hash that keeps it apart from others. */
@@ -77,13 +81,6 @@ export function hashText(text: string): string {
 /** Puts the dashes of a UUID into 32 hex digits. */
 export function formatUuid(hex: string): string {
   return [hex.slice(0, 8), hex.slice(8, 12), hex.slice(12, 16), hex.slice(16, 20), hex.slice(20)].join('-');
-}
-
-async function canonicalizeWorkspaceRoot(workspaceRoot?: string | null) {
-  const resolved = resolve(workspaceRoot || '.');
-  // A folder that is gone or can't be read keeps its identity by the path alone.
-  const real = await realpath(resolved).catch(() => resolved);
-  return real.normalize('NFC');
 }
 
 function dashed(text: string, others: RegExp) {

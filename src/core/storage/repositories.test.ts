@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -37,6 +37,23 @@ test('opening a folder again moves its record to the front and keeps the rest of
 
   await store.remove(second.id);
   expect(await store.list()).toEqual({ repositories: [again] });
+});
+
+test('a folder is one project, whatever link leads there, and keeps the name that its user opened', async () => {
+  const home = await scratchHome();
+  const [real, link] = [join(home, 'real'), join(home, 'link')];
+  await mkdir(real);
+  await symlink(real, link);
+  const store = new DesktopRepositoryStore();
+  const opened = await store.upsert(link);
+  // As a new conversation does it, which works in the real folder.
+  expect(await store.ensure(real)).toEqual(opened);
+  expect((await store.list()).repositories).toEqual([opened]);
+
+  // Both were stored before.
+  const doubled = { ...opened, id: 'other', workspaceRoot: real, name: 'real' };
+  await store.write({ repositories: [doubled, opened] });
+  expect((await store.list()).repositories).toEqual([opened]);
 });
 
 test('a list that cannot be read at the moment is not replaced by a new one', async () => {

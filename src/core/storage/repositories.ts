@@ -4,7 +4,7 @@ import type { RepositoryRecord } from '../../protocol/backend.ts';
 import { isObject } from '../../protocol/values.ts';
 import { keepDamagedFile, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { formatUuid, getOrvanteelHomeDir, hashText } from './identity.ts';
-import { inFileOrder } from './fileOrder.ts';
+import { findRealPath, inFileOrder } from './fileOrder.ts';
 
 interface RepositoryList {
   /** The one opened last comes first. */
@@ -50,13 +50,13 @@ export class DesktopRepositoryStore {
 
   /** Adds the folder, or marks it opened now. */
   upsert(folder: string): Promise<RepositoryRecord> {
-    return this.#change(list => opened(list, folder));
+    return this.#change(async list => opened(list, folder, await findByFolder(list, folder)));
   }
 
   /** The folder's record as it is; adds the folder when it has none. */
   ensure(folder: string): Promise<RepositoryRecord> {
-    return this.#change(list => {
-      const known = findByFolder(list, folder);
+    return this.#change(async list => {
+      const known = await findByFolder(list, folder);
       return known ? { result: known } : opened(list, folder);
     });
   }
@@ -87,9 +87,9 @@ export class DesktopRepositoryStore {
     return inFileOrder(listPath(), () => save(list));
   }
 
-  #change<T>(change: (list: RepositoryList) => Change<T>): Promise<T> {
+  #change<T>(change: (list: RepositoryList) => Change<T> | Promise<Change<T>>): Promise<T> {
     return inFileOrder(listPath(), async () => {
-      const { result, list } = change(await this.#read());
+      const { result, list } = await change(await this.#read());
       if (list) await save(list);
       return result;
     });
@@ -102,10 +102,10 @@ export class DesktopRepositoryStore {
     const entries: unknown[] = Array.isArray(stored.repositories) ? stored.repositories : [];
     const { activeSessionId } = stored;
     const list: RepositoryList = {
-      repositories: entries.filter(isRepositoryRecord),
+      repositories: await withoutDoubles(entries.filter(isRepositoryRecord)),
       ...(typeof activeSessionId === 'string' && { activeSessionId }),
     };
-    const isWhole = Array.isArray(stored.repositories) && list.repositories.length === entries.length;
+    const isWhole = Array.isArray(stored.repositories) && entries.every(isRepositoryRecord);
     return isWhole ? list : this.#rebuild(list, text !== null);
   }
 
@@ -114,11 +114,8 @@ export class DesktopRepositoryStore {
     const projects = (await this.#sources.findProjects?.()) ?? [];
     // At the first start there is neither a list nor a project.
     if (!isDamaged && projects.length === 0) return readable;
-    const missing = projects.filter(({ workspaceRoot }) => !findByFolder(readable, workspaceRoot));
-    const list = {
-      ...readable,
-      repositories: byLastOpened([...readable.repositories, ...missing.map(toRecord)]),
-    };
+    const repositories = await withoutDoubles([...readable.repositories, ...projects.map(toRecord)]);
+    const list = { ...readable, repositories: byLastOpened(repositories) };
     const kept = isDamaged && ` The damaged file was kept as ${await keepDamagedFile(listPath())}.`;
     await save(list);
     this.#sources.report?.(
@@ -157,10 +154,9 @@ interface Change<T> {
   list?: RepositoryList;
 }
 
-function opened(list: RepositoryList, folder: string): Change<RepositoryRecord> {
+function opened(list: RepositoryList, folder: string, known?: RepositoryRecord): Change<RepositoryRecord> {
   const now = new Date().toISOString();
   const fresh = toRecord({ workspaceRoot: resolve(folder), createdAt: now, lastUsedAt: now });
-  const known = findByFolder(list, folder);
   const { workspaceRoot, name } = fresh;
   const record = known
     ? { ...known, workspaceRoot, name: known.name || name, updatedAt: now, lastOpenedAt: now }
@@ -185,9 +181,29 @@ function byLastOpened(records: RepositoryRecord[]) {
   return records.sort((a, b) => openedAt(b) - openedAt(a));
 }
 
-function findByFolder(list: RepositoryList, folder: string) {
-  const workspaceRoot = resolve(folder);
-  return list.repositories.find(record => resolve(record.workspaceRoot) === workspaceRoot);
+async function findByFolder({ repositories }: RepositoryList, folder: string) {
+  const [place, ...places] = await Promise.all(
+    [folder, ...repositories.map(({ workspaceRoot }) => workspaceRoot)].map(findPlace),
+  );
+  return repositories[places.indexOf(place!)];
+}
+
+/** One folder is one project, whatever link leads there. The spelling of a link is the one that the user chose. */
+async function withoutDoubles(records: RepositoryRecord[]): Promise<RepositoryRecord[]> {
+  const recordByPlace = new Map<string, RepositoryRecord>();
+  const places = await Promise.all(records.map(({ workspaceRoot }) => findPlace(workspaceRoot)));
+  for (const [index, record] of records.entries()) {
+    const place = places[index]!;
+    const known = recordByPlace.get(place);
+    if (!known || (resolve(known.workspaceRoot) === place && resolve(record.workspaceRoot) !== place))
+      recordByPlace.set(place, record);
+  }
+  return [...recordByPlace.values()];
+}
+
+/** Where a folder really lies, also when it can't be reached now. */
+function findPlace(folder: string) {
+  return findRealPath(resolve(folder));
 }
 
 function openedAt(record: RepositoryRecord) {

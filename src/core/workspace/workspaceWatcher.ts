@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, join, relative, resolve, sep } from 'node:path';
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
+import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
 import { watchFolderTree } from './folderTreeWatch.ts';
 import { GeneratedPaths } from './generatedFolders.ts';
@@ -214,7 +215,7 @@ async function collectWatchTargets(rootPath: string): Promise<string[]> {
     ['--absolute-git-dir', '--git-common-dir'].map(async option => {
       const { code, stdout } = await runGit(rootPath, ['rev-parse', option]);
       // Relative ones start from the workspace.
-      const folder = code === 0 && stdout.trim();
+      const folder = code === 0 && withoutLineEnd(stdout);
       return folder ? realpath(resolve(rootPath, folder)).catch(() => undefined) : undefined;
     }),
   );

@@ -1,4 +1,4 @@
-import { trimmedText } from '../../protocol/values.ts';
+import { pathOf, trimmedText } from '../../protocol/values.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/dirtyPaths.ts';
 import { reporter, whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
 import { discardGitChanges } from '../../core/workspace/discardGitChanges.ts';
@@ -69,11 +69,11 @@ export function answerWorkspaceRequests(
     },
 
     'desktop:search-workspace-text': ({ workspaceRoot, query }) => {
-      if (!trimmedText(workspaceRoot)) throw new Error('Open a project to search its files.');
+      if (!pathOf(workspaceRoot)) throw new Error('Open a project to search its files.');
       return searchWorkspaceText(workspaceRoot, typeof query === 'string' ? query.slice(0, 500) : '');
     },
     'desktop:search-workspace-files': input => {
-      const workspaceRoot = trimmedText(input.workspaceRoot);
+      const workspaceRoot = pathOf(input.workspaceRoot);
       if (!workspaceRoot) return [];
       if (!workspaceWatcher.isWatched(workspaceRoot)) fileSearch.invalidateOld(workspaceRoot);
       return fileSearch.search({ ...input, workspaceRoot });
@@ -81,7 +81,7 @@ export function answerWorkspaceRequests(
   });
   requests.answer({
     'desktop:list-workspace-file-paths': workspaceRoot => {
-      const root = trimmedText(workspaceRoot);
+      const root = pathOf(workspaceRoot);
       if (!root) return [];
       // On the welcome screen, for one, nobody would have told of new files.
       if (!workspaceWatcher.isWatched(root)) fileSearch.invalidate(root);

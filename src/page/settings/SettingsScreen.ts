@@ -9,7 +9,7 @@ import type {
   SettingsRequests,
   SettingsRequestType,
 } from '../../protocol/settingsRequests.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isObject, pathOf, trimmedText } from '../../protocol/values.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
 import { SIGNED_IN_BY_TOKEN } from '../state/account.ts';
@@ -261,7 +261,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       draft: document,
       stored: document,
       projectTextSize: projectTextSizeIn(payload),
-      loadedWorkspaceRoot: trimmedText(payload.workspaceRoot),
+      loadedWorkspaceRoot: pathOf(payload.workspaceRoot),
       shownRoot: this.get().workspaceRoot,
     });
   }

@@ -272,12 +272,15 @@ export class ConversationActions {
   };
 }
 
-function findUntouchedBlank({ sessions }: RepositoryGroup, workspaceRoot: string) {
+function findUntouchedBlank({ sessions, ...project }: RepositoryGroup, workspaceRoot: string) {
+  // A project that was opened through a link has another spelling than its conversations.
+  const isProject = isSameWorkspacePath(project.workspaceRoot, workspaceRoot);
   return sessions.find(
     session =>
       !session.archived &&
       isUntouchedBlankSummary(session) &&
-      isSameWorkspacePath(session.workspaceRoot, workspaceRoot),
+      ((isProject && session.workspaceKind === 'local') ||
+        isSameWorkspacePath(session.workspaceRoot, workspaceRoot)),
   );
 }
 

@@ -1,7 +1,7 @@
 import type { BackendUser, DesktopBootstrap, ModelDescriptor } from '../../protocol/backend.ts';
 import { filterModelsBySettings, getBaseModelValue } from '../../protocol/modelValues.ts';
 import type { SharedSettings } from '../../protocol/settings.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isObject, pathOf, trimmedText } from '../../protocol/values.ts';
 import { isSameData } from './isSameData.ts';
 import type { ModelEntry, ModelOptionKey, ModelOptions, ModelProfile, ModelValue } from '../rows/types.ts';
 
@@ -154,7 +154,7 @@ function enabledBy(settings: unknown, { backend }: DesktopBootstrap): ModelDescr
 
 /** Whether a settings message is about this folder, or about no folder at all. */
 export function isPayloadForWorkspace(payload: Record<string, any>, workspaceRoot: string): boolean {
-  const root = trimmedText(payload.workspaceRoot);
+  const root = pathOf(payload.workspaceRoot);
   if (!root) return true;
   return workspaceRoot !== '' && withoutTrailingSlashes(root) === withoutTrailingSlashes(workspaceRoot);
 }

@@ -55,6 +55,8 @@ import type { MainWindow } from './mainWindow.ts';
 import { TerminalViews } from './terminalViews.ts';
 
 const DASHBOARD_PATIENCE_MS = 2000;
+/** Afterwards they can't ask the service for anything. */
+const STOP_PATIENCE_MS = 2000;
 
 export type Services = Awaited<ReturnType<typeof createServices>>;
 
@@ -86,6 +88,7 @@ export async function createServices(platform: Platform, mainWindow: MainWindow,
     authManager: signIn,
     gatewayAuthManager: codexAccounts,
     // What the dashboard has not heard by then, it hears later: each conversation keeps the token that it has used.
+    endRuns: () => withTimeout(engine.stopAllRuns(), STOP_PATIENCE_MS, () => {}),
     beforeAccountChange: () => withTimeout(remote.closeAll(), DASHBOARD_PATIENCE_MS, () => {}),
     openExternal,
     openPath: path => system.openPath(path),
@@ -173,7 +176,7 @@ export async function createServices(platform: Platform, mainWindow: MainWindow,
     showSettings();
     grantWhatIsAllowed(chat, approvals).catch(error => console.warn('[Desktop] Cannot ask anew:', error));
   });
-  const engine = new ChatEngine(chat);
+  const engine: ChatEngine = new ChatEngine(chat);
   const sideChats = new SideChats(chat, engine);
 
   return {

@@ -87,6 +87,16 @@ test('a sign-in that the keyring keeps back counts until it is refused, and is t
   expect(openedUrls).toEqual([]);
 });
 
+test('work that was begun as somebody else gets no token of whoever is signed in now', async () => {
+  const { manager, signIn } = await signedIn();
+  const before = (await manager.getAccessToken(service.url))!;
+  await manager.logout();
+  await signIn();
+  expect(await manager.refreshAccessToken(service.url, before)).toBeUndefined();
+  const now = (await manager.getAccessToken(service.url))!;
+  expect(await manager.refreshAccessToken(service.url, now)).toEqual(expect.stringMatching(/^access-/));
+});
+
 const backWith = (query: string) => (url: string) => {
   const sent = new URL(url).searchParams;
   return `${sent.get('redirect_uri')}?state=${sent.get('state')}&${query}`;
@@ -131,7 +141,11 @@ test('asking again while the browser has the turn opens the sign-in page again',
 });
 
 test.each([
-  [{ status: 400, body: 'used up' }, 'Token exchange failed (400): used up'],
+  [
+    { status: 400, body: { error: 'invalid_grant', sent: 'secret' } },
+    'Token exchange failed (HTTP 400, invalid_grant). Please try again.',
+  ],
+  [{ status: 502, body: '<html>Bad gateway</html>' }, 'Token exchange failed (HTTP 502). Please try again.'],
   [{ body: { refreshToken: 'r' } }, 'Token exchange response is missing an access token.'],
   [{ body: '<html>' }, 'Token exchange response is missing an access token.'],
 ])('a token answer of %j is no sign-in', async (answer, message) => {

@@ -61,6 +61,10 @@ export class DesktopAuthManager {
   #openSignInPage: (() => void) | null = null;
   /** Tokens that the service has refused when there was no other to be had. Whoever holds only these has to sign in. */
   readonly #refusedTokens = new Set<string>();
+  /** Handed out since the last sign-in. */
+  readonly #currentTokens = new Set<string>();
+  /** Those of earlier sign-ins. */
+  readonly #formerTokens = new Set<string>();
   /** The token from the environment, once the user has signed in because it was refused. */
   #replacedFixedToken: string | undefined;
   /** Raised by every completed sign-in and sign-out. */
@@ -116,7 +120,10 @@ export class DesktopAuthManager {
   /** Another token than the one that the service has refused; undefined when there is none to be had. Fails when it can't
    *  be renewed now. */
   async refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined> {
+    // Work that was begun as somebody else must not go on as whoever is signed in now.
+    if (this.#formerTokens.has(rejectedToken)) return undefined;
     const token = this.#fixedToken() ? undefined : await this.#renewedToken(backendUrl, rejectedToken);
+    if (this.#formerTokens.has(rejectedToken)) return undefined;
     if (!token) this.#refusedTokens.add(rejectedToken);
     return token;
   }
@@ -242,7 +249,11 @@ export class DesktopAuthManager {
   #requestAccessToken(url: string, rejectedToken?: string): Promise<string | undefined> {
     const running = this.#requestByBackendUrl.get(url);
     if (running) return running.token;
-    const token = this.#resolveAccessToken(url, rejectedToken).finally(() => {
+    const resolved = this.#resolveAccessToken(url, rejectedToken).then(token => {
+      if (token && token !== this.#fixedToken()) this.#currentTokens.add(token);
+      return token;
+    });
+    const token = resolved.finally(() => {
       if (this.#requestByBackendUrl.get(url) === request) this.#requestByBackendUrl.delete(url);
     });
     const request: TokenRequest = { token, rejectedToken };
@@ -303,6 +314,8 @@ export class DesktopAuthManager {
       this.#generation += 1;
       // These still look after the previous account.
       this.#requestByBackendUrl.clear();
+      for (const token of this.#currentTokens) this.#formerTokens.add(token);
+      this.#currentTokens.clear();
     });
   }
 

@@ -174,6 +174,7 @@ test.each([
   ['stays', 'broken connection'],
   ['stays', { body: '<html>Sign in to this network</html>' }],
   ['stays', { status: 403, body: '<html>Blocked</html>' }],
+  ['stays', { status: 403, body: { error: 'unsupported_country_region_territory' } }],
   ['leaves', { status: 400, body: { error: 'invalid_grant' } }],
   ['leaves', { body: {} }],
 ] as const)('an account %s when its renewal is answered with %j', async (outcome, answer) => {

@@ -5,6 +5,7 @@ import type { StoredCredential } from '../storage/storedCredential.ts';
 import { holdsQuitting } from '../storage/tokenRenewals.ts';
 import { refreshCodexSession, runCodexBrowserLogin, type CodexSignInOptions } from './codexSignIn.ts';
 import { readTokenClaims, type StoredGatewaySession } from './codexTokens.ts';
+import { openAiSettings } from './openAiSettings.ts';
 import { TokenRefusalError } from './tokenAnswer.ts';
 
 const REFRESH_SKEW_MS = 60_000;
@@ -195,6 +196,8 @@ export class DesktopCodexAccounts {
   }
 
   async #renew(session: StoredGatewaySession, known: GatewaySessions) {
+    // Without one nobody can be asked, and the error says so.
+    void openAiSettings.clientId;
     let renewed: StoredGatewaySession | undefined;
     try {
       if (session.refreshToken) renewed = await refreshCodexSession(session);

@@ -1,8 +1,19 @@
+import { isObject } from '../../protocol/values.ts';
 import { looksLikeHtml } from '../service/backendErrors.ts';
 import { readFailure, readJson } from '../service/requests.ts';
 
 /** The server of the tokens has answered, and gives none for what it was sent; asking again would change nothing. */
 export class TokenRefusalError extends Error {}
+
+/** What is wrong is the request or the server; the tokens may be as good as before. */
+const ABOUT_OTHERS = new Set([
+  'invalid_client',
+  'unauthorized_client',
+  'invalid_request',
+  'unsupported_grant_type',
+  'temporarily_unavailable',
+  'server_error',
+]);
 
 /** The answer of a token endpoint, which must have an access token under this name. */
 export async function readTokenAnswer<Tokens>(
@@ -12,8 +23,11 @@ export async function readTokenAnswer<Tokens>(
 ): Promise<Tokens> {
   if (!response.ok) {
     const text = await readFailure(response).catch(() => '');
-    const message = `${purpose} failed (${response.status}): ${text}`;
-    throw isPassing(response.status, text) ? new Error(message) : new TokenRefusalError(message);
+    const reason = reasonOf(text);
+    const message = `${purpose} failed (HTTP ${response.status}${reason && `, ${reason}`}). Please try again.`;
+    const isRefusal =
+      [400, 401].includes(response.status) && !looksLikeHtml(text) && !ABOUT_OTHERS.has(reason);
+    throw isRefusal ? new TokenRefusalError(message) : new Error(message);
   }
   const answer = (await readJson(response).catch(error => {
     if (error instanceof SyntaxError) return null;
@@ -25,7 +39,13 @@ export async function readTokenAnswer<Tokens>(
   throw answer ? new TokenRefusalError(message) : new Error(message);
 }
 
-/** The server is in trouble or overrun, or something on the way has answered; that says nothing about the tokens. */
-function isPassing(status: number, text: string) {
-  return status < 400 || status >= 500 || [407, 408, 429].includes(status) || looksLikeHtml(text);
+/** Nothing else of the answer is for the user's eyes: some servers repeat what they were sent, with its secrets. */
+function reasonOf(text: string): string {
+  try {
+    const { error } = Object(JSON.parse(text));
+    const code: unknown = isObject(error) ? error.code : error;
+    return typeof code === 'string' && /^[a-z_]{1,40}$/.test(code) ? code : '';
+  } catch {
+    return '';
+  }
 }

@@ -85,6 +85,16 @@ export class ChatEngine {
     state.activeRuns.get(runId)?.abort();
   }
 
+  /** For their user, with all that would begin another one by itself. Resolves when they are over. */
+  async stopAllRuns(): Promise<void> {
+    const { state } = this.#host;
+    for (const notifications of state.shellNotifications.values()) notifications.cancel();
+    for (const runId of new Set([...state.activeRunTasks.keys(), ...state.activeRuns.keys()])) {
+      this.cancelRun(runId);
+    }
+    await Promise.all(state.activeRunTasks.values());
+  }
+
   /** Ends a run because the application does. What it asks the user then counts as undecided, and not as refused. */
   interruptRun(runId: string): void {
     const { state, approvals } = this.#host;

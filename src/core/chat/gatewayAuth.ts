@@ -24,6 +24,9 @@ const workspacePlans = [
   'sci_plus',
 ];
 
+const CONNECT_CODEX =
+  'OpenAI Codex sign-in is required for the selected gateway model. Connect Codex in Settings first.';
+
 interface ResolvedGateway {
   gatewayAuth?: GatewayAuth;
   /** The conversation's Codex account from now on; to be saved with what is asked for. */
@@ -45,14 +48,13 @@ export async function resolveGatewayAuth(
     if (codexConnection) {
       const gatewayAuth = await accounts.authFor(codexConnection);
       if (gatewayAuth) return { gatewayAuth, codexConnection };
+      if ((await accounts.accounts()).length === 0) throw new Error(CONNECT_CODEX);
       throw new Error('The selected Codex account is disconnected. Choose an account in Overview.');
     }
   }
   const gatewayAuth = await accounts.getGatewayAuth(gatewayId);
   if (!gatewayAuth && getGatewayIdForModelValue(model)) {
-    throw new Error(
-      'OpenAI Codex sign-in is required for the selected gateway model. Connect Codex in Settings first.',
-    );
+    throw new Error(CONNECT_CODEX);
   }
   return { gatewayAuth, codexConnection };
 }

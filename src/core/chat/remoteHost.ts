@@ -76,5 +76,6 @@ async function prepareRemote(
   // Without a dashboard there would be nowhere to open the link.
   const models = modelsOf(await getLoginBootstrap(backendUrl));
   const availableModels = await getEnabledChatModels(models, session.workspaceRoot);
-  return { session, availableModels, options: { backendUrl, authToken, getAuthToken } };
+  const renewAuthToken = (rejected: string) => chat.signIn.refreshAccessToken(backendUrl, rejected);
+  return { session, availableModels, options: { backendUrl, authToken, getAuthToken, renewAuthToken } };
 }

@@ -1,11 +1,11 @@
 import { normalizeMode, NOT_SIGNED_IN, type DesktopSession } from '../../protocol/conversation.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
-import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
 import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
 import type { ChatHost } from './chatHost.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { emitChat, persistSession, requireSession } from './sessionWrites.ts';
+import { openSignedInClient } from './signedInClient.ts';
 import { buildCompactedMessages, isSaidByEitherSide, tellSummary } from './summaryCompaction.ts';
 
 type SummaryHost = Pick<
@@ -48,8 +48,8 @@ async function requestSummary(host: SummaryHost, sessionId: string) {
   const session = await requireSession(host, sessionId);
   const config = await loadConfig();
   const { backendUrl } = config;
-  const accessToken = await host.signIn.getAccessToken(backendUrl);
-  if (!accessToken) throw new Error(NOT_SIGNED_IN);
+  const client = await openSignedInClient(host.signIn, backendUrl);
+  if (!client.authToken) throw new Error(NOT_SIGNED_IN);
   if (session.messages.filter(isSaidByEitherSide).length < 2) {
     throw new Error('There is not enough conversation to summarize yet.');
   }
@@ -65,7 +65,6 @@ async function requestSummary(host: SummaryHost, sessionId: string) {
     userInfo: await collectUserInfo(workspaceRoot),
     clientSupportedTools: host.tools.supportedTools,
   });
-  const client = new BackendClient(backendUrl, accessToken);
   const bootstrap = await getBootstrapWithCache(client, backendUrl);
   const { gatewayAuth, codexConnection } = await resolveGatewayAuth(
     host.gatewayAccounts,

@@ -60,6 +60,7 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
       getGatewayConnectionStatus: async () => ({ connected: true, accountLabel: 'me' }),
       logout: async () => {},
     },
+    endRuns: async () => {},
     beforeAccountChange: async () => {},
     openExternal: async () => {},
     openPath: async () => '',

@@ -88,6 +88,8 @@ export interface SettingsHostNeeds extends WorkspaceSources {
     DesktopCodexAccounts,
     'getGatewayAuth' | 'loginWithChatGpt' | 'getGatewayConnectionStatus' | 'logout'
   >;
+  /** Stops whatever the agent is doing. */
+  endRuns(): Promise<unknown>;
   /** Awaited before the user signs in to the service or out of it. */
   beforeAccountChange(): Promise<unknown>;
   /** In the user's own browser; fails when none could be opened. */
@@ -346,7 +348,7 @@ export class DesktopSettingsHost {
       return { authProfile: await this.#fetchFromService(fetchAuthProfile) };
     },
     'settings:signOut': async () => {
-      await this.changeAccount(() => this.#needs.authManager.logout());
+      await this.signOut();
       return { authProfile: { signedIn: false } };
     },
     'settings:openBilling': () => this.#openDashboard(),
@@ -528,6 +530,12 @@ export class DesktopSettingsHost {
   async #fetchFromService<T>(fetch: (client: BackendClient, backendUrl: string) => Promise<T>): Promise<T> {
     const { backendUrl } = await loadConfig();
     return fetch(await openServiceClient(this.#needs.authManager, backendUrl), backendUrl);
+  }
+
+  /** What was begun as this user must not go on as the next one. */
+  async signOut(): Promise<void> {
+    await this.#needs.endRuns();
+    await this.changeAccount(() => this.#needs.authManager.logout());
   }
 
   /** Signs in or out, wherever that was asked for, and forgets what belonged to the account before. */

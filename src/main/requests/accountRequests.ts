@@ -44,7 +44,7 @@ export function answerAccountRequests(
       return withTimeout(bootstrap.buildBootstrap(), PROFILE_PATIENCE_MS, buildKnownBootstrap);
     },
     'desktop:logout': async () => {
-      await settings.changeAccount(() => signIn.logout());
+      await settings.signOut();
       return buildKnownBootstrap();
     },
 

@@ -14,6 +14,7 @@ test.each([
     'Could not find the server. Check its address and your connection, and try again.',
   ],
   ['Error: connect ECONNREFUSED 127.0.0.1:1', 'Nothing answers there. Check your connection and try again.'],
+  ['TypeError: fetch failed', 'The connection was interrupted. Try again in a moment.'],
   [`SyntaxError: Unexpected token '<', "<html>" is not valid JSON`, somethingWrong],
   ["TypeError: Cannot read properties of undefined (reading 'id')", somethingWrong],
   ['Error: Session not found: abc', 'Session not found: abc'],

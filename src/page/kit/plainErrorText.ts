@@ -27,12 +27,15 @@ const sentenceByCode: Record<string, (path: string) => string> = {
 const systemError = /^(?:\w*Error: )?(E[A-Z]{2,}\w*): [^'\n]*(?:'([^']+)')?/;
 /** So it says it of the network. */
 const failedCall = /^(?:\w*Error: )?(?:fetch failed: )?(?:connect|getaddrinfo|read) (E[A-Z_]+)\b/;
+/** All that the platform says of a connection that broke off. */
+const lostConnection = /^(?:\w*Error: )?(?:fetch failed|terminated|other side closed)$/;
 /** What the language itself says about a fault of the application, or about a damaged file. */
 const programError =
   /^(?:Syntax|Type|Range|Reference)Error\b|^Unexpected (?:token|end of|non-whitespace)|^Cannot (?:read|set) propert|^\S+ is not (?:a function|iterable|defined|a constructor)|^Maximum call stack|^Invalid (?:string|array) length/;
 
 /** What a failure of the system means for people; empty for any other message. */
 export function systemErrorText(message: string): string {
+  if (lostConnection.test(message.trim())) return sentenceByCode.ECONNRESET('');
   const [, code = '', path = 'it'] = systemError.exec(message.trim()) ?? failedCall.exec(message) ?? [];
   return sentenceByCode[code]?.(path) ?? '';
 }

@@ -14,6 +14,7 @@ import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
 import { SIGNED_IN_BY_TOKEN } from '../state/account.ts';
 import { isPayloadForWorkspace } from '../state/modelValues.ts';
+import { holdQueues } from '../state/messageQueue.ts';
 import type { PageWindow } from '../state/pageWindow.ts';
 import { TIMED_OUT, type SettingsClient } from '../state/SettingsClient.ts';
 import { Store } from '../state/store.ts';
@@ -394,6 +395,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   readonly signIn = () => this.#changeAccount('settings:signIn');
 
   readonly signOut = async () => {
+    holdQueues(this.#page.window);
     if (!(await this.#changeAccount('settings:signOut'))) return;
     // Only the saved sign-in can be taken away.
     const answer = await this.#askInPassing('settings:getAuthProfile', {});

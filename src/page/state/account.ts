@@ -1,4 +1,5 @@
 import { CHANGELOG_URL, DOCS_URL } from '../../protocol/publisherAddresses.ts';
+import { holdQueues } from './messageQueue.ts';
 import type { PageState } from './pageState.ts';
 
 const SERVICE_PAGES = { '/docs': DOCS_URL, '/changelog': CHANGELOG_URL };
@@ -33,6 +34,7 @@ export class Account {
 
   readonly signOutFromPage = async () => {
     this.#app.set({ errorText: '' });
+    holdQueues(this.#app.window);
     try {
       const appState = await this.#app.desktop.logout();
       this.#app.takeBootstrap(appState);

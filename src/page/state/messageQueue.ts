@@ -2,7 +2,9 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { QueueHold, RestorablePayload } from './conversationRecord.ts';
+import { remember } from '../kit/remember.ts';
 import type { PageState } from './pageState.ts';
+import type { PageWindow } from './pageWindow.ts';
 import type { ComposerDraft } from './composerDraft.ts';
 import type { Preferences } from './preferences.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
@@ -25,9 +27,18 @@ interface Page extends PageState {
   };
 }
 
+const LOGGED_OUT_AT = 'orvanteel.loggedOutAt';
+
+/** Whoever signs in next may be somebody else: what waits by now is sent only by the user's own click. */
+export function holdQueues({ storage }: Pick<PageWindow, 'storage'>) {
+  remember(storage, LOGGED_OUT_AT, String(Date.now()));
+}
+
 /** The messages that wait for the running reply to end. Each end of a run sends the next one. */
 export class MessageQueue {
   readonly #app: Page;
+  /** By conversation: when its user last wanted the queue to go on. */
+  readonly #resumedAt = new Map<string, number>();
 
   constructor(app: Page) {
     this.#app = app;
@@ -62,11 +73,13 @@ export class MessageQueue {
   }
 
   resume(id: string) {
+    this.#resumedAt.set(id, Date.now());
     this.#unpause(id);
     this.#sendNext();
   }
 
   add(id: string, message: QueuedMessage) {
+    this.#resumedAt.set(id, Date.now());
     this.#unpause(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({ messageQueue: [...messageQueue, message] }));
   }
@@ -176,8 +189,14 @@ export class MessageQueue {
     const conversation = state.currentConversation;
     if (!conversation || isCurrentBusy(state) || currentRecord(state).queueHold) return;
     const { messageQueue } = conversation;
-    const next = messageQueue.find(({ id }) => id === state.queueSendNowPendingId) ?? messageQueue[0];
-    if (next) this.#send(conversation, next);
+    const wanted = messageQueue.find(({ id }) => id === state.queueSendNowPendingId);
+    const next = wanted ?? messageQueue[0];
+    if (next && (wanted || !this.#isHeldByLogOut(conversation.id, next))) this.#send(conversation, next);
+  }
+
+  #isHeldByLogOut(id: string, { createdAt }: QueuedMessage) {
+    const wantedAt = Math.max(createdAt, this.#resumedAt.get(id) ?? 0);
+    return wantedAt <= Number(this.#app.window.storage.getItem(LOGGED_OUT_AT) ?? 0);
   }
 
   #send(conversation: Conversation, message: QueuedMessage) {

@@ -342,6 +342,27 @@ test('a message whose sender turns out to be signed in after all goes out', asyn
   expect(desktop.sent('startChat')).toMatchObject([{ text: 'one' }]);
 });
 
+test('what waits when its user logs out is sent only by a click', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  app.runs.sendFromComposer('one');
+  app.runs.sendFromComposer('two');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  const read = desktop.requests.bootstrap!;
+  desktop.requests.logout = () => ({ ...(read() as object), auth: { signedIn: false } });
+  desktop.requests.login = read;
+  const loggingOut = app.account.signOutFromPage();
+  run.stop();
+  await loggingOut;
+  await app.account.signInFromPage();
+  await settled();
+  expect([queued(app), desktop.sent('startChat')]).toMatchObject([['two'], [{ text: 'one' }]]);
+  app.queue.sendQueuedMessageNow(app.get().currentConversation!.messageQueue[0]!.id);
+  await settled();
+  expect(desktop.sent('startChat')).toMatchObject([{ text: 'one' }, { text: 'two' }]);
+});
+
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {
   const messageQueue = [{ id: 'q', text: 'later', images: [], tabs: [], references: [], agent: 'agent' }];
   const { app, desktop } = await openPage([{ id: 'b' }, { id: 'a', ...earlier, messageQueue }]);

@@ -11,7 +11,7 @@ import {
 } from '../../../protocol/sideChats.ts';
 import { isObject } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
-import { BackendClient } from '../../service/backendClient.ts';
+import { openSignedInClient } from '../signedInClient.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { loadConfig } from '../../storage/config.ts';
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
@@ -339,7 +339,7 @@ export class SideChats implements SideChatsOwner {
 
   async #askForTitle({ runId, view }: SideRun, { workspaceRoot }: DesktopSession) {
     const { backendUrl } = await loadConfig();
-    const client = new BackendClient(backendUrl, await this.#host.signIn.getAccessToken(backendUrl));
+    const client = await openSignedInClient(this.#host.signIn, backendUrl);
     return generateTitle(client, view.messages, { workspaceRoot, clientSessionId: runId });
   }
 

@@ -34,7 +34,7 @@ export interface PreparedRemote {
   session: MirroredSession;
   /** Those that the conversation may use. */
   availableModels: ModelDescriptor[];
-  options: Pick<RemoteControlOptions, 'backendUrl' | 'authToken' | 'getAuthToken'>;
+  options: Pick<RemoteControlOptions, 'backendUrl' | 'authToken' | 'getAuthToken' | 'renewAuthToken'>;
 }
 
 /** What remote control does with the rest of the application; everything is by conversation id. */

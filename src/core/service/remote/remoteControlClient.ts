@@ -30,6 +30,8 @@ export interface RemoteControlOptions {
   authToken: string;
   /** A current access token; asked before every request and connection. */
   getAuthToken?: () => string | undefined | Promise<string | undefined>;
+  /** Another token than the one that the service has refused; undefined when there is none. */
+  renewAuthToken?: (rejectedToken: string) => Promise<string | undefined>;
   remoteId: string;
   /** True when a connection opens, false when it is lost or could not be made. */
   onConnectionChange?: (connected: boolean) => void;
@@ -310,7 +312,12 @@ export class RemoteControlClient {
   async #request(path: string, body: unknown, limitMs = REMOTE_REQUEST_TIMEOUT_MS): Promise<any> {
     const token = await this.#resolveAuthToken();
     const url = this.#options.backendUrl.replace(/\/$/, '') + path;
-    const { status, ok, text } = await post(url, token, body, limitMs);
+    let answer = await post(url, token, body, limitMs);
+    if (answer.status === 401) {
+      const renewed = await this.#options.renewAuthToken?.(token);
+      if (renewed) answer = await post(url, (this.#authToken = renewed), body, limitMs);
+    }
+    const { status, ok, text } = answer;
     if (!ok) throw new Error(`Remote request failed (${status}): ${text}`);
     try {
       return JSON.parse(text);

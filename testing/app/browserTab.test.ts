@@ -8,7 +8,7 @@ import { GALLERY, type RunningApp, type Surface } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
-import { startSite, type Site } from '../site.ts';
+import { freePort, startSite, type Site } from '../site.ts';
 
 const answer: RequestListener = ({ url }, response) => {
   if (url === '/file') {
@@ -224,9 +224,11 @@ test('whoever clicks the address bar types there, and not into the page', async 
 
 test('what can’t be loaded is explained, and loads once it can be', async () => {
   const app = await openGallery('plain');
-  await go(app, '127.0.0.1:40999');
-  await expect.poll(() => app.text('alert')).toMatch(/127\.0\.0\.1:40999 refused the connection.*\(-102\)/);
-  const late = await startSite((_, response) => void response.end('Here now'), 40999);
+  const port = await freePort();
+  await go(app, `127.0.0.1:${port}`);
+  await expect.poll(() => app.text('alert')).toContain(`127.0.0.1:${port} refused the connection.`);
+  expect(await app.text('alert')).toContain('(-102)');
+  const late = await startSite((_, response) => void response.end('Here now'), port);
   onTestFinished(() => late.stop());
   await app.click('button', 'Reload');
   await app.waitForGone('alert');
@@ -237,7 +239,7 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   await expect.poll(() => app.text('alert')).toContain('Check the address.');
   // A file is no page: the old one stays, and can be used.
   await go(app, `${address}/file`);
-  await expect.poll(() => shownAddress(app)).toBe('http://127.0.0.1:40999/');
+  await expect.poll(() => shownAddress(app)).toBe(`${late.address}/`);
   await isReady(app);
 
   await go(app, `${address}/start`);

@@ -510,6 +510,12 @@ test('the service hears of a message once that is on the disk, and never when it
   expect(ofType(await chat.send('Again'), 'error')).toMatchObject([{ message: 'Disk full', rollback: true }]);
   expect(chat.service.requests.slice(asked).map(({ path }) => path)).not.toContain('/api/chat/stream');
   expect(chat.host.state.browserRunManagers.size).toBe(0);
+
+  vi.spyOn(chat.host.sessions, 'startSessionTurn').mockRejectedValueOnce(new Error('Disk full'));
+  const { sessionId } = chat;
+  chat.engine.startChat({ sessionId, requestId: 'request', text: 'Once more' });
+  await chat.host.state.activeRunTasks.get(sessionId);
+  expect((await chat.stored()).unsentMessages).toMatchObject([{ text: 'Once more' }]);
 });
 
 test('a plan ends the turn once its result is delivered; a plan that failed does not', async () => {
@@ -650,6 +656,21 @@ test('the end of a background command goes on with the conversation, unless it w
   await chat.send({}, true);
   const again = [...texts, '', '{"exit_code":0}', 'Built again'];
   expect(textsOf((await chat.stored()).messages)).toEqual(again);
+});
+
+test('after a usage limit no background command goes on with the conversation', async () => {
+  const cancel = vi.fn();
+  const { tools } = runningTools(async ({ toolId }) => ({ toolId, result: {} }));
+  const createShellNotifications = () => ({ ...noShellNotifications, cancel });
+  const chat = await engineForTest({ tools: { ...tools, createShellNotifications } });
+  chat.service.turn(turn => turn.reply('Started'));
+  await chat.send('Build it');
+  expect(cancel).not.toHaveBeenCalled();
+  chat.service.turn(turn =>
+    turn.event('limit', { kind: 'paid_limit', title: 'Limit', message: '', note: '', plans: [] }),
+  );
+  expect(typesOf(await chat.send('Go on'))).toContain('limit');
+  expect(cancel).toHaveBeenCalled();
 });
 
 test("a side chat's run keeps to its own hooks, beside the conversation's own run", async () => {

@@ -1,5 +1,6 @@
 import { access, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
 import { sideRunId } from '../../protocol/sideChats.ts';
@@ -61,6 +62,23 @@ test('a running conversation is stopped first, and nothing brings it back', asyn
   expect(host.state.isBusy(session.id)).toBe(false);
   expect(host.state.shellNotifications.size).toBe(0);
   await chat.delete();
+});
+
+test('a change that still waits to be written does not bring it back', async () => {
+  const chat = await deletionForTest();
+  const { sessions } = chat.host;
+  let write = () => {};
+  const isWritten = sessions.serializeSessionTurnStartWrite(chat.session.id, async () => {
+    await new Promise<void>(resolve => (write = resolve));
+    await sessions.saveSession({ ...chat.session, title: 'Late' });
+  });
+  const deleted = chat.delete();
+  // So late that a deletion that didn't wait would be over.
+  await vi.waitFor(() => expect(chat.host.state.deletingSessions.size).toBe(1));
+  await sleep(50);
+  write();
+  await Promise.all([isWritten, deleted]);
+  expect(await chat.isOnDisk()).toBe(false);
 });
 
 test.each(['local', 'worktree'] as const)(

@@ -2,7 +2,10 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
+import { writeFileAtomically } from './atomicWrites.ts';
 import { ImageBlobs, parseInlineImage } from './imageBlobs.ts';
+
+vi.mock(import('./atomicWrites.ts'), { spy: true });
 
 const PICTURE = 'data:image/png;base64,iVBORw0KGgo=';
 const HASH = '4c4b6a3be1314ab86138bef4314dde022e600960d8689a2c8f8631802d20dab6';
@@ -56,4 +59,10 @@ test('a picture is stored once, and a damaged one is written again', async () =>
   expect(await blobs.decodeImages([{ ...reference, missing: true }])).toEqual([
     { mimeType: 'image/png', data: PICTURE },
   ]);
+});
+
+test('a picture that cannot be written is not replaced by a reference to nothing', async () => {
+  const blobs = await emptyBlobs();
+  vi.mocked(writeFileAtomically).mockRejectedValueOnce(new Error('Disk full'));
+  await expect(blobs.encodeImages([{ data: PICTURE }])).rejects.toThrow('Disk full');
 });

@@ -184,6 +184,13 @@ test.each([
   expect(sh('git rev-parse HEAD; git branch --show-current')).toBe(before);
 });
 
+test('a discard that git refuses is no success, and changes nothing', async () => {
+  const { root, sh } = await repositoryWith({ a: 'old\n' });
+  sh('echo new > a; touch .git/index.lock');
+  await expect(discardGitChanges(root, ['a'])).rejects.toThrow('index.lock');
+  expect(sh('cat a')).toBe('new\n');
+});
+
 test('deletes the selected files of a repository without a commit', async () => {
   const { root, sh } = await repositoryWith({});
   sh('for file in a b c; do echo 1 > $file; done; git add a b; echo 2 > a');

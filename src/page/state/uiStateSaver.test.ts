@@ -46,6 +46,15 @@ test('when another transcript is stored than the page knows, it sends all of its
   expect(app.get().errorText).toBe('');
 });
 
+test('a draft outlives a change in another conversation that comes before it is stored', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }]);
+  app.composer.onDraftChange('long thoughts', [], 'a');
+  app.saver.queueUiState('b', { unsentMessages: [] });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(desktop.sessions.get('a')?.composerDraftText).toBe('long thoughts');
+  expect(desktop.sessions.get('b')?.composerDraftText).not.toBe('long thoughts');
+});
+
 test('while the worktree of one conversation is taken away, others open and are made', async () => {
   const { app, desktop } = await openPage(
     ['a', 'b'].map(id => ({ id, title: id, messages: [userMessage('one')] })),

@@ -73,6 +73,8 @@ export class GuestPageView implements GuestPage {
   /** Documents that were asked for by sending a form, as the protocol calls them. */
   readonly #posted = new Set<string>();
   #isPosted = false;
+  /** Since the element was last told that something loads. */
+  #hasFailed = false;
   #history = { canGoBack: false, canGoForward: false };
   /** The blank entry from before the first address. */
   #blankEntry: 'there' | 'removed' = 'there';
@@ -147,7 +149,11 @@ export class GuestPageView implements GuestPage {
     frames.console.on(message => this.#console.emit(message));
     frames.navigationStarted.on(frameId => {
       const mainFrame = frameId === this.#needs.targetId;
-      if (mainFrame) this.#isLeaving = true;
+      if (mainFrame) {
+        this.#isLeaving = true;
+        // While the document that stands for a failed one still loads, the browser reports no other beginning.
+        if (this.#loading && this.#hasFailed) this.#tellStart();
+      }
       this.#navigationStarted.emit({ mainFrame });
     });
     this.#listen();
@@ -263,6 +269,7 @@ export class GuestPageView implements GuestPage {
   /** Reported by the element, the only one that learns the code. */
   failed(failure: LoadFailure) {
     if (this.destroyed) return;
+    if (failure.mainFrame) this.#hasFailed = true;
     this.#loadFailed.emit(failure);
     this.#tell('loadfail', failure);
   }
@@ -309,7 +316,7 @@ export class GuestPageView implements GuestPage {
     session.on('Page.frameStartedLoading', ({ frameId }) => {
       if (!isMain(frameId) || this.#loading) return;
       this.#loading = true;
-      this.#tell('loadstart');
+      this.#tellStart();
     });
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!isMain(frame.id)) return;
@@ -450,6 +457,11 @@ export class GuestPageView implements GuestPage {
   }
 
   /** The element's getters must be right inside its events, so the history comes first. */
+  #tellStart() {
+    this.#hasFailed = false;
+    this.#tell('loadstart');
+  }
+
   #tellMoved(type: 'navigate' | 'loadstop' = 'navigate') {
     const url = this.#url;
     this.#telling = this.#telling.then(async () => {

@@ -1,7 +1,7 @@
 import { chmod, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { execFileSync } from 'node:child_process';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { repositoryNamesPrograms } from './lookingGit.ts';
 import { DirtyPaths } from '../dirtyPaths.ts';
@@ -178,6 +178,23 @@ test.skipIf(process.platform === 'win32')('a known command is trusted only for i
   expect(await namesPrograms('diff.x.textconv', '"git-crypt" diff')).toBe(false);
   expect(await namesPrograms('diff.x.textconv', 'git-lfs filter-process')).toBe(true);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'what a repository has added to the program for large files is not started',
+  async () => {
+    const { root, sh, started } = await repositoryWithSpy();
+    vi.stubEnv('PATH', `${join(root, '../programs')}:${process.env.PATH}`);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    sh(`mkdir ../programs; cp "$SPY" ../programs/git-lfs
+      git config filter.x.clean 'git-lfs clean -- %f'; echo new > a.txt`);
+    await getGitFileDiff(root, 'a.txt');
+    expect(await started()).toContain('git-lfs clean');
+    sh('git config lfs.extension.x.clean "$SPY clean"');
+    await getGitChanges(root);
+    await getGitFileDiff(root, 'a.txt');
+    expect(await started()).toBe('');
+  },
+);
 
 test.skipIf(process.platform === 'win32')('objects that are missing are not fetched by itself', async () => {
   const { root, git, started } = await hostileRepository();

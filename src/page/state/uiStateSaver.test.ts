@@ -47,8 +47,8 @@ test('when another transcript is stored than the page knows, it sends all of its
 });
 
 test('a draft outlives a change in another conversation that comes before it is stored', async () => {
-  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }]);
-  app.composer.onDraftChange('long thoughts', [], 'a');
+  const { app, desktop } = await openPage([{ id: 'shown' }, { id: 'a' }, { id: 'b' }]);
+  app.saver.queueUiState('a', { composerDraftText: 'long thoughts' });
   app.saver.queueUiState('b', { unsentMessages: [] });
   await vi.advanceTimersByTimeAsync(1000);
   expect(desktop.sessions.get('a')?.composerDraftText).toBe('long thoughts');

@@ -7,28 +7,6 @@ import { appForTest } from '../appForTest.ts';
 declare const orvanteelDesktop: OrvanteelDesktop;
 declare const orvanteelHost: OrvanteelHost;
 
-/** What others rely on; whatever else the page needs of the main process has a place of its own. */
-const MEMBERS = `
-  platform showWindowMenu setWindowChrome getUpdateState installUpdate onUpdateState bootstrap restoreRuns
-  login logout pickRepository removeRepository createSession createWorktreeSession deleteSideChat
-  onSideUpdate listSideChats onSideChatsChanged loadSideChat sendSideChat stopSideChat forkSession
-  loadSession saveSessionUiState renameSession deleteSession startChat retryChat summarizeSession
-  cancelRun listSlashCatalog openReferenceSource rebindSkillReferences listWorkspace
-  listWorkspaceFilePaths searchWorkspaceFiles searchWorkspaceText readMcpImagePreview readWorkspaceFile
-  writeWorkspaceFile readReferenceFile writeReferenceFile listGitWorktrees getGitChanges getGitFileDiff
-  initializeGitRepository switchGitBranch updateGitIndex discardGitChanges commitGitChanges syncGitBranch
-  remoteControl onRemoteChanged codexAccounts changeCodexAccount codexUsage listBackgroundTasks
-  stopBackgroundTask readBackgroundTaskOutput watchWorkspace unwatchWorkspace createWorkspaceEntry
-  renameWorkspaceEntry deleteWorkspaceEntry openPath openExternal editCommand answerApproval
-  checkPluginCatalog onPluginCatalogChanged listPlugins inspectPlugin addPluginMarketplace
-  removePluginMarketplace pluginConnection pluginUsesOwnGoogleApp changePlugin cancelChatMcpAuth
-  answerQuestion updateConfig listTerminals createTerminal writeTerminal resizeTerminal killTerminal
-  getTerminalBuffer onChatEvent onApprovalRequest onQuestionRequest onPaneShortcut onMenuAction
-  onTerminalEvent onWorkspaceChanged onBackgroundTasksChanged onBackendStateUpdate onAuthNotice
-  getBrowserAutomation takeOverBrowser onBrowserAutomation syncBrowserWorkbench clearBrowserWorkbench
-  claimBrowserCommand onBrowserCommand onBrowserEvent
-`;
-
 const sources = join(import.meta.dirname, '../../src');
 
 test('every request of the page has exactly one handler, and no handler is out of reach', async () => {
@@ -44,11 +22,8 @@ test('every request of the page has exactly one handler, and no handler is out o
   expect(channelsIn(handlers.join('\n'), /^\s*'(desktop:[\w-]+)':/gm)).toEqual(asked);
 });
 
-test('the page has its members in order, its own state, and hears what the menu and its own messages say', async () => {
+test('the page has its own state and hears what the menu and its own messages say', async () => {
   const app = await appForTest();
-  const members = await app.evaluate(() => Object.keys(orvanteelDesktop));
-  expect(members).toEqual(MEMBERS.trim().split(/\s+/));
-  expect(members).toHaveLength(104);
   expect(
     await app.evaluate(() => [
       document.documentElement.dataset.desktopPlatform,

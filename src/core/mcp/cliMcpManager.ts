@@ -20,6 +20,7 @@ import { HiddenSecrets } from './hiddenSecrets.ts';
 import { readMcpServerConfigs } from './mcpConfigFile.ts';
 import type { ApprovalForm, McpManager } from './mcpManager.ts';
 import { RefreshRefused } from './signIn/grantRenewal.ts';
+import type { GoogleClient } from './signIn/googleOAuth.ts';
 import { isSameSignIn } from './signIn/grants.ts';
 import type { McpSignInInput } from './signIn/mcpSignIn.ts';
 import { askToApprove, onWithdrawnServer, withoutUnapproved } from './projectApprovals.ts';
@@ -50,6 +51,12 @@ export interface McpManagerOptions {
   /** Approvals are given for the whole project, with all its worktrees. The workspace itself when left out. */
   projectRoot?: string;
   serverEnabled?: Record<string, boolean>;
+}
+
+/** What the user has entered for one sign-in to a plugin's server. */
+export interface EnteredSignIn {
+  token?: string;
+  googleClient?: GoogleClient;
 }
 
 export interface McpServerEntry extends ConfiguredServer {
@@ -169,6 +176,7 @@ export class CliMcpManager implements McpManager {
     expectedUrl: string,
     signal: AbortSignal,
     openBrowser: (url: string) => Promise<void>,
+    entered?: EnteredSignIn,
   ): Promise<boolean> {
     await this.#loadConfig(workspaceRoot);
     const entry = this.#servers.get(serverName);
@@ -176,7 +184,8 @@ export class CliMcpManager implements McpManager {
       throw new Error('Select an enabled HTTPS MCP server without static headers.');
     }
     this.credentialsFor(entry)?.askAgain();
-    const credential = await this.authorize(entry, { resource: new URL(expectedUrl), signal, openBrowser });
+    const input = { resource: new URL(expectedUrl), signal, openBrowser };
+    const credential = await this.authorize(entry, input, entered);
     // The user has been away for a while.
     await this.#loadConfig(workspaceRoot);
     signal.throwIfAborted();
@@ -241,7 +250,11 @@ export class CliMcpManager implements McpManager {
   }
 
   /** Has the user sign in; answers the credential. */
-  protected async authorize(_entry: McpServerEntry, input: McpSignInInput): Promise<string> {
+  protected async authorize(
+    _entry: McpServerEntry,
+    input: McpSignInInput,
+    _entered?: EnteredSignIn,
+  ): Promise<string> {
     return (await import('./signIn/mcpSignIn.ts')).signInToMcp(input);
   }
 

@@ -9,7 +9,12 @@ import {
   fieldInRole,
   type RegistrationFields,
 } from '../../mcp/signIn/byoOAuth.ts';
-import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from '../../mcp/cliMcpManager.ts';
+import {
+  CliMcpManager,
+  type EnteredSignIn,
+  type McpManagerOptions,
+  type McpServerEntry,
+} from '../../mcp/cliMcpManager.ts';
 import { getDescriptorRoot, writeToolDescriptors } from '../../mcp/descriptorFiles.ts';
 import { desktopCredentials } from '../../mcp/signIn/desktopCredentials.ts';
 import {
@@ -107,9 +112,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
   refreshRefused = false;
   /** These are connected on the plugins page, if at all. */
   readonly #namesNotForChat = new Set<string>();
-  /** Of the sign-ins that go on. */
-  #bearerToken: string | undefined;
-  #googleApp: { sourcePath: string; serverName: string; client: GoogleClient } | undefined;
+  #isTryingGoogleApp = false;
 
   constructor(options: Omit<McpManagerOptions, 'sessionTokens' | 'authChallenges'>) {
     super({
@@ -142,15 +145,17 @@ export class PluginAwareMcpManager extends CliMcpManager {
     return target !== undefined || (await installedOAuthProfile(entry)) !== undefined;
   }
 
-  protected override async authorize(entry: McpServerEntry, input: McpSignInInput): Promise<string> {
+  protected override async authorize(
+    entry: McpServerEntry,
+    input: McpSignInInput,
+    { token, googleClient }: EnteredSignIn = {},
+  ): Promise<string> {
     if (!isPluginServer(entry) || !('url' in entry.config)) return super.authorize(entry, input);
     const { url } = entry.config;
 
     const bearer = await bearerTarget(entry);
     if (bearer) {
       this.#namesNotForChat.add(entry.name);
-      const token = this.#bearerToken;
-      this.#bearerToken = undefined;
       if (bearer === 'mismatch' || !token) throw new Error(NEEDS_TOKEN);
       return token;
     }
@@ -173,7 +178,9 @@ export class PluginAwareMcpManager extends CliMcpManager {
     }
 
     const profile = await installedOAuthProfile(entry, true);
-    if (profile && !isPublicPolicy(profile)) return this.#authorizeGoogle(entry, url, profile, input);
+    if (profile && !isPublicPolicy(profile)) {
+      return this.#authorizeGoogle(entry, url, profile, input, googleClient);
+    }
     if (profile) return authorizePublic(profile, url, input);
     return super.authorize(entry, {
       ...input,
@@ -188,10 +195,9 @@ export class PluginAwareMcpManager extends CliMcpManager {
     url: string,
     profile: GoogleProfile,
     input: McpSignInInput,
+    entered: GoogleClient | undefined,
   ) {
-    const tried = this.#googleApp;
-    const isTried = tried?.sourcePath === sourcePath && tried.serverName === name;
-    const own = isTried ? tried.client : await currentOwnGoogleApp(sourcePath, name, url);
+    const own = entered ?? (await currentOwnGoogleApp(sourcePath, name, url));
     if (!own && googleOwnAppOnly(url, profile)) {
       throw new Error(`${googleProductLabel(url)} connects with your own Google app.`);
     }
@@ -205,10 +211,18 @@ export class PluginAwareMcpManager extends CliMcpManager {
     expectedUrl: string,
     signal: AbortSignal,
     openBrowser: OpenBrowser,
+    entered?: EnteredSignIn,
   ): Promise<boolean> {
     const google = await googleServer(serverName, expectedUrl);
     const before = google ? await heldGoogleGrants(google.sourcePath, serverName, expectedUrl) : [];
-    const isSaved = await super.signInForSession(workspaceRoot, serverName, expectedUrl, signal, openBrowser);
+    const isSaved = await super.signInForSession(
+      workspaceRoot,
+      serverName,
+      expectedUrl,
+      signal,
+      openBrowser,
+      entered,
+    );
     if (google) {
       const now = desktopMcpSessionTokens.get(
         sessionKey(signInOwner(google.sourcePath, serverName, expectedUrl)),
@@ -231,14 +245,11 @@ export class PluginAwareMcpManager extends CliMcpManager {
   ): Promise<void> {
     const bearer = await reviewedBearer(serverName);
     if (!bearer || bearer.url !== expectedUrl || !isNormalUrl(expectedUrl)) throw new Error(NOT_AS_REVIEWED);
-    this.#bearerToken = declaredSecret(bearer.inputId, token);
-    try {
-      await this.signInForSession(workspaceRoot, serverName, expectedUrl, signal, async () => {
-        throw new Error('Browser sign-in is not used.');
-      });
-    } finally {
-      this.#bearerToken = undefined;
-    }
+    const entered = { token: declaredSecret(bearer.inputId, token) };
+    const openBrowser = async () => {
+      throw new Error('Browser sign-in is not used.');
+    };
+    await this.signInForSession(workspaceRoot, serverName, expectedUrl, signal, openBrowser, entered);
   }
 
   /** Signs in with the user's own Google app. Until that has worked, the sign-in that there was stays as it is. */
@@ -253,9 +264,9 @@ export class PluginAwareMcpManager extends CliMcpManager {
     const google = await googleServer(serverName, expectedUrl);
     if (!google) throw new Error(NOT_AS_REVIEWED);
     const client = acceptGoogleClient(fields);
-    if (this.#googleApp) throw new Error('A sign-in is already in progress.');
+    if (this.#isTryingGoogleApp) throw new Error('A sign-in is already in progress.');
     const { sourcePath } = google;
-    this.#googleApp = { sourcePath, serverName, client };
+    this.#isTryingGoogleApp = true;
     try {
       const isSaved = await this.signInForSession(
         workspaceRoot,
@@ -263,6 +274,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
         expectedUrl,
         signal,
         openBrowser,
+        { googleClient: client },
       );
       // The next start would otherwise find the sign-in that this one has replaced.
       if (!isSaved) await deleteSavedSignIn(sourcePath, serverName, expectedUrl);
@@ -270,7 +282,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
     } catch (error) {
       throw withoutSecret(error, client.client_secret, SIGN_IN_FAILED);
     } finally {
-      this.#googleApp = undefined;
+      this.#isTryingGoogleApp = false;
     }
   }
 

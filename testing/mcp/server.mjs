@@ -40,6 +40,10 @@ if (tools)
   server.setRequestHandler(CallToolRequestSchema, ({ params: { name, arguments: args = {} } }) => {
     if (name === 'exit') process.exit(1);
     if (name === 'picture') return { content: [{ type: 'image', mimeType: 'image/png', data: args.data }] };
+    if (name === 'pause')
+      return new Promise(resolve =>
+        setTimeout(resolve, args.ms, { content: [{ type: 'text', text: 'done' }] }),
+      );
     if (name === 'wait') return new Promise(() => {});
     const text =
       name === 'env' ? (process.env[args.name] ?? '') : name === 'pid' ? String(process.pid) : name;

@@ -108,6 +108,18 @@ test('a server that has ended by itself is started again', async () => {
   expect(await pidOf('a')).not.toBe(first);
 });
 
+test('a tool works as long as it needs', async () => {
+  const { manager, project, configure, pidOf } = await home();
+  await configure({ a: server() });
+  await pidOf('a');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const call = manager.callTool(project, 'a', 'pause', { ms: 500 });
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBeGreaterThan(0));
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(await call).toEqual({ content: [{ type: 'text', text: 'done' }] });
+});
+
 test('a server that never stops writing leaves time for everything else, and is still heard', async () => {
   const { manager, project, configure } = await home();
   await configure({ noisy: server({ noise: '{"level":"info"}\n{\n' }) });

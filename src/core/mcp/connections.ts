@@ -10,6 +10,7 @@ import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { usersEnvironment } from '../programs.ts';
 import { fetchDirectly } from '../service/fetchDirectly.ts';
+import { patiently } from '../service/patientAgent.ts';
 import { CLI_VERSION } from '../storage/config.ts';
 import { LEFT_DESTINATION } from './signIn/grantFetch.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
@@ -52,7 +53,8 @@ function createHttpTransport(url: string, send: typeof fetch, headers?: Record<s
   const transport: Transport = new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
     // The transport would only take note that its stream has failed, and leave the call waiting.
-    fetch: async (target, init) => limitLength(await send(target, init), () => void transport.close()),
+    fetch: async (target, init) =>
+      limitLength(await send(target, { ...init, ...patiently }), () => void transport.close()),
   });
   return transport;
 }
@@ -108,6 +110,9 @@ export function signInRequired(): Error {
   return Object.assign(new StreamableHTTPError(401, ''), { message: 'Sign-in required.' });
 }
 
+/** A longer one would end at once. */
+const LONGEST_TIMER_MS = 2 ** 31 - 1;
+
 export type McpRequest =
   | { method: 'tools/list' | 'resources/list'; params?: undefined }
   | { method: 'tools/call'; params: { name: string; arguments: Record<string, unknown> } }
@@ -119,9 +124,11 @@ export async function request(
   { method, params }: McpRequest,
   stopSignal?: AbortSignal,
 ): Promise<Record<string, unknown>> {
+  // What a tool does may take effect also after somebody has stopped waiting. Only the user ends it.
+  const timeout = method === 'tools/call' ? LONGEST_TIMER_MS : undefined;
   try {
     return await withOwnSignal(stopSignal, signal =>
-      client.request({ method, params }, ResultSchema, { signal }),
+      client.request({ method, params }, ResultSchema, { signal, timeout }),
     );
   } catch (error) {
     // The client would tell of a timeout.

@@ -1,10 +1,11 @@
-import { Agent, fetch, Headers, type RequestInit, type Response } from 'undici';
+import { fetch, Headers, type RequestInit, type Response } from 'undici';
 import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
 import type { ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { isObject } from '../../protocol/values.ts';
 import { formatBackendError, httpError, type BackendAuthFailure } from './backendErrors.ts';
 import type { ChatRequest, TitleRequest } from './chatRequest.ts';
 import { ChatStream, type ChatStreamCallbacks } from './chatStream.ts';
+import { patientAgent } from './patientAgent.ts';
 import { discardBody, fetchWithTimeout, readFailure, readJson, untilAborted } from './requests.ts';
 import {
   DEFAULT_TOOL_RESULT_RETRY_DELAYS_MS,
@@ -67,9 +68,6 @@ const DOCUMENT_TIMEOUT_MS = 30_000;
 /** A request's body, from whoever makes it before it is sent: a long conversation takes a while. */
 export type EncodedJson = Uint8Array<ArrayBuffer>;
 
-/** A turn is silent for as long as the user takes to answer a question, or a command to run. */
-const patientAgent = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
-
 /** Speaks to the service for one purpose, such as one run; cheap to make. */
 export class BackendClient {
   readonly backendUrl: string;
@@ -110,6 +108,7 @@ export class BackendClient {
     const stream = new ChatStream(
       {
         open: async signal => {
+          // A turn is silent for as long as the user takes to answer a question, or a command to run.
           const init = { ...jsonPost(request), dispatcher: patientAgent };
           const recover = recoveryBy(callbacks.refreshAuthToken);
           return this.#expectSuccess(

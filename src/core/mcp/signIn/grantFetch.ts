@@ -1,4 +1,5 @@
 import { isRedirect } from '../../service/fetchDirectly.ts';
+import { patiently } from '../../service/patientAgent.ts';
 import { discardBody } from '../../service/requests.ts';
 import { isDue, refreshOnce, RefreshRefused, RENEWAL_NOT_SAVED } from './grantRenewal.ts';
 import { httpsUrl, METADATA_REJECTED } from './oauthServer.ts';
@@ -77,7 +78,7 @@ export function grantFetch<AGrant extends Grant>(
 
 async function send(request: Request, accessToken: string, signal?: AbortSignal | null) {
   request.headers.set('Authorization', `Bearer ${accessToken}`);
-  const response = await fetch(request, { redirect: 'manual', signal });
+  const response = await fetch(request, { ...patiently, redirect: 'manual', signal });
   if (isRedirect(response)) throw new Error(LEFT_DESTINATION);
   return response;
 }

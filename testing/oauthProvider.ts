@@ -15,6 +15,8 @@ export class OAuthProvider {
   nextTokenAnswer: Answer | undefined;
   /** The same for the next request to the MCP server. */
   nextServerAnswer: Answer | undefined;
+  /** Like Google's servers it knows no sessions, and nothing that begins one. */
+  isStateless = false;
   /** What its tools answer. */
   content: object[] = [];
   /** Sent back by the authorization page in place of a code. */
@@ -117,6 +119,9 @@ export class OAuthProvider {
       capabilities: { tools: {} },
       serverInfo: { name: 'test', version: '1' },
     };
+    if (body.method === (this.isStateless ? 'initialize' : 'server/discover')) {
+      return { body: { jsonrpc: '2.0', id: body.id, error: { code: -32601, message: 'Method not found' } } };
+    }
     const result = body.method === 'initialize' ? hello : { tools: [], content: this.content };
     return { body: { jsonrpc: '2.0', id: body.id, result } };
   }

@@ -56,12 +56,12 @@ export class GoogleWorkspaceApprovalClient extends Client {
   readonly #signal: AbortSignal;
 
   /** `onContent` is told before anything is handed back that may hold the user's Google content. */
-  constructor(ui: ApprovalUi, runSignal: AbortSignal, product: string, onContent = () => {}) {
+  constructor(ui: ApprovalUi, runSignal: AbortSignal | undefined, product: string, onContent = () => {}) {
     super({ name: clientName, version: ui.version }, { ...withoutSchemaChecks, capabilities });
     this.#ui = ui;
     this.#product = product;
     this.#onContent = onContent;
-    this.#signal = AbortSignal.any([runSignal, this.#closing.signal]);
+    this.#signal = runSignal ? AbortSignal.any([runSignal, this.#closing.signal]) : this.#closing.signal;
   }
 
   override async connect(transport: Transport): Promise<void> {

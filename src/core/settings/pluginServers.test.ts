@@ -14,6 +14,7 @@ import type * as Credentials from '../storage/credentials.ts';
 // The addresses of Google are settings of the build, read when it starts.
 const gmail = await OAuthProvider.start();
 const sheets = await OAuthProvider.start();
+gmail.isStateless = sheets.isStateless = true;
 const suffix = '.apps.googleusercontent.com';
 const googleScope = (name: string) => `https://www.googleapis.com/auth/${name}`;
 const gmailScope = googleScope('gmail.modify');

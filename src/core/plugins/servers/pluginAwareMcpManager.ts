@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { McpChatContext } from '../../service/chatRequest.ts';
 import { fetchDirectly } from '../../service/fetchDirectly.ts';
@@ -15,6 +16,7 @@ import {
   type McpManagerOptions,
   type McpServerEntry,
 } from '../../mcp/cliMcpManager.ts';
+import type { RunMcpManagerOptions } from '../../mcp/mcpManager.ts';
 import { getDescriptorRoot, writeToolDescriptors } from '../../mcp/descriptorFiles.ts';
 import { desktopCredentials } from '../../mcp/signIn/desktopCredentials.ts';
 import {
@@ -23,7 +25,9 @@ import {
   gmailScope,
   googleFetch,
   googleOwnAppOnly,
+  googleOwnClientOf,
   googleProductLabel,
+  supportsGoogleResource,
   type GoogleClient,
   type GoogleProfile,
 } from '../../mcp/signIn/googleOAuth.ts';
@@ -63,6 +67,7 @@ import {
 } from '../../mcp/signIn/savedCredentialName.ts';
 import type { ConfiguredServer, ServerConfig } from '../../mcp/serverConfig.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../../mcp/signIn/sessionTokens.ts';
+import { CLI_VERSION } from '../../storage/config.ts';
 import { declaredSecret } from '../catalog/catalogEntry.ts';
 import { communityServerUrl } from '../community/communityServers.ts';
 import { closePluginAttempt, isPluginAttemptLive, openPluginAttempt } from './connectionAttempts.ts';
@@ -340,10 +345,39 @@ export class PluginAwareMcpManager extends CliMcpManager {
       return this.grantTransport(url, publicFetch(url, credential, publicPolicyFor, publishPublicGrant));
     }
     if (credential.startsWith(grantPrefix)) {
-      return this.grantTransport(url, pluginGoogleFetch(url, credential));
+      const send = pluginGoogleFetch(url, credential);
+      if (!supportsGoogleResource(url)) return this.grantTransport(url, send);
+      const { GoogleWorkspaceApprovalTransport } = await import('../../mcp/googleWorkspaceApproval.ts');
+      const isOrvanteelApp = !googleOwnClientOf(credential);
+      return new GoogleWorkspaceApprovalTransport(
+        new URL(url),
+        this.notingRefusal(send),
+        googleProductLabel(url),
+        isOrvanteelApp,
+      );
     }
     return super.signedInTransport(url, credential);
   }
+
+  /** Google's servers know no ordinary client. */
+  protected override async createClient(transport: Transport): Promise<Client> {
+    // Its class takes long to load, and most never need it.
+    if (!('orvanteelApp' in transport)) return super.createClient(transport);
+    const { GoogleWorkspaceApprovalClient, GoogleWorkspaceApprovalTransport } =
+      await import('../../mcp/googleWorkspaceApproval.ts');
+    if (!(transport instanceof GoogleWorkspaceApprovalTransport)) return super.createClient(transport);
+    const { product, orvanteelApp } = transport;
+    const onContent = orvanteelApp ? () => this.onOrvanteelGoogleContent() : undefined;
+    return new GoogleWorkspaceApprovalClient(this.approvalForms, this.stopSignal, product, onContent);
+  }
+
+  /** Outside of a chat no tool is called that could ask. */
+  protected get approvalForms(): RunMcpManagerOptions['approvalForms'] {
+    return { version: CLI_VERSION, choose: async () => undefined };
+  }
+
+  /** Told before anything is handed back that was read through the application's own Google app. */
+  protected onOrvanteelGoogleContent() {}
 
   protected async grantTransport(url: string, send: typeof fetch): Promise<Transport> {
     const { createTransportOver } = await import('../../mcp/connections.ts');

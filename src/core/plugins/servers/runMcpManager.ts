@@ -1,15 +1,10 @@
 import { setMaxListeners } from 'node:events';
-import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { ToolRequest } from '../../../protocol/toolCalls.ts';
 import type { McpChatContext } from '../../service/chatRequest.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { getDescriptorRoot } from '../../mcp/descriptorFiles.ts';
-import {
-  googleOwnClientOf,
-  googleProductLabel,
-  supportsGoogleResource,
-} from '../../mcp/signIn/googleOAuth.ts';
+import { googleOwnClientOf, googleProductLabel } from '../../mcp/signIn/googleOAuth.ts';
 import { grantPrefix } from '../../mcp/signIn/grants.ts';
 import type { ApprovalForm, RunMcpManager, RunMcpManagerOptions } from '../../mcp/mcpManager.ts';
 import type { McpConfigSource } from '../../mcp/serverConfig.ts';
@@ -18,7 +13,7 @@ import {
   orvanteelGoogleRefusal,
   withoutOrvanteelGoogle,
 } from './leftOutGoogleServers.ts';
-import { PluginAwareMcpManager, pluginGoogleFetch } from './pluginAwareMcpManager.ts';
+import { PluginAwareMcpManager } from './pluginAwareMcpManager.ts';
 import { pluginServers } from './serverConnections.ts';
 
 /** The MCP servers of one run: those of plugins, and the user's and the project's own. */
@@ -115,30 +110,18 @@ export class ChatMcpManager extends PluginAwareMcpManager implements RunMcpManag
 
   protected override async signedInTransport(url: string, credential: string): Promise<Transport> {
     if (!credential.startsWith(grantPrefix)) return super.signedInTransport(url, credential);
-    const product = googleProductLabel(url);
-    const isOrvanteelApp = !googleOwnClientOf(credential);
     // The user may have signed in since the servers were chosen.
-    if (isOrvanteelApp && !this.#options.orvanteelGoogleApp) throw new Error(orvanteelGoogleRefusal(product));
-    if (!supportsGoogleResource(url)) return super.signedInTransport(url, credential);
-    const { GoogleWorkspaceApprovalTransport } = await import('../../mcp/googleWorkspaceApproval.ts');
-    const send = this.notingRefusal(pluginGoogleFetch(url, credential));
-    return new GoogleWorkspaceApprovalTransport(new URL(url), send, product, isOrvanteelApp);
+    if (!googleOwnClientOf(credential) && !this.#options.orvanteelGoogleApp)
+      throw new Error(orvanteelGoogleRefusal(googleProductLabel(url)));
+    return super.signedInTransport(url, credential);
   }
 
-  protected override async createClient(transport: Transport): Promise<Client> {
-    // Its class takes long to load, and most chats never need it.
-    if (!('orvanteelApp' in transport)) return super.createClient(transport);
-    const { GoogleWorkspaceApprovalClient, GoogleWorkspaceApprovalTransport } =
-      await import('../../mcp/googleWorkspaceApproval.ts');
-    if (!(transport instanceof GoogleWorkspaceApprovalTransport)) return super.createClient(transport);
-    const { product, orvanteelApp } = transport;
-    const onContent = orvanteelApp ? () => void (this.orvanteelGoogleRead = true) : undefined;
-    return new GoogleWorkspaceApprovalClient(
-      this.#options.approvalForms,
-      this.#stop.signal,
-      product,
-      onContent,
-    );
+  protected override get approvalForms(): RunMcpManagerOptions['approvalForms'] {
+    return this.#options.approvalForms;
+  }
+
+  protected override onOrvanteelGoogleContent() {
+    this.orvanteelGoogleRead = true;
   }
 
   protected override async approveProjectServers(form: ApprovalForm): Promise<boolean | undefined> {

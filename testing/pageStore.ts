@@ -214,6 +214,7 @@ class FakeWindow implements PageWindow {
   onPrefersDark = (fn: (dark: boolean) => void) => this.#listen('prefersDark', fn);
   onMessage = (fn: (data: unknown) => void) => this.#listen('message', fn);
   onBlur = (fn: () => void) => this.#listen('blur', fn);
+  onFocus = (fn: () => void) => this.#listen('focus', fn);
   onPageHide = (fn: () => void) => this.#listen('pageHide', fn);
   onBeforeLeave = (fn: () => boolean) => this.#listen('beforeLeave', fn);
   onLeaving = (fn: (endsAlone: boolean) => void) => this.#listen('leaving', fn);

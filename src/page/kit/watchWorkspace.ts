@@ -8,12 +8,13 @@ const RETRY_MS = 2000;
 
 /**
  * Tells of changed files in the folder until the returned function is called. Without any paths, everything may have
- * changed.
+ * changed. `onUnwatched` is told when the system can't watch it.
  */
 export function watchWorkspace(
   desktop: Watching,
   workspaceRoot: string,
   onChange: (event: WorkspaceChangeEvent) => void,
+  onUnwatched: (error: unknown) => void = () => {},
 ): Off {
   let watchId: string | undefined;
   let isOver = false;
@@ -39,9 +40,10 @@ export function watchWorkspace(
         if (isAgain) onChange({ watchId, workspaceRoot, changedPaths: [] });
       },
       error => {
-        // It may come back, with a disk or from the archive. After any other failure, what is shown of the workspace is
-        // as fresh as when it was last read.
-        if (!isOver && String(error).includes('ENOENT')) beginLater();
+        if (isOver) return;
+        // It may come back, with a disk or from the archive.
+        if (String(error).includes('ENOENT')) beginLater();
+        else onUnwatched(error);
       },
     );
   const beginLater = () => {

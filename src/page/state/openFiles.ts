@@ -1,4 +1,5 @@
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
+import type { Off } from '../../protocol/off.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { watchWorkspace } from '../kit/watchWorkspace.ts';
 import type { PageState } from './pageState.ts';
@@ -35,6 +36,9 @@ export class OpenFiles {
   /** By tab, each resolves when the write has ended. */
   readonly #writes = new Map<string, Promise<unknown>>();
   #stopWatching = () => {};
+  readonly #stopListening: Off;
+  #isUnwatched = false;
+  #hasToldOfUnwatched = false;
 
   constructor(app: Page) {
     this.#app = app;
@@ -42,9 +46,15 @@ export class OpenFiles {
       state => [workspaceRoot(state)],
       () => this.watchWorkspace(),
     );
+    this.#stopListening = app.window.onFocus(() => {
+      if (!this.#isUnwatched) return;
+      this.watchWorkspace();
+      void this.reload();
+    });
   }
 
   dispose() {
+    this.#stopListening();
     this.#stopWatching();
   }
 
@@ -140,7 +150,21 @@ export class OpenFiles {
     this.#stopWatching();
     const { desktop, get } = this.#app;
     const root = workspaceRoot(get());
-    this.#stopWatching = root ? watchWorkspace(desktop, root, this.#onWorkspaceChanged) : () => {};
+    this.#isUnwatched = false;
+    this.#stopWatching = root
+      ? watchWorkspace(desktop, root, this.#onWorkspaceChanged, this.#onUnwatched)
+      : () => {};
+  };
+
+  readonly #onUnwatched = (error: unknown) => {
+    this.#isUnwatched = true;
+    // There are limits for all programs of a user together.
+    if (this.#hasToldOfUnwatched || !/ENOSPC|EMFILE/.test(String(error))) return;
+    this.#hasToldOfUnwatched = true;
+    this.#app.workbench.fail(
+      '',
+      'The system can’t watch more files. What other programs change shows once you come back to this window.',
+    );
   };
 
   readonly #onWorkspaceChanged = ({ changedPaths }: WorkspaceChangeEvent) => {

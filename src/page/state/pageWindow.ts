@@ -16,6 +16,8 @@ export interface PageWindow extends Drawer, Omit<OrvanteelWindow, 'reportTermina
   onMessage(fn: (data: unknown) => void): Off;
   /** The user turns to another window. */
   onBlur(fn: () => void): Off;
+  /** The user comes back. */
+  onFocus(fn: () => void): Off;
   /** Resolves once the user isn't writing in the panel beside the chat, or has paused. */
   untilWritingPauses(): Promise<void>;
   /** The page ends. Only what is sent before `fn` returns still arrives. */
@@ -42,6 +44,7 @@ export const browserWindow: PageWindow = {
       if ((event as MessageEvent).source === window) fn((event as MessageEvent).data);
     }),
   onBlur: fn => listen(window, 'blur', fn),
+  onFocus: fn => listen(window, 'focus', fn),
   untilWritingPauses: () => untilWritingPauses('.workbench'),
   onPageHide: fn => listen(window, 'pagehide', fn),
   onBeforeLeave: mayLeave =>

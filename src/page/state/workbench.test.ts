@@ -540,3 +540,19 @@ test('the agent opens, sizes and closes web pages of the open conversation, and 
   await tell('close', {}, 'another');
   expect(await tell('close')).toMatchObject({ activeTabId: 'files:/project', tabs: [] });
 });
+
+test('where the system watches no more files, that is said once, and coming back reads everything anew', async () => {
+  const { app, window } = await openPage([{ id: 'a' }], {
+    ...reading,
+    watchWorkspace: () => {
+      throw new Error("ENOSPC: System limit for number of file watchers reached, watch '/project'");
+    },
+  });
+  expect(app.recordOf('a').workbench?.error).toContain('can’t watch more files');
+  app.workbench.change(workbench => ({ ...workbench, error: '' }));
+  const version = app.get().workspaceVersion;
+  window.tell.focus!();
+  await settled();
+  expect(app.get().workspaceVersion).toBeGreaterThan(version);
+  expect(app.recordOf('a').workbench!.error).toBe('');
+});

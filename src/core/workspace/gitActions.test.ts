@@ -1,10 +1,10 @@
-import { rename, writeFile } from 'node:fs/promises';
+import { access, rename, writeFile } from 'node:fs/promises';
 import { createServer as createHttpServer } from 'node:http';
 import { createServer, type AddressInfo, type Server } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
-import { commitGitChanges, syncGitBranch } from './gitActions.ts';
+import { commitGitChanges, syncGitBranch, updateGitIndex } from './gitActions.ts';
 import { getGitChanges } from './gitChanges.ts';
 
 const hook = (root: string, name: string, script: string) =>
@@ -59,7 +59,7 @@ test('a commit that is stopped leaves everything as it was, once its hooks have 
   sh('echo 2 > a.txt');
   const stop = new AbortController();
   const commit = commitGitChanges(root, { message: 'x', stageAll: true }, stop.signal);
-  await vi.waitFor(() => sh('ls .git/waits'), 5000);
+  await vi.waitFor(() => access(join(root, '.git/waits')), 5000);
   stop.abort();
   expect(await commit).toMatchObject({ ok: false, error: 'The commit was stopped.' });
   expect(sh('cat a.txt; git status --short')).toBe('put back\n M a.txt\n');
@@ -149,4 +149,19 @@ test('a pull brings submodules along as the user has set it, and says what to do
   sh('git commit -q --allow-empty -m ours');
   const { error } = await syncGitBranch(root, 'pull');
   expect(error).toContain('“main” and “origin/main” both have commits that the other lacks.');
+});
+
+test('stages and unstages a file whose name is no UTF-8', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  sh(`touch "$(printf 'caf\\351')"`);
+  const { relativePath } = (await getGitChanges(root)).entries[0]!;
+  expect((await updateGitIndex(root, 'stage', [relativePath])).entries).toMatchObject([{ staged: true }]);
+  expect((await updateGitIndex(root, 'unstage', [relativePath])).entries).toMatchObject([{ staged: false }]);
+});
+
+test('a commit of everything takes a new file outside of a sparse checkout, and deletes nothing there', async () => {
+  const { root, sh } = await repositoryWith({ 'in/a.txt': '1\n', 'out/b.txt': '1\n' });
+  sh('git sparse-checkout set in; mkdir out; echo 2 > out/new.txt; echo 2 > in/a.txt');
+  expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: true });
+  expect(sh('git ls-tree -r --name-only HEAD')).toBe('in/a.txt\nout/b.txt\nout/new.txt\n');
 });

@@ -16,7 +16,7 @@ import {
   NO_GIT,
   normalizeRelativePath,
 } from './gitRepository.ts';
-import { findStagedRenames, IndexRecords, listOfPaths } from './gitIndex.ts';
+import { findStagedRenames, IndexRecords, listOfChangedPaths, listOfPaths } from './gitIndex.ts';
 import {
   runGit,
   runGitOnManyPaths,
@@ -111,7 +111,9 @@ async function stageFiles(root: string, paths: string[]): Promise<GitRunResult> 
   // The whole workspace isn't a file, and would be left out without a word.
   if (paths.includes('.')) return { stdout: '', stderr: '', code: 1, missing: false };
   const args = ['update-index', '--add', '--remove', '--replace', '--ignore-skip-worktree-entries'];
-  return runGit(root, [...args, '-z', '--stdin'], 'change', { input: listOfPaths(paths) });
+  return runGit(root, [...args, '-z', '--stdin'], 'change', {
+    input: await listOfChangedPaths(root, paths),
+  });
 }
 
 /** Those that git takes only when it knows them already; empty also when that can't be found out. */
@@ -176,7 +178,10 @@ export async function commitGitChanges(
     const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
     if (before.code !== 0) return failed(wordsOf(before) || 'Failed to stage the changes.');
     const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
-    const added = await runGitOnPaths(root, ['add', '--all'], [workspace], 'change', { signal });
+    // Else git refuses everything for one new file outside of a sparse checkout.
+    const sparse = await runGit(root, ['config', '--type=bool', '--get', 'core.sparseCheckout']);
+    const args = ['add', '--all', ...(sparse.stdout.trim() === 'true' ? ['--sparse'] : [])];
+    const added = await runGitOnPaths(root, args, [workspace], 'change', { signal });
     if (added.code !== 0) return failed(wordsOf(added) || 'Failed to stage the changes.');
     const staged = await IndexRecords.ofTree(root, before.stdout.trim());
     unstageAll = () => staged.putIntoIndex('Failed to unstage the changes.');

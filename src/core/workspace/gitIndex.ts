@@ -1,6 +1,8 @@
 import { runGit, throwIfFailed } from './runGit.ts';
 
 const NOTHING = /^0+ /;
+/** Stands for bytes that aren't UTF-8. */
+const UNREADABLE = '\ufffd';
 
 /**
  * What git holds at paths of the index, as "<mode> <id>"; git writes zeros where there is nothing. Paths go from the
@@ -44,12 +46,9 @@ export class IndexRecords {
   }
 
   only(paths: string[]): IndexRecords {
-    const chosen = new Map<string, string>();
-    for (const path of paths) {
-      const record = this.#recordByBytes.get(toBytes(path));
-      if (record !== undefined) chosen.set(toBytes(path), record);
-    }
-    return new IndexRecords(this.#root, chosen);
+    const wanted = new Set(paths);
+    const chosen = [...this.#recordByBytes].filter(([bytes]) => wanted.has(fromBytes(bytes)));
+    return new IndexRecords(this.#root, new Map(chosen));
   }
 
   /** The paths that are among these, or lie in a folder that is. */
@@ -106,6 +105,24 @@ export async function findSubmodules(root: string): Promise<Set<string>> {
 /** For the input of a command that takes paths with "-z". */
 export function listOfPaths(paths: string[]): Buffer {
   return Buffer.from(paths.map(path => `${path}\0`).join(''));
+}
+
+/** The same for changed files that may have names of other bytes than their text tells. */
+export async function listOfChangedPaths(root: string, paths: string[]): Promise<Buffer> {
+  if (!paths.some(path => path.includes(UNREADABLE))) return listOfPaths(paths);
+  const args = ['status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=all'];
+  const status = await runGit(root, args, 'look', { encoding: 'latin1' });
+  throwIfFailed(status, 'Failed to read Git changes.');
+  const wanted = new Set(paths);
+  const unreadable = status.stdout
+    .split('\0')
+    .map(record => record.slice(3))
+    .filter(bytes => wanted.has(fromBytes(bytes)) && toBytes(fromBytes(bytes)) !== bytes);
+  const others = paths.filter(path => !unreadable.some(bytes => fromBytes(bytes) === path));
+  return Buffer.concat([
+    listOfPaths(others),
+    Buffer.from(unreadable.map(bytes => `${bytes}\0`).join(''), 'latin1'),
+  ]);
 }
 
 /** The last commit, or a tree without files before the first one. */

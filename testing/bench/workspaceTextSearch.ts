@@ -19,7 +19,8 @@ for (const [what, query, matchCount, aim] of [
     },
     yardstick: async () => {
       const { path } = (await inspectRipgrepBinary())!;
-      const ripgrep = startRipgrep(path, textSearchArgs(query), await createdProject());
+      const root = await createdProject();
+      const ripgrep = startRipgrep(path, textSearchArgs(root, query), root);
       let found = 0;
       await new Promise<void>(resolve => {
         ripgrep.once('close', () => resolve());

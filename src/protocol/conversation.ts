@@ -97,6 +97,7 @@ export interface DesktopSession {
   legacyRecencyAt?: string;
   messages: CanonicalMessage[];
   chat: StoredTranscriptRow[];
+  /** Files and folders attached to the draft; the tabs of the panel are those of `workbench`. */
   tabs: TabMention[];
   workbench?: WorkbenchState;
   images: InlineImage[];
@@ -108,7 +109,9 @@ export interface DesktopSession {
   /** That of the last turn, until another begins or the user has seen enough of it. */
   turnFailure?: TurnFailure | null;
   contextUsage: ContextUsage | null;
+  /** The model has made a summary of the history's beginning, which stands in its place. */
   hasSummary?: boolean;
+  /** Nothing fills it any more; old conversations keep theirs. */
   editBatches: unknown[];
   pinned?: boolean;
   archived: boolean;
@@ -120,7 +123,7 @@ export interface DesktopSession {
   interrupted: boolean;
 }
 
-/** One entry of the sidebar. */
+/** One entry of the sidebar. It has nothing to do with summaries of the history. */
 export interface DesktopSessionSummary {
   id: string;
   title: string;

@@ -78,7 +78,6 @@ export const CONVERSATION_FIELDS = {
     fromPage: usage => (typeof usage === 'object' ? usage : undefined),
   },
   hasSummary: { owner: 'run', read: flagOrNothing, fromPage: flagOrNothing },
-  // Nothing fills it any more; old conversations keep theirs.
   editBatches: { owner: 'page', read: listOrEmpty, fromPage: listOrNothing },
   pinned: { owner: 'page', read: flagOrNothing, fromPage: flagOrNothing },
   archived: { owner: 'page', read: Boolean, fromPage: flagOrNothing },

@@ -26,9 +26,16 @@ const LONGEST_RETRY_DELAY = 60_000;
 /** What the user has written and nobody else knows. */
 const WRITTEN_FIELDS = fieldsOwnedBy('writing', 'sending');
 
-/** Whoever changes one of these sends it at once. */
+/** Whoever changes one of these sends it at once; `editBatches` never changes. */
 type SentAtOnce =
-  'unsentMessages' | 'turnFailure' | 'contextUsage' | 'lastSubmittedAt' | 'pinned' | 'archived' | 'unread';
+  | 'unsentMessages'
+  | 'turnFailure'
+  | 'contextUsage'
+  | 'lastSubmittedAt'
+  | 'pinned'
+  | 'archived'
+  | 'unread'
+  | 'editBatches';
 
 /** The others are watched. */
 type WatchedFields = {
@@ -342,7 +349,6 @@ function pageFieldsOf(conversation: Conversation, state: AppShellState): Session
     ...fields,
     chat: rows,
     hasSummary: conversation.messages.some(isSummaryMessage),
-    editBatches: conversation.editBatches,
     empty: rows.length === 0 && !hasDraft,
   } satisfies WatchedFields;
 }

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { isObject, textOf } from '../../../protocol/values.ts';
+import { handlePageActions } from '../../kit/pageActions.ts';
 import type { AppStore } from '../../state/appStore.ts';
 
 /** Carries out what composer, transcript and settings have posted to their host. False for what isn't meant for the
@@ -58,7 +59,11 @@ export function dispatchHostMessageAction(app: AppStore, message: unknown): bool
   }
 }
 
-/** The main process sends what was posted back to the window, where it arrives as a message of the page's own. */
+/** The page's own parts ask for these directly. The main process sends back what was posted to it, to the same effect. */
 export function useHostMessageActions(app: AppStore) {
-  useEffect(() => app.window.onMessage(message => void dispatchHostMessageAction(app, message)), [app]);
+  useEffect(() => {
+    const act = (message: unknown) => void dispatchHostMessageAction(app, message);
+    const stops = [handlePageActions(act), app.window.onMessage(act)];
+    return () => stops.forEach(stop => stop());
+  }, [app]);
 }

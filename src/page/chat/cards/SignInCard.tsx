@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { carryOut } from '../../kit/pageActions.ts';
 import type { AuthCardRow } from '../../rows/types.ts';
 import './Card.css';
 import './UsageLimitCard.css';
@@ -29,7 +30,7 @@ export function SignInCard({ message, signingIn, onDismissAuthCard }: SignInCard
           primary
           pending={signingIn}
           className="auth-card-primary"
-          onClick={() => orvanteelHost.postMessage({ type: 'signIn' })}
+          onClick={() => carryOut({ type: 'signIn' })}
         >
           Sign in
         </Button>

@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { usdText } from '../../kit/usdText.ts';
+import { carryOut } from '../../kit/pageActions.ts';
 import type { LimitCardRow } from '../../rows/types.ts';
 import './Card.css';
 import './UsageLimitCard.css';
@@ -15,8 +16,8 @@ interface UsageLimitCardProps {
 /** The service has refused a turn because of the account's plan. */
 export function UsageLimitCard({ message, onDismissLimitCard, onSwitchToAuto }: UsageLimitCardProps) {
   const { id = '', kind, title, text, plans = [] } = message;
-  const openBilling = () => orvanteelHost.postMessage({ type: 'openBilling' });
-  const openPricing = () => orvanteelHost.postMessage({ type: 'openPricing' });
+  const openBilling = () => carryOut({ type: 'openBilling' });
+  const openPricing = () => carryOut({ type: 'openPricing' });
   const upgrade = { label: 'Upgrade plans', onClick: openBilling };
   const switchToAuto = { label: 'Switch to Auto', onClick: () => onSwitchToAuto?.(id) };
   const [primary, secondary] =

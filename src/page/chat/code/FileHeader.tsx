@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
+import { carryOut } from '../../kit/pageActions.ts';
 
 interface FileHeaderProps {
   /** A press opens the file; without one there is nothing to press. */
@@ -27,7 +28,7 @@ export function FileHeader({ path, placeholder = '', children }: FileHeaderProps
       type="button"
       className="chat-card-head"
       title={`Open ${path}`}
-      onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
+      onClick={() => carryOut({ type: 'openFile', path })}
     >
       {content}
     </button>

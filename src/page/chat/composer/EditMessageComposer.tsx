@@ -6,6 +6,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
 import { useLatest } from '../../kit/useLatest.ts';
+import { carryOut } from '../../kit/pageActions.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
@@ -111,7 +112,7 @@ export function EditMessageComposer({
   }, [reportDraft]);
   useLayoutEffect(() => {
     fill({ text: initialText, mentions: initialTabs, references: initialReferences });
-    if (initialReferences.length > 0) orvanteelHost.postMessage({ type: 'refreshCommands' });
+    if (initialReferences.length > 0) carryOut({ type: 'refreshCommands' });
     // Whatever happens to the sent message meanwhile, what the user writes here stays.
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, []);

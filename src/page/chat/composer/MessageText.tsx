@@ -3,6 +3,7 @@ import type { MessageReference, TabMention } from '../../../protocol/messages.ts
 import { chipName, openReference, quoteTooltip } from '../editor/chips.ts';
 import { fileIconUrl } from '../../kit/fileIcon.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
+import { carryOut } from '../../kit/pageActions.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import { splitMessageText, type MentionSegment } from '../editor/messageText.ts';
 
@@ -28,7 +29,7 @@ function MentionToken({ token, path }: MentionSegment) {
       className="mention-chip file-chip"
       title={path || token}
       disabled={!path || path.endsWith('/')}
-      onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
+      onClick={() => carryOut({ type: 'openFile', path })}
     >
       <img src={fileIconUrl(path)} alt="" />
       <span className="chip-label">

@@ -4,6 +4,7 @@ import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { PickerButton } from '../../kit/PickerButton.tsx';
 import { PopupMenu } from '../../kit/PopupMenu.tsx';
+import { carryOut } from '../../kit/pageActions.ts';
 import type { ModelEntry, ModelProfile, ModelValue } from '../../rows/types.ts';
 import { ModelOptionsEditor } from './ModelOptionsEditor.tsx';
 import { describeModelRow, modelSearchText, type ActiveModel, type ModelRow } from './modelProfiles.ts';
@@ -119,8 +120,8 @@ function ModelMenu(props: ModelMenuProps) {
             <IconButton
               name="Manage models"
               onClick={() => {
-                orvanteelHost.postMessage({ type: 'openSettings', tab: 'models' });
                 onClose();
+                carryOut({ type: 'openSettings', tab: 'models' });
               }}
             >
               <Icon of={Settings} />

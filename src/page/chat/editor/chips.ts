@@ -2,6 +2,7 @@ import type { MessageReference, TabMention } from '../../../protocol/messages.ts
 import { cutText, isObject, parseJsonObject } from '../../../protocol/values.ts';
 import { fileIconUrl } from '../../kit/fileIcon.ts';
 import { revealSigns } from '../../kit/revealHidden.ts';
+import { carryOut } from '../../kit/pageActions.ts';
 import '../../kit/RevealedName.css';
 import './chips.css';
 
@@ -86,8 +87,8 @@ export function quoteTooltip({ quote }: MessageReference): string {
 
 /** Shows the file that a command or skill comes from. The others have none. */
 export function openReference({ kind, slug, id }: { kind: string; slug: string; id?: unknown }): void {
-  if (kind === 'command') orvanteelHost.postMessage({ type: 'openCommand', slug });
-  if (kind === 'skill') orvanteelHost.postMessage({ type: 'openSkill', id });
+  if (kind === 'command') carryOut({ type: 'openCommand', slug });
+  if (kind === 'skill') carryOut({ type: 'openSkill', id });
 }
 
 export function isChip(node: unknown): node is HTMLElement {

@@ -1,14 +1,15 @@
 import { useCallback, useRef } from 'react';
+import { carryOut } from '../../kit/pageActions.ts';
 
 const PAUSE_MS = 2000;
 
 /** Posts this message at once, but not again before two seconds are over. */
-export function useThrottledHostMessage(type: string): () => void {
+export function useThrottledHostMessage(type: 'refreshFileList' | 'refreshCommands'): () => void {
   const postedAt = useRef(-Infinity);
   return useCallback(() => {
     const now = performance.now();
     if (now - postedAt.current < PAUSE_MS) return;
     postedAt.current = now;
-    orvanteelHost.postMessage({ type });
+    carryOut({ type });
   }, [type]);
 }

@@ -3,6 +3,7 @@ import type { Components } from 'hast-util-to-jsx-runtime';
 import { RevealedName, RevealedNames } from '../../kit/RevealedName.tsx';
 import { needsManyFonts, partsInTurn } from '../../kit/manyFonts.ts';
 import { TextInTurn } from '../../kit/TextInTurn.tsx';
+import { carryOut } from '../../kit/pageActions.ts';
 import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
 import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
 import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
@@ -80,7 +81,7 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
       type="button"
       className="file-link"
       title={path}
-      onClick={() => orvanteelHost.postMessage({ type: 'openFile', path })}
+      onClick={() => carryOut({ type: 'openFile', path })}
     >
       <RevealedName name={path.split('/').at(-1)!} />
     </button>

@@ -1,8 +1,8 @@
 import { memo, type ReactNode } from 'react';
 import { Info } from 'lucide-react';
-import type { HostMessage } from '../../../protocol/desktopApi.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { Icon } from '../../kit/Icon.tsx';
+import { carryOut } from '../../kit/pageActions.ts';
 import { useCommandStatus } from '../cards/backgroundTasks.ts';
 import { FileEditProgressCard } from '../cards/FileEditProgressCard.tsx';
 import { McpConnectCard } from '../cards/McpConnectCard.tsx';
@@ -271,9 +271,9 @@ function Command({ row }: { row: TerminalCommandRow }) {
       fullOutputPath={row.fullOutputPath}
       endedTask={endedTask}
       error={row.error}
-      onAllow={() => post({ type: 'terminalCommandResponse', id, sessionId, decision: 'allow' })}
-      onAllowList={() => post({ type: 'terminalCommandAllowList', id, sessionId, command })}
-      onReject={() => post({ type: 'terminalCommandResponse', id, sessionId, decision: 'reject' })}
+      onAllow={() => carryOut({ type: 'terminalCommandResponse', id, sessionId, decision: 'allow' })}
+      onAllowList={() => carryOut({ type: 'terminalCommandAllowList', id, sessionId, command })}
+      onReject={() => carryOut({ type: 'terminalCommandResponse', id, sessionId, decision: 'reject' })}
     />
   );
 }
@@ -288,9 +288,9 @@ function McpTool({ row }: { row: McpToolRow }) {
       status={row.status}
       result={row.result}
       error={row.error}
-      onAllow={() => post({ type: 'mcpToolResponse', id, sessionId, decision: 'allow' })}
-      onAllowSession={() => post({ type: 'mcpToolAllowSession', id, sessionId })}
-      onReject={() => post({ type: 'mcpToolResponse', id, sessionId, decision: 'reject' })}
+      onAllow={() => carryOut({ type: 'mcpToolResponse', id, sessionId, decision: 'allow' })}
+      onAllowSession={() => carryOut({ type: 'mcpToolAllowSession', id, sessionId })}
+      onReject={() => carryOut({ type: 'mcpToolResponse', id, sessionId, decision: 'reject' })}
       onOpenFile={openFile}
     />
   );
@@ -318,9 +318,5 @@ function Questions({
 }
 
 function openFile(path: string) {
-  if (path) post({ type: 'openFile', path });
-}
-
-function post(message: HostMessage) {
-  orvanteelHost.postMessage(message);
+  if (path) carryOut({ type: 'openFile', path });
 }

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { repositoryWith } from '../../../testing/gitRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CanonicalMessage, InlineImage } from '../../protocol/messages.ts';
 import { collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
@@ -44,9 +45,12 @@ test('in the place of a lost picture the service gets a line of text', () => {
   ]);
 });
 
-test('a git worktree counts as a repository', async () => {
+test('a git worktree counts as a repository, and so does a folder in one', async () => {
   const folder = await scratchHome();
   expect(await collectUserInfo(folder)).toMatchObject({ workspacePath: folder, isGitRepo: false });
   await writeFile(join(folder, '.git'), 'gitdir: elsewhere');
   expect(await collectUserInfo(folder)).toMatchObject({ isGitRepo: true });
+
+  const { root } = await repositoryWith({ 'sub/a.txt': '' });
+  expect(await collectUserInfo(join(root, 'sub'))).toMatchObject({ isGitRepo: true });
 });

@@ -5,6 +5,7 @@ import type { ChatMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import { parseJsonObject } from '../../protocol/values.ts';
+import { runGit } from '../workspace/runGit.ts';
 import { repositoryId, threadId } from '../storage/repositories.ts';
 
 const BACKEND_FIELDS = new Set([
@@ -66,10 +67,10 @@ export function buildChatContext({
 /** Never fails. */
 export async function collectUserInfo(workspaceRoot: string): Promise<UserInfo> {
   const shell = process.env.SHELL || process.env.ComSpec;
-  // In a worktree ".git" is a file.
+  // In a worktree ".git" is a file. Only Git knows about the folders around.
   const isGitRepo = await access(join(workspaceRoot, '.git')).then(
     () => true,
-    () => false,
+    async () => (await runGit(workspaceRoot, ['rev-parse', '--git-dir'])).code === 0,
   );
   return {
     osVersion: `${process.platform} ${release()}`,

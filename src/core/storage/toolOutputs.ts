@@ -13,6 +13,7 @@ export const MAX_READ_FILE_CHARS = 60_000;
 const MAX_PREVIEW_CHARS = 2000;
 const MAX_INLINE_MCP_CHARS = 10_000;
 const MAX_INLINE_TERMINAL_CHARS = 15_000;
+const SAVED_OUTPUTS = 'agent-tools';
 const TEXT_SEPARATOR = '\n\n';
 /** With room for its number. */
 const LONGEST_READABLE_LINE = MAX_READ_FILE_CHARS - 20;
@@ -118,6 +119,12 @@ async function endOf(output: string | FilePart): Promise<string> {
   return firstLine === end.length ? end : end.slice(firstLine);
 }
 
+/** Where the long outputs of a conversation lie, and those of its background commands. */
+export async function outputFolders(workspaceRoot: string, sessionId: string): Promise<string[]> {
+  const folder = getWorkspaceSessionRoot(await resolveWorkspaceIdentity(workspaceRoot), sessionId);
+  return [join(folder, SAVED_OUTPUTS), join(folder, 'terminals')];
+}
+
 /** Replaces what the same call has saved before. */
 async function saveToolOutput(
   workspaceRoot: string,
@@ -127,7 +134,7 @@ async function saveToolOutput(
   extension: string,
 ): Promise<{ filePath: string }> {
   const identity = await resolveWorkspaceIdentity(workspaceRoot);
-  const folder = join(getWorkspaceSessionRoot(identity, sessionId), 'agent-tools');
+  const folder = join(getWorkspaceSessionRoot(identity, sessionId), SAVED_OUTPUTS);
   await mkdir(folder, { recursive: true });
   const filePath = join(folder, `${sanitizePathSegment(toolId, 'tool')}.${sanitizeExtension(extension)}`);
   // A fork has the earlier one as well, which must not change there.

@@ -14,6 +14,7 @@ import {
   stopBackgroundShellTask,
 } from './backgroundShellManager.ts';
 import { listSessionBackgroundTasks } from './backgroundTasks.ts';
+import { grepHandler } from './grepHandler.ts';
 import { isProcessAlive } from '../processTree.ts';
 
 /** Runs commands in a project folder; `files` are those that commands have left in the conversation's folder. */
@@ -44,7 +45,11 @@ async function expectEnded(pid: number) {
 test('a command that outlasts its time goes on in the background and can be waited for', async () => {
   const { run, wait, goOn } = await terminalForTest();
   const started = await run({ command: `${wait}; echo done`, timeout_ms: 200 });
-  expect(started).toMatchObject({ success: true, background: true });
+  expect(started).toMatchObject({
+    success: true,
+    background: true,
+    note: 'The command has not ended within 0.2 s. It still runs in the background, and has written 0 bytes so far.',
+  });
   expect(started.task_id).toMatch(/^sh_[0-9a-f]{16}$/);
   const { task_id, output_file_path } = started;
   expect(await awaitShellTask({ task_id, wait_ms: 0 })).toEqual({
@@ -130,12 +135,31 @@ test('a command that ends in time answers with both outputs in order, and leaves
   expect(await files()).toEqual([]);
 });
 
-test('an output that is too long for the model is kept whole', async () => {
-  const { run } = await terminalForTest();
-  const result = await run({ command: 'yes "a line" | head -n 500000' });
+test('an output that is too long for the model is kept whole, and can be searched', async () => {
+  const { workspaceRoot, run } = await terminalForTest();
+  const result = await run({ command: 'yes "a line" | head -n 500000; echo last' });
   expect(result).toMatchObject({ success: true, output_truncated: true });
-  expect(result.note).toContain('(3,500,000 chars, 500,000 lines)');
-  expect((await stat(result.full_output_path)).size).toBe(3_500_000);
+  expect(result.note).toContain('(3,500,005 chars, 500,001 lines)');
+  expect((await stat(result.full_output_path)).size).toBe(3_500_005);
+  const search = { pattern: '^last', path: result.full_output_path };
+  expect(await grepHandler(search, workspaceRoot, { sessionId: 'conversation' })).toMatchObject({
+    output: `${result.full_output_path}:500001:last`,
+  });
+  expect(await grepHandler(search, workspaceRoot, { sessionId: 'another' })).toHaveProperty('error');
+});
+
+test('git opens no editor, unless the command names one', async () => {
+  const { run } = await terminalForTest();
+  vi.stubEnv('GIT_EDITOR', 'vi');
+  const identity = 'git config user.name Ada; git config user.email ada@example.com';
+  const failed = await run({ command: `git init -q; ${identity}; git commit --allow-empty; echo $TERM` });
+  expect(failed.stdout).toMatch(/^No editor can be used here\. [^]*\ndumb\n$/);
+  const amend = '--allow-empty --amend';
+  for (const command of ['git -c core.editor=true commit', 'GIT_EDITOR=true git commit']) {
+    expect(await run({ command: `git commit -qm One --allow-empty && ${command} ${amend}` })).toMatchObject({
+      success: true,
+    });
+  }
 });
 
 test('a command that cannot start says why', async () => {

@@ -142,7 +142,14 @@ export async function runTerminalCommand(
   const terminal = { command, workspaceRoot, sessionId, toolId };
   if (started.background) {
     const { own, ...background } = started;
-    if (!own) return background;
+    if (!own && (inBackground || stopSignal?.aborted)) return background;
+    if (!own) {
+      const { start, end } = await tasks.get(started.task_id)!.findOutput();
+      const size =
+        end - start > 1_000_000 ? `${Math.round((end - start) / 1_000_000)} MB` : `${end - start} bytes`;
+      const note = `The command has not ended within ${timeout_ms / 1000} s. It still runs in the background, and has written ${size} so far.`;
+      return { ...background, note };
+    }
     const { exitCode, output } = own;
     const result = await buildTerminalToolResult({ ...terminal, exitCode, stdout: output, stderr: '' });
     const note = `The command has ended, but something that it has started still runs in the background. ${howToEnd(started.pid)}`;

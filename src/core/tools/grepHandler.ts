@@ -1,5 +1,6 @@
 import { inspectRipgrepBinary, type RipgrepBinary } from '../programs.ts';
 import { answerToMistake, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
+import { outputFolders } from '../storage/toolOutputs.ts';
 import { createIgnoreMatcher } from './ignore.ts';
 import { runLegacyGrepSearch } from './legacyGrep.ts';
 import { executeRipgrepSearch, normalizeRipgrepSearchPaths, RipgrepStartError } from './ripgrepSearch.ts';
@@ -12,7 +13,10 @@ const UNAVAILABLE =
 export async function grepHandler(
   input: unknown,
   workspaceRoot: string,
-  { findRipgrep = inspectRipgrepBinary }: { findRipgrep?: () => Promise<RipgrepBinary | null> } = {},
+  {
+    findRipgrep = inspectRipgrepBinary,
+    sessionId,
+  }: { findRipgrep?: () => Promise<RipgrepBinary | null>; sessionId?: string } = {},
 ): Promise<GrepToolResult> {
   const args: GrepToolArgs = Object(input);
   const [ignore, ripgrep] = await Promise.all([createIgnoreMatcher(workspaceRoot), findRipgrep()]);
@@ -22,7 +26,9 @@ export async function grepHandler(
   let failure = '';
   if (ripgrep) {
     try {
-      return { ...(await executeRipgrepSearch(args, workspaceRoot, ripgrep.path, ignore)), ...engine };
+      const outputs = sessionId ? await outputFolders(workspaceRoot, sessionId) : [];
+      const found = await executeRipgrepSearch(args, workspaceRoot, ripgrep.path, ignore, outputs);
+      return { ...found, ...engine };
     } catch (error) {
       if (!(error instanceof RipgrepStartError)) throw error;
       failure = ` Execution failed: ${error.message}`;

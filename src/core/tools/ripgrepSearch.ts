@@ -36,6 +36,8 @@ export async function executeRipgrepSearch(
   workspaceRoot: string,
   rgPath: string,
   ignore: IgnoreMatcher,
+  /** Folders outside the workspace that may be searched as well. */
+  otherFolders: string[] = [],
 ): Promise<GrepToolResult> {
   const pattern = args.pattern as string;
   const { searchPaths, displayPath, error } = normalizeRipgrepSearchPaths(args);
@@ -46,7 +48,8 @@ export async function executeRipgrepSearch(
   let hasFolder = false;
   for (const searchPath of searchPaths) {
     const target = resolve(await findToolPath(workspaceRoot, searchPath));
-    if (isOutsideWorkspace(workspaceRoot, target)) return fail('Search path must be inside workspace');
+    if ([workspaceRoot, ...otherFolders].every(folder => isOutsideWorkspace(folder, target)))
+      return fail('Search path must be inside workspace');
     try {
       if ((await stat(target)).isDirectory()) hasFolder = true;
     } catch (error) {

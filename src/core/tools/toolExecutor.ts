@@ -32,7 +32,8 @@ const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
     return deleteFileHandler(args, workspaceRoot, options);
   },
   list_dir: ({ args, workspaceRoot }) => listDirHandler(args, workspaceRoot),
-  grep: ({ args, workspaceRoot }) => grepHandler(args, workspaceRoot),
+  grep: ({ args, workspaceRoot, options }) =>
+    grepHandler(args, workspaceRoot, { sessionId: options.sessionId }),
   glob_file_search: ({ args, workspaceRoot }) => globFileSearchHandler(args, workspaceRoot),
   search_replace: ({ args, workspaceRoot, options }) => searchReplaceHandler(args, workspaceRoot, options),
   run_terminal_cmd: async ({ args, toolId, workspaceRoot, options, confirm }) => {

@@ -214,6 +214,17 @@ test('in a file Enter stays a new line, Tab takes a suggestion, and what is sear
     .toBe(String.raw`\n`);
 });
 
+test('typing in a file that can only be read writes no message', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': '' });
+  await writeFile(join(folder, 'a.txt'), Buffer.from('caf\xe9', 'latin1'));
+  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.waitFor('StaticText', /Editing is disabled/);
+  await panel.click('textbox', 'a.txt');
+  await app.press('x');
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('a.txt');
+  expect(await app.text('textbox', /^Message/)).toBe('');
+});
+
 test('text that is not saved outlives a crash of the page, until its user gives it up', async () => {
   const { app, panel, start } = await openPanel({ 'a.txt': 'one\n' }, await folderForTest());
   await panel.within('region', 'Files').click('button', 'a.txt');

@@ -59,6 +59,10 @@ export const browserWindow: PageWindow = {
     if (theme === 'slate') delete document.body.dataset.chatTheme;
     else document.body.dataset.chatTheme = theme;
     document.documentElement.style.colorScheme = theme === 'light' ? 'light' : 'dark';
+    // The window's frame takes this colour.
+    document.querySelector<HTMLMetaElement>('meta[name=theme-color]')!.content = getComputedStyle(
+      document.body,
+    ).backgroundColor;
   },
   showTextSize(size) {
     if (size === 'medium') delete document.documentElement.dataset.textSize;

@@ -2,6 +2,7 @@ import type { KeyboardEvent, MouseEventHandler, ReactNode } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
+import { ignoreSecondPress } from '../kit/ignoreSecondPress.ts';
 import { RevealedName } from '../kit/RevealedName.tsx';
 import './PanelTab.css';
 
@@ -59,7 +60,7 @@ export function PanelTab({
       onKeyDown={onKeyDown}
       // The browser would begin to scroll.
       onMouseDown={event => event.button === 1 && event.preventDefault()}
-      onAuxClick={event => event.button === 1 && onClose()}
+      onAuxClick={({ button, detail }) => button === 1 && detail < 2 && onClose()}
       onContextMenu={onContextMenu}
     >
       {icon}
@@ -72,6 +73,7 @@ export function PanelTab({
           name={`Close ${label}`}
           tooltip={closeTooltip}
           tabIndex={tabIndex}
+          onClickCapture={ignoreSecondPress}
           onClick={event => {
             event.stopPropagation();
             onClose();

@@ -42,7 +42,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
       >
         <Icon of={PanelLeft} />
       </IconButton>
-      <h1>
+      <h1 dir="auto">
         <RevealedName name={title} />
       </h1>
       {overview && <OverviewToggle {...overview} />}

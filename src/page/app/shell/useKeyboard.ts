@@ -50,7 +50,12 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       const { key, metaKey, ctrlKey, altKey, isComposing, defaultPrevented } = event;
       if (metaKey || ctrlKey || altKey || isComposing || defaultPrevented) return;
       const focused = document.activeElement;
-      if (focused?.matches('input, textarea, select') || document.querySelector(OPEN_LAYER)) return;
+      // A file that is only shown is read by keyboard, too.
+      if (
+        focused?.matches('input, textarea, select, [role=textbox][contenteditable=false]') ||
+        document.querySelector(OPEN_LAYER)
+      )
+        return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
       if (isEditing || [...key].length !== 1 || key === ' ') return;

@@ -65,7 +65,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
           <ConversationIcon session={session} inPinnedSection={inPinnedSection} />
           {unread && <span className="unread-dot" />}
         </span>
-        <span className="sidebar-row-title">
+        <span className="sidebar-row-title" dir="auto">
           <RevealedName name={title} />
         </span>
         {(running || loading) && <Spinner />}

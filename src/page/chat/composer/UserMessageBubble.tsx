@@ -3,6 +3,7 @@ import { Check, Copy, GitBranch, Pencil } from 'lucide-react';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
+import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
@@ -124,6 +125,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
               tooltip={tooltip('Fork from here', 'Fork disabled')}
               className="ask-fork"
               disabled={isDisabled}
+              onClickCapture={ignoreSecondPress}
               onClick={() => messageId && onFork?.(messageId)}
             >
               <Icon of={GitBranch} size={14} />

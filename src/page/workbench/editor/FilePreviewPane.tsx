@@ -78,6 +78,11 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
           Preview truncated. Editing is disabled.
         </p>
       )}
+      {readOnly && (
+        <p role="status" className="file-preview-line">
+          This file is not UTF-8 text. Editing is disabled.
+        </p>
+      )}
       {(error || menuError) && (
         <p role="alert" className="file-preview-line">
           {error || menuError}

@@ -1,4 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit';
+import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ILinkHandler } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
@@ -13,6 +14,8 @@ const FIT_DELAY_MS = 48;
 /** A pane that glides open passes through sizes at which a shell's text would be broken for good. */
 const FEWEST_COLUMNS = 10;
 const FEWEST_ROWS = 3;
+/** The browser draws a blinking cursor anew with every frame, which keeps the processor busy. */
+const BLINK_MS = 10_000;
 /** What Ctrl+V sends to a shell. */
 const CONTROL_V = '\x16';
 
@@ -30,6 +33,7 @@ export class TerminalSurface {
   #waiting: string[] = [];
   #frame = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #blinking: ReturnType<typeof setTimeout> | undefined;
   /** Drawn, and not yet told: there may be many pieces in one frame. */
   #drawn = 0;
 
@@ -41,7 +45,6 @@ export class TerminalSurface {
       fontFamily: 'SFMono-Regular, "JetBrains Mono", "JetBrains Mono Variable", Consolas, monospace',
       fontSize: 12,
       lineHeight: 1.25,
-      cursorBlink: true,
       // Programs choose their colours for one background, and there are three.
       minimumContrastRatio: 4.5,
       allowProposedApi: true,
@@ -52,8 +55,12 @@ export class TerminalSurface {
     this.#widget.attachCustomKeyEventHandler(event => this.#onKey(event));
     this.#widget.loadAddon(this.#fitAddon);
     this.#widget.loadAddon(new WebLinksAddon(openLink));
+    // Emoji take two columns, as programs expect.
+    this.#widget.loadAddon(new Unicode11Addon());
+    this.#widget.unicode.activeVersion = '11';
     this.#widget.open(host);
     this.#widget.onData(data => {
+      this.#blinkForAWhile();
       if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
     });
 
@@ -65,10 +72,14 @@ export class TerminalSurface {
     };
     host.addEventListener('paste', pasted, { capture: true });
 
+    const focused = () => this.#blinkForAWhile();
+    host.addEventListener('focusin', focused);
+
     const sizes = new ResizeObserver(() => this.#fitSoon());
     sizes.observe(host);
     this.#stops.push(
       () => sizes.disconnect(),
+      () => host.removeEventListener('focusin', focused),
       () => host.removeEventListener('paste', pasted, { capture: true }),
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
     );
@@ -81,6 +92,7 @@ export class TerminalSurface {
     for (const stop of this.#stops.splice(0)) stop();
     cancelAnimationFrame(this.#frame);
     clearTimeout(this.#timer);
+    clearTimeout(this.#blinking);
     this.#widget.dispose();
     void orvanteelWindow.reportTerminalDrawn({ id: this.#id, length: null });
   }
@@ -127,6 +139,12 @@ export class TerminalSurface {
     if (this.#isGone) return;
     if (text) this.#widget.paste(withoutControls(text));
     else if (fallback) this.#widget.input(fallback);
+  }
+
+  #blinkForAWhile() {
+    this.#widget.options.cursorBlink = true;
+    clearTimeout(this.#blinking);
+    this.#blinking = setTimeout(() => (this.#widget.options.cursorBlink = false), BLINK_MS);
   }
 
   // ------------------------------------------------------------ output

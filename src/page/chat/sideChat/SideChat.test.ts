@@ -20,14 +20,13 @@ const token = (delta: string): ChatEvent => ({ type: 'token', sessionId: 'p-side
 const reference: MessageReference = { kind: 'command', slug: 'fix', label: 'Fix' };
 
 /** One that is shown and loaded. Its questions stay unanswered until a test settles them. */
-async function shownSideChat(view: SideTurnView = idle) {
+async function shownSideChat(view: SideTurnView = idle, stored = new Map<string, string>()) {
   const main = {
     view,
     /** Of the latest question. */
     answer: () => {},
     refuse: (_message: string) => {},
   };
-  const stored = new Map<string, string>();
   const storage = {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => void stored.set(key, value),
@@ -144,6 +143,36 @@ test('what the user has begun to write meanwhile stays, and the failed question 
   expect(sideChat.draft.text).toBe('Three');
   sideChat.onDraftChange('', []);
   expect(sideChat.get().restoreRequest).toMatchObject({ text: 'Two' });
+});
+
+test('refused questions outlive other refusals and the page, and so does one that was on its way', async () => {
+  const { sideChat, main, stored } = await shownSideChat();
+  const image = { data: 'data:1', mimeType: 'image/png' };
+  for (const text of ['Two', 'Three']) {
+    if (text === 'Two') sideChat.addImage(image);
+    sideChat.send(text, { references: [] });
+    sideChat.onDraftChange('Something else', []);
+    main.refuse('No.');
+    await vi.waitFor(() => expect(sideChat.get().view.running).toBe(false));
+  }
+  sideChat.onDraftChange('', []);
+  expect(sideChat.draft.text).toBe('Two');
+
+  // The draft with its picture comes first, then the others.
+  const next = await shownSideChat(idle, stored);
+  expect([next.sideChat.draft.text, next.sideChat.get().images]).toEqual(['Two', [image]]);
+  next.sideChat.send('Two', { references: [] });
+  next.sideChat.onDraftChange('', []);
+  expect(next.sideChat.draft.text).toBe('Three');
+
+  const turn = { role: 'user' as const, text: 'Two', localMeta: { turnId: 'new' } };
+  const arrived = { ...idle, messages: [...idle.messages, turn], transcript: [...idle.transcript, turn] };
+  const last = await shownSideChat(arrived, new Map(stored));
+  last.sideChat.onDraftChange('', []);
+  expect(last.sideChat.draft.text).toBe('');
+  const other = await shownSideChat(idle, new Map(stored));
+  other.sideChat.onDraftChange('', []);
+  expect(other.sideChat.draft.text).toBe('Two');
 });
 
 test('an answer from before a question was sent does not take it away', async () => {

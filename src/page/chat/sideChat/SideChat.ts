@@ -10,11 +10,15 @@ import type {
   SideTurnLiveUpdate,
   SideTurnView,
 } from '../../../protocol/sideChats.ts';
+import { isObject } from '../../../protocol/values.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
 import { remember } from '../../kit/remember.ts';
 import { sideKeyOf } from '../../kit/sideKeyOf.ts';
+import { storedItems, storedJson } from '../../kit/storedJson.ts';
 import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
+import { isSameData } from '../../state/isSameData.ts';
+import { isEditDraft } from '../../state/preferences.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
@@ -77,6 +81,9 @@ interface UnsentQuestion {
   previousTurn?: { id: string | undefined };
 }
 
+/** What the user has written: the text in the composer, all else there, and questions that may not have arrived. */
+export const KEPT_TEXTS = ['draft', 'attachments', 'unsent'] as const;
+
 const MODES: readonly unknown[] = ['agent', 'ask', 'plan'] satisfies ChatMode[];
 const NO_VIEW: SideChatState['view'] = { messages: [], running: false, transcript: [] };
 const NOTHING: SideQuestion = { text: '', tabs: [], images: [], references: [] };
@@ -99,8 +106,10 @@ export class SideChat extends Store<SideChatState> {
   #questionCount = 0;
   /** The question whose turn isn't in the transcript yet; the service's list has only its text. */
   #asked: SideQuestion | null = null;
-  /** It couldn't be sent, and goes back into the composer once that is free. */
-  #unsent: UnsentQuestion | null = null;
+  /** They couldn't be sent, and go back into the composer, each once that is free. */
+  #unsent: UnsentQuestion[];
+  /** On its way. If the page ends meanwhile, the next one finds it among the unsent. */
+  #sending: UnsentQuestion | null = null;
 
   constructor(parentId: string, child: string, services: SideChatServices) {
     super({
@@ -121,7 +130,14 @@ export class SideChat extends Store<SideChatState> {
     this.key = sideKeyOf(parentId, child);
     this.#ids = [parentId, child];
     this.#services = services;
-    this.draft = { text: services.texts.getItem(`${this.key}:draft`) ?? '', references: [] };
+    const { texts } = services;
+    const text = texts.getItem(`${this.key}:draft`) ?? '';
+    const attachments: unknown = storedJson(texts.getItem(`${this.key}:attachments`));
+    const written = { ...NOTHING, ...Object(attachments), text };
+    const { tabs, images, references } = isEditDraft(written) ? written : NOTHING;
+    this.draft = { text, references };
+    this.set({ mentions: tabs, images });
+    this.#unsent = storedItems(texts, `${this.key}:unsent`, isUnsentQuestion);
   }
 
   /** Called before it is shown: mode and model for as long as the user hasn't chosen others here. */
@@ -213,15 +229,14 @@ export class SideChat extends Store<SideChatState> {
     if (view.running) return this.#showView(view, continueTurn(NO_TURN, events, workspaceName));
     this.#asked = null;
     this.#showView(view, NO_TURN);
-    if (!this.#unsent) return;
-    const { question, previousTurn } = this.#unsent;
+    if (this.#unsent.length === 0) return;
     // The same words may stand there from before.
-    const isThere =
+    const isThere = ({ question, previousTurn }: UnsentQuestion) =>
       previousTurn &&
       previousTurn.id !== lastTurnId(view) &&
       view.messages.findLast(({ role }) => role === 'user')?.text === question.text.trim();
-    if (isThere) this.#unsent = null;
-    else this.#giveBack({ question });
+    this.#unsent = this.#unsent.filter(unsent => !isThere(unsent)).map(({ question }) => ({ question }));
+    this.#giveBack();
   }
 
   #showView(view: SideChatState['view'], turn: RunningTurn) {
@@ -262,7 +277,11 @@ export class SideChat extends Store<SideChatState> {
     }
     const question = { text, tabs, images, references };
     this.set({ mentions: [], images: [] });
-    void this.#ask(question, mode, null, unsent => this.#giveBack(unsent));
+    this.#keepAttachments();
+    void this.#ask(question, mode, null, unsent => {
+      this.#unsent.push(unsent);
+      this.#giveBack(unsent);
+    });
     return true;
   };
 
@@ -282,7 +301,8 @@ export class SideChat extends Store<SideChatState> {
     this.set({ editing: null, planDecisions: this.#planDecisionsBefore(rowId) });
     void this.#ask(question, this.get().mode, { index, original: original.text }, unsent => {
       // The old question may be back in its place; the next load tells.
-      this.#unsent = unsent;
+      this.#unsent.push(unsent);
+      this.#keepUnsent();
     });
     return true;
   };
@@ -338,14 +358,20 @@ export class SideChat extends Store<SideChatState> {
   ) {
     const { text, ...attachments } = question;
     const { view, model } = this.get();
-    const previousTurn = { id: lastTurnId(view) };
+    const unsent = { question, previousTurn: { id: lastTurnId(view) } };
     this.#beginTurn(question, edit?.index ?? view.messages.length);
+    // Only the user's own words.
+    if (text !== PLAN_APPROVED_MESSAGE) this.#sending = unsent;
+    this.#keepUnsent();
     try {
       await this.#services.desktop.sendSideChat(...this.#ids, text, model, mode, false, edit, attachments);
+      this.#sending = null;
     } catch (error) {
+      this.#sending = null;
       this.#fail(error);
-      onFailed({ question, previousTurn });
+      onFailed(unsent);
     }
+    this.#keepUnsent();
     // A question that was refused has no turn whose end would be told.
     await this.#load();
   }
@@ -392,7 +418,7 @@ export class SideChat extends Store<SideChatState> {
 
   readonly onDraftChange = (text: string, references: MessageReference[]) => {
     this.#keepDraft(text, references);
-    if (this.#unsent && !text.trim()) this.#giveBack(this.#unsent);
+    if (!text.trim()) this.#giveBack();
   };
 
   readonly setMode = (mode: ChatMode) => {
@@ -412,6 +438,7 @@ export class SideChat extends Store<SideChatState> {
     const { mentions } = this.get();
     if (!mentions.some(mention => mention.fullPath === fullPath)) {
       this.set({ mentions: [...mentions, { fileName, fullPath }] });
+      this.#keepAttachments();
     }
     return fileName;
   };
@@ -419,14 +446,17 @@ export class SideChat extends Store<SideChatState> {
   /** The path tells files of one name apart. */
   readonly removeMention = (_fileName: string, _sideKey: string | null, fullPath: string) => {
     this.set({ mentions: this.get().mentions.filter(mention => mention.fullPath !== fullPath) });
+    this.#keepAttachments();
   };
 
   readonly addImage = (image: InlineImage) => {
     this.set({ images: withImages(this.get().images, [image]) });
+    this.#keepAttachments();
   };
 
   readonly removeImage = (index: number) => {
     this.set({ images: this.get().images.filter((_image, position) => position !== index) });
+    this.#keepAttachments();
   };
 
   readonly onRestoreHandled = (requestId: string) => {
@@ -439,14 +469,15 @@ export class SideChat extends Store<SideChatState> {
     if (this.get().editing?.rowId === rowId) this.set({ editing: { rowId, draft } });
   };
 
-  #giveBack(unsent: UnsentQuestion) {
-    if (this.draft.text.trim() || this.draft.references.length > 0) {
-      this.#unsent = unsent;
-      return;
+  /** Into the composer, if that is free: the first question that is known not to have arrived, unless told of one. */
+  #giveBack(unsent = this.#unsent.find(({ previousTurn }) => !previousTurn)) {
+    const isFree = !this.draft.text.trim() && this.draft.references.length === 0;
+    if (unsent && isFree) {
+      const { question } = unsent;
+      this.#unsent = this.#unsent.filter(other => other !== unsent);
+      this.#fillComposer({ ...question, images: withImages(question.images, this.get().images) });
     }
-    this.#unsent = null;
-    const { question } = unsent;
-    this.#fillComposer({ ...question, images: withImages(question.images, this.get().images) });
+    this.#keepUnsent();
   }
 
   #fillComposer({ text, tabs, references, images }: SideQuestion) {
@@ -456,16 +487,38 @@ export class SideChat extends Store<SideChatState> {
       images,
       restoreRequest: { id: crypto.randomUUID(), sessionId: this.key, text, tabs, references },
     });
+    this.#keepAttachments();
   }
 
   #keepDraft(text: string, references: MessageReference[]) {
+    const isSame = isSameData(references, this.draft.references);
     this.draft = { text, references };
-    remember(this.#services.texts, `${this.key}:draft`, text || null);
+    this.#keep('draft', text || null);
+    if (!isSame) this.#keepAttachments();
+  }
+
+  #keepAttachments() {
+    const { mentions: tabs, images } = this.get();
+    const { references } = this.draft;
+    const hasAny = tabs.length + images.length + references.length > 0;
+    this.#keep('attachments', hasAny ? JSON.stringify({ tabs, images, references }) : null);
+  }
+
+  #keepUnsent() {
+    const unsent = [...this.#unsent, ...(this.#sending ? [this.#sending] : [])];
+    this.#keep('unsent', unsent.length > 0 ? JSON.stringify(unsent) : null);
+  }
+
+  #keep(name: (typeof KEPT_TEXTS)[number], text: string | null) {
+    remember(this.#services.texts, `${this.key}:${name}`, text);
   }
 }
 
 const lastTurnId = ({ transcript }: SideChatState['view']) =>
   transcript.findLast(({ role }) => role === 'user')?.localMeta?.turnId;
+
+const isUnsentQuestion = (value: unknown): value is UnsentQuestion =>
+  isObject(value) && isEditDraft(value.question) && (!value.previousTurn || isObject(value.previousTurn));
 
 /** Each picture once. */
 function withImages(images: InlineImage[], added: InlineImage[]): InlineImage[] {

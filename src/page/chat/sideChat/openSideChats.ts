@@ -1,6 +1,6 @@
 import type { Off } from '../../../protocol/off.ts';
 import { sideKeyOf } from '../../kit/sideKeyOf.ts';
-import { SideChat } from './SideChat.ts';
+import { KEPT_TEXTS, SideChat } from './SideChat.ts';
 
 /** Those that have been shown since the page began, by their keys. */
 const sideChats = new Map<string, SideChat>();
@@ -12,7 +12,7 @@ export function followSideChats() {
     const key = sideKeyOf(update.id, update.child);
     if (!update.deleted) return sideChats.get(key)?.onUpdate(update);
     sessionStorage.removeItem(`${key}:model`);
-    orvanteelTexts.removeItem(`${key}:draft`);
+    for (const name of KEPT_TEXTS) orvanteelTexts.removeItem(`${key}:${name}`);
     sideChats.delete(key);
   });
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
 import { configurePluginCatalog } from '../core/plugins/catalog/catalogState.ts';
 import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/config.ts';
+import { useProxyOfEnvironment } from '../core/service/proxy.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
@@ -25,6 +26,7 @@ import { DesktopUpdater } from './updater.ts';
 
 /** Puts everything together and opens the window. The platform is ready. */
 export async function startApplication(platform: Platform): Promise<Services> {
+  useProxyOfEnvironment();
   const { app, channels, dialogs, system } = platform;
   const mainWindow = new MainWindow(platform);
   const services = await createServices(platform, mainWindow, () => quitting.hasBegun);

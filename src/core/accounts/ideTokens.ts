@@ -24,6 +24,8 @@ export async function requestIdeTokens(backendUrl: string, payload: IdeTokenRequ
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(payload),
     signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+    // Nobody else gets what it sends.
+    redirect: 'manual',
   });
   return readTokenAnswer<IdeTokens>(response, 'Token exchange', 'accessToken');
 }

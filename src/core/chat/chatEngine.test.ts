@@ -432,7 +432,8 @@ test('an edited turn that fails at once puts the conversation back; after a tool
   chat.service.turn(turn => turn.event('error', failure));
   const takenBack = await chat.send({ text: 'Edited', replaceFromMessageIndex: 0 });
   expect(ofType(takenBack, 'error')).toMatchObject([{ message: 'Out of order', rollback: true }]);
-  expect(textsOf((await chat.stored()).messages)).toEqual(['First', 'One']);
+  const before = await chat.stored();
+  expect([textsOf(before.messages), before.turnFailure]).toEqual([['First', 'One'], undefined]);
 
   chat.service.turn(async turn => {
     await turn.tool('write_file', { file_path: 'a.txt' });

@@ -597,7 +597,8 @@ export class ChatRun {
     const rollback = await this.#settleFailedTurn(shown, retryable);
     this.#failureReported = true;
     const canRetry = !rollback && (retryable || statusCode === 401);
-    await this.#keepFailure({ ...failure, retryable: canRetry });
+    // Of a change that was taken back nothing is left to be answered.
+    if (!rollback) await this.#keepFailure({ ...failure, retryable: canRetry });
     this.#publish({ type: 'error', sessionId: this.#runId, message: shown, retryable, statusCode, rollback });
   }
 

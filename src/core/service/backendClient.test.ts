@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import { BackendClient, type AuthRecoveryResult } from './backendClient.ts';
+import type { TitleRequest } from './chatRequest.ts';
 
 test('requests rejected together share one renewal, and later ones do without', async () => {
   const service = await serviceForTest();
@@ -16,6 +17,23 @@ test('requests rejected together share one renewal, and later ones do without', 
 
   expect(await client.getPlans()).toEqual({ plans: service.plans });
   expect(recoverAuth.mock.calls).toEqual([['old']]);
+});
+
+test('the service is followed within its own address only, with the same request', async () => {
+  const [service, other] = [await serviceForTest(), await serviceForTest()];
+  const client = new BackendClient(service.url, service.accessToken);
+  const ask = () =>
+    client.generateTitle({
+      messages: [{ role: 'user', text: 'Boats' }],
+      context: {},
+    } as unknown as TitleRequest);
+  service.answer('/api/chat/title', { status: 301, headers: { Location: '/api/chat/title?again' } });
+  expect(await ask()).toMatchObject({ title: expect.any(String) });
+
+  const Location = `${other.url}/api/chat/title`;
+  service.answer('/api/chat/title', { status: 308, headers: { Location } });
+  await expect(ask()).rejects.toThrow(`Set ORVANTEEL_BACKEND_URL to that address.`);
+  expect(other.requests).toEqual([]);
 });
 
 test('an answer to a token that has been replaced meanwhile is sent again without a renewal', async () => {

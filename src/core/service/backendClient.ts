@@ -65,6 +65,11 @@ const AUTH_FAILURE_BY_REFRESH_FAILURE: Record<string, BackendAuthFailure | undef
 /** For a whole document: screens wait for them, and a service may answer without ever coming to an end. */
 const DOCUMENT_TIMEOUT_MS = 30_000;
 
+/** Characters or bytes in a millisecond. A large picture takes its time to go out before anybody can answer. */
+const SLOWEST_UPLOAD = 20;
+
+const MOST_REDIRECTS = 5;
+
 /** A request's body, from whoever makes it before it is sent: a long conversation takes a while. */
 export type EncodedJson = Uint8Array<ArrayBuffer>;
 
@@ -138,14 +143,14 @@ export class BackendClient {
   ): Promise<ToolResultDispatch> {
     const { signal, refreshAuthToken } = options;
     const url = this.#url(`/api/tool-result/${backendSessionId}`);
-    let init: RequestInit | undefined;
+    let init: ReturnType<typeof jsonPost> | undefined;
     const recover = recoveryBy(refreshAuthToken);
     const post = async () => {
       init ??= jsonPost(envelope);
       const answer = await this.authorizedFetch(url, init, {
         signal,
         recover,
-        timeoutMs: this.#toolResultRequestTimeoutMs,
+        timeoutMs: this.#toolResultRequestTimeoutMs + init.body.length / SLOWEST_UPLOAD,
       });
       discardBody(await this.#expectSuccess(answer, signal));
     };
@@ -228,9 +233,11 @@ export class BackendClient {
     const send = (token: string | undefined) => {
       const headers = new Headers(init.headers);
       if (token) headers.set('Authorization', `Bearer ${token}`);
-      return timeoutMs === undefined
-        ? fetch(url, { ...init, headers, signal })
-        : fetchWithTimeout(url, { ...init, headers }, timeoutMs, signal);
+      return withoutForeignRedirects(url, target =>
+        timeoutMs === undefined
+          ? fetch(target, { ...init, headers, signal, redirect: 'manual' })
+          : fetchWithTimeout(target, { ...init, headers, redirect: 'manual' }, timeoutMs, signal),
+      );
     };
     const sentToken = this.authToken;
     const response = await send(sentToken);
@@ -310,6 +317,28 @@ const jsonPost = (body: unknown) => ({
   headers: { 'Content-Type': 'application/json' },
   body: body instanceof Uint8Array ? body : JSON.stringify(body),
 });
+
+/** Follows the service within its own address, with the same request. Nobody else gets a conversation or a token. */
+async function withoutForeignRedirects(
+  url: string,
+  send: (target: string) => Promise<Response>,
+): Promise<Response> {
+  let target = url;
+  for (let redirects = 0; ; redirects += 1) {
+    const response = await send(target);
+    const location = response.headers.get('location');
+    if (![301, 302, 303, 307, 308].includes(response.status) || !location) return response;
+    discardBody(response);
+    const { href, origin } = new URL(location, target);
+    if (origin !== new URL(url).origin) {
+      throw new Error(
+        `The service sends its visitors on to ${origin}. Set ORVANTEEL_BACKEND_URL to that address.`,
+      );
+    }
+    if (redirects === MOST_REDIRECTS) throw new Error('The service sends its visitors in a circle.');
+    target = href;
+  }
+}
 
 const objectOrNull = (value: unknown) => (isObject(value) ? value : null);
 

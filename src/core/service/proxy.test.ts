@@ -1,0 +1,47 @@
+import { createServer } from 'node:http';
+import { connect, type AddressInfo } from 'node:net';
+import { Agent, fetch as fetchOfPackage, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { serviceForTest } from '../../../testing/service/forTests.ts';
+import { useProxyOfEnvironment } from './proxy.ts';
+
+test('requests go through the proxy of the environment, but not those to this computer', async () => {
+  const service = await serviceForTest();
+  const port = Number(new URL(service.url).port);
+  const asked: string[] = [];
+  // It finds the stand-in behind every name.
+  const proxy = createServer((request, response) => {
+    asked.push(request.url!);
+    void fetchOfPackage(service.url + new URL(request.url!).pathname, { dispatcher: new Agent() })
+      .then(answer => answer.text())
+      .then(text => response.end(text));
+  }).on('connect', (request, socket) => {
+    asked.push(request.url!);
+    const target = connect(port, '127.0.0.1', () => {
+      socket.write('HTTP/1.1 200 OK\r\n\r\n');
+      target.pipe(socket).pipe(target);
+    });
+    target.on('error', () => {});
+    socket.on('error', () => {});
+  });
+  await new Promise<void>(resolve => proxy.listen(0, '127.0.0.1', resolve));
+  const before = getGlobalDispatcher();
+  onTestFinished(() => {
+    setGlobalDispatcher(before);
+    vi.unstubAllEnvs();
+    proxy.closeAllConnections();
+    proxy.close();
+  });
+  vi.stubEnv('HTTP_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  vi.stubEnv('NO_PROXY', 'intranet.example');
+  useProxyOfEnvironment();
+  for (const [name, send] of [
+    ['one', fetch],
+    ['two', fetchOfPackage],
+  ] as const) {
+    expect(await (await send(`http://${name}.example/api/health`)).json()).toEqual({ ok: true });
+    expect(asked.splice(0)).toHaveLength(1);
+    expect(await (await send(`${service.url}/api/health`)).json()).toEqual({ ok: true });
+    expect(asked).toEqual([]);
+  }
+});

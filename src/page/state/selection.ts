@@ -277,7 +277,11 @@ export class Selection {
     const listing = (this.#listingPaths = Symbol());
     const root = workspaceRoot(this.#app.get());
     const paths = root ? await this.#app.desktop.listWorkspaceFilePaths(root).catch(() => []) : [];
-    if (this.#listingPaths === listing) this.#app.set({ workspaceFilePaths: paths });
+    if (this.#listingPaths !== listing) return;
+    // Everything that shows file names would else be drawn anew.
+    const known = this.#app.get().workspaceFilePaths;
+    const isKnown = paths.length === known.length && paths.every((path, index) => path === known[index]);
+    if (!isKnown) this.#app.set({ workspaceFilePaths: paths });
   };
 
   readonly refreshSlashCatalog = async () => {

@@ -1,20 +1,31 @@
 import { expect, test } from 'vitest';
-import { findMentionCandidates, isTypedPath, listMentionPaths } from './mentionCandidates.ts';
+import { isTypedPath, MentionPaths } from './mentionCandidates.ts';
 
 test('finds folders before files, each by its whole path', () => {
-  const paths = listMentionPaths(['src\\components\\app.py', 'src/core/io.py', 'docs/']);
-  expect(findMentionCandidates(paths, 'SRC/co')).toEqual([
+  const paths = new MentionPaths(['src\\components\\app.py', 'src/core/io.py', 'docs/']);
+  expect(paths.find('SRC/co')).toEqual([
     'src/components/',
     'src/core/',
     'src/components/app.py',
     'src/core/io.py',
   ]);
-  expect(findMentionCandidates(paths, 'docs')).toEqual(['docs/']);
+  expect(paths.find('docs')).toEqual(['docs/']);
+  expect(paths.find('io.py')).toEqual(['src/core/io.py']);
+  expect(new MentionPaths(['İİ/a', 'b', 'B', 'c']).find('b')).toEqual(['b', 'B']);
+  expect(new MentionPaths([]).find('b')).toEqual([]);
+});
+
+test('finds the last of many files', () => {
+  const files = Array.from({ length: 9000 }, (_, index) => `Folder/file ${index}.`);
+  const paths = new MentionPaths(files);
+  expect(paths.find('8999.')).toEqual(['Folder/file 8999.']);
+  expect(paths.find('folder/FILE 1999.')).toEqual(['Folder/file 1999.']);
+  expect(paths.find('999.')).toEqual(files.filter(file => file.endsWith('999.')));
 });
 
 test('lists six folders and as many files as then fit', () => {
-  const paths = listMentionPaths(Array.from({ length: 20 }, (_, index) => `folder${index}/file`));
-  const found = findMentionCandidates(paths, '');
+  const paths = new MentionPaths(Array.from({ length: 20 }, (_, index) => `folder${index}/file`));
+  const found = paths.find('');
   expect(found).toHaveLength(12);
   expect(found.filter(path => path.endsWith('/'))).toHaveLength(6);
 });

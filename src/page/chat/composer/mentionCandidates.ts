@@ -2,37 +2,92 @@ const MAX_FOLDERS = 6;
 const MAX_FILES = 10;
 const MAX_ROWS = 12;
 
-/** The files of a workspace, as received, followed by their folders, whose paths end in "/". */
-export function listMentionPaths(files: readonly string[]): string[] {
-  const paths = new Set<string>();
-  const folders = new Set<string>();
-  for (const file of files) {
-    const path = file.replaceAll('\\', '/');
-    paths.add(path);
-    if (path.endsWith('/')) continue;
-    const missing: string[] = [];
-    for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1)) {
-      const folder = path.slice(0, end + 1);
-      // With it, those above it are there already.
-      if (folders.has(folder)) break;
-      missing.push(folder);
+/** The files of a workspace and their folders, whose paths end in "/". There can be a hundred thousand. */
+export class MentionPaths {
+  readonly #folders: SearchableList;
+  readonly #files: SearchableList;
+
+  constructor(fileList: readonly string[]) {
+    const files: string[] = [];
+    const folders: string[] = [];
+    const foldersOfFiles = new Set<string>();
+    let lastFolder = '';
+    for (const file of fileList) {
+      const path = file.includes('\\') ? file.replaceAll('\\', '/') : file;
+      if (path.endsWith('/')) {
+        folders.push(path);
+        continue;
+      }
+      files.push(path);
+      const nameStart = path.lastIndexOf('/') + 1;
+      // Most files follow another one of their folder.
+      if (nameStart === lastFolder.length && path.startsWith(lastFolder)) continue;
+      lastFolder = path.slice(0, nameStart);
+      const missing: string[] = [];
+      for (let end = nameStart; end > 0; end = path.lastIndexOf('/', end - 2) + 1) {
+        const folder = path.slice(0, end);
+        // With it, those above it are there already.
+        if (foldersOfFiles.has(folder)) break;
+        missing.push(folder);
+      }
+      for (const folder of missing.reverse()) foldersOfFiles.add(folder);
     }
-    for (const folder of missing.reverse()) folders.add(folder);
+    this.#folders = new SearchableList([...new Set([...folders, ...foldersOfFiles])]);
+    this.#files = new SearchableList(files);
   }
-  return [...new Set([...paths, ...folders])];
+
+  /** What a query finds: the folders first. */
+  find(query: string): string[] {
+    return [...this.#folders.find(query, MAX_FOLDERS), ...this.#files.find(query, MAX_FILES)].slice(
+      0,
+      MAX_ROWS,
+    );
+  }
 }
 
-/** What a query finds: the folders first. */
-export function findMentionCandidates(paths: readonly string[], query: string): string[] {
-  const wanted = query.toLowerCase();
-  const folders: string[] = [];
-  const files: string[] = [];
-  for (const path of paths) {
-    const [found, limit] = path.endsWith('/') ? [folders, MAX_FOLDERS] : [files, MAX_FILES];
-    if (found.length < limit && path.toLowerCase().includes(wanted)) found.push(path);
-    if (folders.length === MAX_FOLDERS && files.length === MAX_FILES) break;
+const BLOCK_SIZE = 2000;
+
+/** Searches them block by block, each as one text: that takes a small part of the time that one by one takes. */
+class SearchableList {
+  readonly #items: string[];
+  readonly #blocks: Block[] = [];
+
+  constructor(items: string[]) {
+    this.#items = items;
   }
-  return [...folders, ...files].slice(0, MAX_ROWS);
+
+  find(query: string, limit: number): string[] {
+    if (!query) return this.#items.slice(0, limit);
+    const wanted = query.toLowerCase();
+    const found: string[] = [];
+    for (let start = 0; start < this.#items.length && found.length < limit; start += BLOCK_SIZE) {
+      // Most searches find enough in the first ones.
+      const block = (this.#blocks[start / BLOCK_SIZE] ??= makeBlock(this.#items, start));
+      for (let at = block.text.indexOf(wanted); at >= 0 && found.length < limit;) {
+        const next = block.starts.findIndex(each => each > at);
+        found.push(this.#items[start + (next < 0 ? block.starts.length : next) - 1]!);
+        at = next < 0 ? -1 : block.text.indexOf(wanted, block.starts[next]);
+      }
+    }
+    return found;
+  }
+}
+
+interface Block {
+  text: string;
+  /** Where each item begins in it. */
+  starts: number[];
+}
+
+function makeBlock(items: string[], start: number): Block {
+  const lowered = items.slice(start, start + BLOCK_SIZE).map(item => item.toLowerCase());
+  let end = 0;
+  const starts = lowered.map(item => {
+    const itemStart = end;
+    end += item.length + 1;
+    return itemStart;
+  });
+  return { text: lowered.join('\0'), starts };
 }
 
 /** Whether a word of the path begins as what was typed. */

@@ -5,7 +5,7 @@ import { findMentionTrigger } from '../editor/mentionTrigger.ts';
 import { useMenuKeys } from '../editor/useMenuKeys.ts';
 import { useThrottledHostMessage } from '../editor/useThrottledHostMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
-import { findMentionCandidates, isTypedPath, listMentionPaths } from './mentionCandidates.ts';
+import { isTypedPath, MentionPaths } from './mentionCandidates.ts';
 
 interface MentionMenuOptions {
   editor: ChipEditor;
@@ -24,13 +24,13 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
 
   // There can be a hundred thousand, and most messages mention none.
   const isWanted = trigger !== null;
-  const paths = useMemo(() => (isWanted ? listMentionPaths(fileList) : []), [fileList, isWanted]);
+  const paths = useMemo(() => (isWanted ? new MentionPaths(fileList) : null), [fileList, isWanted]);
   const query = trigger?.query;
   const items = useMemo<EditorMenuItem[]>(
     () =>
-      query === undefined
+      query === undefined || !paths
         ? []
-        : findMentionCandidates(paths, query).map(path => ({
+        : paths.find(query).map(path => ({
             key: path,
             name: mentionLabel(path).replace(/\/$/, ''),
             description: path,

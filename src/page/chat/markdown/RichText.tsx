@@ -6,7 +6,7 @@ import { TextInTurn } from '../../kit/TextInTurn.tsx';
 import { carryOut } from '../../kit/pageActions.ts';
 import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
 import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
-import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
+import { fileLinkTarget, looksLikePath, shortFileName } from './fileLinks.ts';
 import { codeBlockOf, Markdown } from './Markdown.tsx';
 import { readableText } from './streamingText.ts';
 
@@ -76,6 +76,8 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
       </code>
     );
   }
+  const name = shortFileName(path, fileList);
+  const folders = path.slice(0, -name.length);
   return (
     <button
       type="button"
@@ -83,7 +85,9 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
       title={path}
       onClick={() => carryOut({ type: 'openFile', path })}
     >
-      <RevealedName name={path.split('/').at(-1)!} />
+      {/* Not seen, but copied. */}
+      {folders && <span className="file-link-folders">{folders}</span>}
+      <RevealedName name={name} />
     </button>
   );
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fileLinkTarget, looksLikePath } from './fileLinks.ts';
+import { fileLinkTarget, looksLikePath, shortFileName } from './fileLinks.ts';
 
 const files = ['src/upload.ts', './README.md', 'src/upload/'];
 
@@ -16,4 +16,14 @@ test.each([
 ])('%j looks like a path: %s, and opens %j', (text, looksLike, target) => {
   expect(looksLikePath(text)).toBe(looksLike);
   expect(fileLinkTarget(text, files)).toBe(target);
+});
+
+test.each([
+  ['src/upload.ts', 'upload.ts'],
+  ['src/client/index.ts', 'client/index.ts'],
+  ['index.ts', 'index.ts'],
+  ['a/x/main.ts', 'a/x/main.ts'],
+])('%s is called %s', (path, name) => {
+  const files = ['src/upload.ts', 'src/client/index.ts', 'src/server/index.ts', 'index.ts'];
+  expect(shortFileName(path, [...files, 'a/x/main.ts', 'b/x/main.ts'])).toBe(name);
 });

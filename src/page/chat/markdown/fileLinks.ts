@@ -1,6 +1,7 @@
 import { isWebAddress } from '../../kit/openExternal.ts';
 
-const filesOfList = new WeakMap<readonly string[], Set<string>>();
+/** The paths of each list, by their last part. */
+const filesOfList = new WeakMap<readonly string[], Map<string, string[]>>();
 
 /** Whether inline code could be the path of a file. */
 export function looksLikePath(text: string): boolean {
@@ -13,10 +14,35 @@ export function looksLikePath(text: string): boolean {
 export function fileLinkTarget(text: string, fileList: readonly string[]): string {
   const path = normalize(text.trim());
   if (!path || path.endsWith('/') || /[\r\n]/.test(path)) return '';
-  let files = filesOfList.get(fileList);
-  if (!files) filesOfList.set(fileList, (files = new Set(fileList.map(normalize))));
-  return files.has(path) ? path : '';
+  return namesakes(path, fileList).includes(path) ? path : '';
 }
+
+/** As much of a listed path's end as tells it from the others. */
+export function shortFileName(path: string, fileList: readonly string[]): string {
+  const others = namesakes(path, fileList).filter(other => other !== path);
+  let start = path.lastIndexOf('/') + 1;
+  while (start > 0 && others.some(other => `/${other}`.endsWith(`/${path.slice(start)}`))) {
+    start = path.lastIndexOf('/', start - 2) + 1;
+  }
+  return path.slice(start);
+}
+
+/** The listed paths that end in the same name. */
+function namesakes(path: string, fileList: readonly string[]): string[] {
+  let byName = filesOfList.get(fileList);
+  if (!byName) {
+    filesOfList.set(fileList, (byName = new Map()));
+    for (const listed of fileList) {
+      const file = normalize(listed);
+      const same = byName.get(nameOf(file));
+      if (same) same.push(file);
+      else byName.set(nameOf(file), [file]);
+    }
+  }
+  return byName.get(nameOf(path)) ?? [];
+}
+
+const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 function normalize(path: string) {
   return path.replaceAll('\\', '/').replace(/^\.?\//, '');

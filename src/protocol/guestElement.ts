@@ -1,3 +1,4 @@
+import type { PageDialog } from './guestPage.ts';
 import type { Rect } from './rect.ts';
 
 /** What `<orvanteel-guest>` offers beside an HTMLElement: a page of the built-in browser, which lives as long as the
@@ -21,6 +22,8 @@ export interface GuestElement {
   stop(): void;
   find(text: string, options: { forward: boolean; findNext: boolean }): void;
   stopFind(): void;
+  /** Answers the page's dialog. The text counts for a prompt. */
+  answerDialog(accepts: boolean, text?: string): void;
   openDevTools(): Promise<void>;
   /** Waits for a promise that the script answers. */
   run(script: string, userGesture: boolean): Promise<unknown>;
@@ -36,6 +39,8 @@ export interface GuestElementEvents {
   navigate: { url: string };
   titlechange: { title: string };
   favicons: { urls: string[] };
+  /** Null once it has been answered or given up. */
+  dialog: PageDialog | null;
   found: { activeMatchOrdinal?: number; matches?: number };
   /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */
   loadfail: { code: number; description: string; url: string; mainFrame: boolean };

@@ -15,6 +15,15 @@ export interface KeyInput {
   isComposing: boolean;
 }
 
+export interface PageDialog {
+  kind: 'alert' | 'confirm' | 'prompt';
+  /** Of the frame that asks. */
+  url: string;
+  message: string;
+  /** What stands in the field of a prompt. */
+  value: string;
+}
+
 export interface Picture {
   readonly empty: boolean;
   size(): Size;
@@ -53,8 +62,9 @@ export interface GuestPage {
     fn: (event: { code: number; description: string; url: string; mainFrame: boolean }) => void,
   ): Off;
   onConsole(fn: (message: { level: string; message: string }) => void): Off;
-  /** The page asked something that nobody could answer. Its console tells of it too. */
-  onDialogClosed(fn: (message: string) => void): Off;
+  /** What the page asks by `alert`, `confirm` or `prompt`. It stands still until its user answers. */
+  dialog(): PageDialog | null;
+  onDialog(fn: (dialog: PageDialog) => void): Off;
   /** The page wanted a new window. None opens. */
   onWindowRequest(fn: (url: string) => void): Off;
   /** The user has clicked on a `mailto:` link. Nothing opens by itself. */

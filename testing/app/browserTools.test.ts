@@ -228,7 +228,13 @@ test('the agent reads a large page in parts, and leaves pages that never answer 
   await use('browser_navigate', { url: address });
   await use('browser_lock', { action: 'acquire' });
   const asked = await use('browser_click', { ref: await refOf('Ask') });
-  expect(asked.dialogs).toEqual(["The page's confirm was closed unanswered: Sure?"]);
+  const waits = "The page's confirm waits for the user, who alone can answer it in the browser tab: Sure?";
+  expect(asked.dialog).toBe(waits);
+  expect(await use('browser_snapshot')).toContain(waits);
+  await app.within('alertdialog', `127.0.0.1:${new URL(address).port} says`).click('button', 'OK');
+  await app.waitForGone('alertdialog');
+  expect(await page.evaluate('seen.answer')).toBe(true);
+  await use('browser_lock', { action: 'acquire' });
   await use('browser_click', { ref: await refOf('Silent') });
   expect(await use('browser_snapshot')).toContain('The tab still shows the page before it.');
   expect(await use('browser_snapshot')).toMatchObject({ url: `${address}/` });

@@ -21,7 +21,7 @@ const pageScript = `
     const guest = document.createElement('orvanteel-guest');
     Object.assign(guest, { partition, src });
     guest.style.cssText = 'width: 600px; height: 400px';
-    for (const type of ['loadstart', 'domready', 'loadstop', 'navigate', 'titlechange', 'favicons', 'found', 'loadfail']) {
+    for (const type of ['loadstart', 'domready', 'loadstop', 'navigate', 'titlechange', 'favicons', 'found', 'loadfail', 'dialog']) {
       guest.addEventListener(type, ({ detail }) => told.push(type + (detail ? ' ' + JSON.stringify(detail) : '')));
     }
     document.body.append(guest);
@@ -71,7 +71,7 @@ const answer: RequestListener = (request, response) => {
     </script>
     <body style="margin:0"><a href="/linked" target="_blank">elsewhere</a> <a href="/next">next</a>
     <button onclick="document.title = 'Pressed'">press</button> <input aria-label="field">
-    <p>An  over<b>lap</b>ping overlap</p><p>over</p><p>lap</p>${path === '/frames' ? frame : ''}`);
+    <p>An  over<b>lap</b>ping overlap</p><p>over</p><p>lap</p><p>over-all (*)</p>${path === '/frames' ? frame : ''}`);
 };
 let site: Site;
 beforeAll(async () => {
@@ -416,6 +416,7 @@ test('text is found where it is shown, across elements and frames', async () => 
   expect(await find('OVERLAP', false, true)).toBe('1/4');
   expect(await find('OVERLAP', false, true)).toBe('4/4');
   expect(await find('an overlap')).toBe('1/2');
+  expect(await find('over-all (*)')).toBe('1/2');
   expect(await find('isReallyCancelled')).toBe('0/0');
 });
 
@@ -455,10 +456,7 @@ test('failures, sizes, pictures, icons and stored data', async () => {
   await expect.poll(() => app.evaluate(() => guest.getUrl())).toBe('http://127.0.0.1:40999/');
   await call('load', `${address}/secret`);
   expect(await call('run', 'document.body.textContent')).toBe('Keep out');
-  // Nothing that would wait for somebody's answer does.
-  expect(await call('run', `[alert('a'), confirm('b'), prompt('c'), print()].map(String).join()`)).toBe(
-    'undefined,false,null,undefined',
-  );
+  expect(await call('run', 'String(print())')).toBe('undefined');
 
   await call('run', `document.cookie = 'a=b; max-age=999'`);
   for (const [partition, cookie] of [
@@ -481,6 +479,42 @@ test('failures, sizes, pictures, icons and stored data', async () => {
   await app.evaluate(url => void (guest.src = url), `${address}/later`);
   await shows('Page /later');
   await app.waitUntil(() => guest.canGoBack());
+});
+
+test('what a page asks waits for its user, and holds nobody who wants to leave', async () => {
+  const { app, call, told: hasTold, shows } = await launchWithGuest('/start');
+  const asked = call('run', `[alert('a'), confirm('b'), prompt('c', 'd')].map(String).join()`);
+  for (const [kind, text] of [['alert'], ['confirm'], ['prompt', 'typed']]) {
+    await hasTold(`dialog {"kind":"${kind}"`);
+    // The browser closes what nobody holds any more.
+    await app.session.send('HeapProfiler.collectGarbage');
+    await app.evaluate(answer => guest.answerDialog(true, answer), text);
+  }
+  expect(await asked).toBe('undefined,true,typed');
+  await app.evaluate('told.length = 0');
+  await (await app.guest()).evaluate(`void setTimeout(() => { for (;;) alert('again'); })`);
+  await hasTold('dialog {');
+  await app.evaluate(url => void (guest.src = url), `${address}/free`);
+  await shows('Page /free');
+});
+
+test('a page may ask for a security key once after a press in it', async () => {
+  const { app, open, call, shows } = await launchWithGuest();
+  await app.evaluate(() => guest.remove());
+  await open(`http://localhost:${site.port}/keys`);
+  await shows('Page /keys');
+  const asks = () =>
+    call(
+      'run',
+      `Promise.race([
+        navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } }).catch(({ name }) => name),
+        new Promise(resolve => setTimeout(resolve, 500, 'waits')),
+      ])`,
+    );
+  expect(await asks()).toBe('NotAllowedError');
+  await (await app.guest()).click('button', 'press');
+  expect(await asks()).toBe('waits');
+  expect(await asks()).toBe('NotAllowedError');
 });
 
 test('an inert guest gets neither mouse nor keys', async () => {

@@ -25,6 +25,7 @@ function openGuest(browser: BrowserController, id: number) {
     loadingMainFrame: () => false,
     leavingDocument: () => false,
     posted: () => false,
+    dialog: () => null,
     load: vi.fn(async (_url: string) => {}),
     reload: vi.fn(() => tell('LoadFinished')),
     stop: vi.fn(),
@@ -51,7 +52,7 @@ function openGuest(browser: BrowserController, id: number) {
         'LoadFailed',
         'LoadFinished',
         'LoadStopped',
-        'DialogClosed',
+        'Dialog',
       ].map(name => [`on${name}`, on(name)]),
     ),
   };

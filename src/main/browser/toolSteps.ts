@@ -13,6 +13,7 @@ import { diffBrowserSnapshots, formatBrowserSnapshot } from '../../core/browser/
 import { signalWithTimeout } from '../../core/signalWithTimeout.ts';
 import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
 import { cutText } from '../../protocol/values.ts';
+import type { GuestPage, PageDialog } from '../../protocol/guestPage.ts';
 import type { AttachedGuest } from './attachedGuest.ts';
 import type { BrowserController, Operation } from './browserController.ts';
 import { waitForPageLoad } from './browserDebugger.ts';
@@ -23,7 +24,6 @@ const LONGEST_PICTURE_SIDE = 1600;
 const LONGEST_AWAITED_EVALUATION_MS = 15_000;
 /** Some pages never end loading, and would never be read. */
 const LOAD_PATIENCE_MS = 10_000;
-const MOST_DIALOGS = 5;
 const LONGEST_DIALOG = 500;
 
 const elementActions: Record<string, ActionWord> = {
@@ -156,6 +156,7 @@ export class ToolSteps {
     const viewId = this.#browser.tab(args.viewId).id;
     await this.#browser.command(operation, 'select', viewId);
     const guest = this.#browser.guest(viewId);
+    assertNoDialog(guest);
     await untilLoaded(guest, operation.signal, guest.leftAt + LOAD_PATIENCE_MS - performance.now());
     if (guest.page.leavingDocument()) {
       guest.page.stop();
@@ -247,6 +248,7 @@ export class ToolSteps {
     const viewId = this.#browser.tab(args.viewId).id;
     control.requireLock(sessionId, viewId);
     const guest = this.#browser.guest(viewId);
+    assertNoDialog(guest);
     const { id } = guest.page;
     const find = (reference: string) => references.resolveTarget(sessionId, viewId, id, reference);
     try {
@@ -296,18 +298,8 @@ export class ToolSteps {
   ) {
     const { text, key, value } = action.options;
     const pageScript = (this.#actionScript ??= this.#readActionScript());
-    const dialogs: string[] = [];
-    const stop = page.onDialogClosed(message => {
-      if (dialogs.length < MOST_DIALOGS) dialogs.push(cutText(message, LONGEST_DIALOG));
-    });
-    try {
-      const given = { ...action, value: text ?? key ?? value, signal, pageScript };
-      const answer = await performBrowserAction(debug, given);
-      // Whoever isn't told takes a question that was answered with "no" for one that was never asked.
-      return dialogs.length > 0 ? { ...answer, dialogs } : answer;
-    } finally {
-      stop();
-    }
+    const given = { ...action, value: text ?? key ?? value, signal, pageScript };
+    return untilAsked(page, performBrowserAction(debug, given));
   }
 
   async #batch(operation: Operation, target: Target, args: Args): Promise<BrowserToolResult> {
@@ -348,6 +340,7 @@ export class ToolSteps {
     };
     const execute = async (step: BatchStep, index: number) => {
       assertSamePage();
+      assertNoDialog(guest);
       const action = batchActionNames[step.tool]!;
       const answer = await debuggers.run({ guest: guest.page, sessionId, signal }, debug =>
         this.#perform(debug, guest, operation, {
@@ -401,11 +394,14 @@ export class ToolSteps {
       const result = await debuggers.run(
         { guest: page, sessionId, signal, persist, method, assertTarget },
         debug =>
-          runBrowserCdpCommand(debug, method, args, {
-            remainingMs,
-            signal,
-            waitForLoad: () => untilLoaded(guest, signal),
-          }),
+          untilAsked(
+            page,
+            runBrowserCdpCommand(debug, method, args, {
+              remainingMs,
+              signal,
+              waitForLoad: () => untilLoaded(guest, signal),
+            }),
+          ),
       );
       if (method === 'Emulation.setDeviceMetricsOverride') {
         const { width, height } = args;
@@ -419,6 +415,31 @@ export class ToolSteps {
       if (method === 'Runtime.evaluate' || method === 'Page.reload') references.invalidate(page.id);
     }
   }
+}
+
+const tellDialog = ({ kind, message }: PageDialog) =>
+  `The page's ${kind} waits for the user, who alone can answer it in the browser tab: ${cutText(message, LONGEST_DIALOG)}`;
+
+/** The work, unless the page asks its user something: then it stands still, perhaps for as long as they are away. What
+ *  is left of the work ends with the debugger. */
+async function untilAsked<T>(page: GuestPage, work: Promise<T>): Promise<T | { ok: true; dialog: string }> {
+  let stop = () => {};
+  const asked = new Promise<PageDialog>(resolve => (stop = page.onDialog(resolve)));
+  try {
+    return await Promise.race([
+      work,
+      asked.then(dialog => ({ ok: true as const, dialog: tellDialog(dialog) })),
+    ]);
+  } finally {
+    stop();
+    work.catch(() => {});
+  }
+}
+
+/** Nobody gets an answer from a page that waits for one. */
+function assertNoDialog({ page }: AttachedGuest) {
+  const dialog = page.dialog();
+  if (dialog) throw new Error(`${tellDialog(dialog)}. Ask the user to answer it, then go on.`);
 }
 
 /** Until the main frame has loaded, or the time is over. Fails when it shows what the browser must not show. */

@@ -58,7 +58,7 @@ function findIn(root: Document, text: string): StaticRange[] {
     text
       .trim()
       .split(/\s+/)
-      .map(word => word.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&'))
+      .map(word => word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'))
       // Line breaks and rows of blanks in the source show as one blank.
       .join('\\s+') || '\\s+',
     'giu',

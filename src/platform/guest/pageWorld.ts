@@ -20,12 +20,49 @@ export function changePageWorld() {
   window.print = new Proxy(window.print, { apply: () => undefined });
 
   const mac = navigator.platform.startsWith('Mac');
+  const onInput = ({ isTrusted }: Event) => {
+    if (isTrusted) hasInput = true;
+  };
   listenFirst({
     keydown: (event: KeyboardEvent) => {
+      onInput(event);
       if (event.isTrusted && isBrowserKey(event, mac)) hideCancelling(event);
     },
+    pointerdown: onInput,
   });
+  // Insecure pages have none.
+  if (typeof CredentialsContainer === 'function') guardCredentials(CredentialsContainer.prototype);
 }
+
+/** The user has pressed something here since the page last asked for a key or an account. */
+let hasInput = false;
+
+/** The browser asks for security keys and accounts in a dialog that covers the whole application. Only a page in which
+ *  the user has just pressed something opens it, and once for each press. */
+function guardCredentials(container: CredentialsContainer) {
+  const { userActivation } = navigator;
+  for (const name of ['get', 'create'] as const) {
+    container[name] = new Proxy(container[name], {
+      apply(ask, self, [options, ...more]: [CredentialRequestOptions?, ...unknown[]]) {
+        const isQuiet = options?.mediation === 'conditional' || options?.mediation === 'silent';
+        if (!isQuiet) {
+          const mayAsk = hasInput && userActivation.isActive && document.visibilityState === 'visible';
+          hasInput = false;
+          // In a page within another one, the browser ends with it.
+          if (!mayAsk || (options && 'digital' in options)) return Promise.reject(declined());
+        }
+        return apply(ask, self, [options, ...more]);
+      },
+    });
+  }
+}
+
+/** What the page gets when its user closes the dialog. */
+const declined = () =>
+  new DOMException(
+    'The operation either timed out or was not allowed. See: https://www.w3.org/TR/webauthn-2/#sctn-privacy-considerations-client.',
+    'NotAllowedError',
+  );
 
 function isFrame(name: string) {
   if (/^_(self|parent|top)$/i.test(name)) return true;

@@ -2,6 +2,7 @@ import { cutText } from '../../protocol/values.ts';
 import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
+import type { PageDialog } from '../../protocol/guestPage.ts';
 import type { ConsoleMessage, GuestPage, KeyInput, Picture, Rect } from '../platform.ts';
 import { FindInPage } from './findInPage.ts';
 import { PageDebugger } from './guestDebugger.ts';
@@ -22,6 +23,7 @@ const CAPTURE_LIMIT = 3000;
 /** No script works that long before anybody leaves its page, unless it never ends. */
 const STUCK_SCRIPT_MS = 2000;
 const LONGEST_TITLE = 1000;
+const LONGEST_QUESTION = 5000;
 const BLOCKED = { code: -20, description: 'ERR_BLOCKED_BY_CLIENT' };
 
 interface GuestNeeds {
@@ -50,7 +52,7 @@ export class GuestPageView implements GuestPage {
   readonly #loadStopped = new Emitter();
   readonly #loadFailed = new Emitter<[event: LoadFailure]>();
   readonly #console = new Emitter<[message: ConsoleMessage]>();
-  readonly #dialogClosed = new Emitter<[message: string]>();
+  readonly #dialogOpened = new Emitter<[dialog: PageDialog]>();
   readonly #windowRequested = new Emitter<[url: string]>();
   readonly #mailRequested = new Emitter<[url: string]>();
   readonly #userInput = new Emitter<[kind: UserInput]>();
@@ -70,6 +72,9 @@ export class GuestPageView implements GuestPage {
   #changedAt = -Infinity;
   /** The shown document stands for one that could not be loaded. */
   #showsError = false;
+  #dialog: PageDialog | null = null;
+  /** The document is being left, however often it still asks. */
+  #refusesDialogs = false;
   /** Documents that were asked for by sending a form, as the protocol calls them. */
   readonly #posted = new Set<string>();
   #isPosted = false;
@@ -100,7 +105,7 @@ export class GuestPageView implements GuestPage {
   readonly onLoadStopped = this.#loadStopped.on;
   readonly onLoadFailed = this.#loadFailed.on;
   readonly onConsole = this.#console.on;
-  readonly onDialogClosed = this.#dialogClosed.on;
+  readonly onDialog = this.#dialogOpened.on;
   readonly onWindowRequest = this.#windowRequested.on;
   readonly onMailRequest = this.#mailRequested.on;
   readonly onUserInput = this.#userInput.on;
@@ -118,6 +123,9 @@ export class GuestPageView implements GuestPage {
   }
   leavingDocument() {
     return this.#loading && this.#isLeaving;
+  }
+  dialog() {
+    return this.#dialog;
   }
   posted() {
     return this.#isPosted;
@@ -181,8 +189,15 @@ export class GuestPageView implements GuestPage {
   stop() {
     if (this.destroyed) return;
     this.#needs.command('stop');
+    this.#refuseDialogs();
     // A page that never gets to its end would go on loading.
-    void this.#endStuckScript();
+    void this.#endStuckScript().then(() => (this.#refusesDialogs = false));
+  }
+
+  answerDialog(accepts: boolean, text?: string) {
+    if (!this.#dialog) return;
+    // It may have been given up meanwhile.
+    this.#session.send('Page.handleJavaScriptDialog', { accept: accepts, promptText: text }).catch(() => {});
   }
 
   reload({ ignoreCache }: { ignoreCache: boolean } = { ignoreCache: false }) {
@@ -322,6 +337,7 @@ export class GuestPageView implements GuestPage {
       if (!isMain(frame.id)) return;
       this.#changedAt = performance.now();
       this.#isLeaving = false;
+      this.#refusesDialogs = false;
       this.#isPosted = this.#posted.has(frame.loaderId);
       this.#showsError = frame.unreachableUrl !== undefined;
       this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
@@ -348,15 +364,25 @@ export class GuestPageView implements GuestPage {
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (!isMain(frameId) || !this.#loading) return;
-      this.#loading = this.#isLeaving = false;
+      this.#loading = this.#isLeaving = this.#refusesDialogs = false;
       this.#loadStopped.emit();
       this.#tellMoved('loadstop');
     });
-    session.on('Page.javascriptDialogOpening', ({ type, message }) => {
+    session.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
       if (type === 'beforeunload') return;
-      const told = `The page's ${type} was closed unanswered: ${message}`;
-      this.#console.emit({ level: 'warning', message: told });
-      this.#dialogClosed.emit(told);
+      this.#dialog = {
+        kind: type,
+        url: cutText(url, LONGEST_ADDRESS),
+        message: cutText(message, LONGEST_QUESTION),
+        value: defaultPrompt ?? '',
+      };
+      if (this.#refusesDialogs) return this.answerDialog(false);
+      this.#tell('dialog', this.#dialog);
+      this.#dialogOpened.emit(this.#dialog);
+    });
+    session.on('Page.javascriptDialogClosed', () => {
+      this.#dialog = null;
+      this.#tell('dialog', null);
     });
   }
 
@@ -393,8 +419,14 @@ export class GuestPageView implements GuestPage {
 
   /** The next document may need the process in which the shown one runs. */
   async #endStuckScriptBeforeLeaving() {
+    this.#refuseDialogs();
     // On its way to another document, it doesn't answer the debugger.
     if (!this.leavingDocument()) await this.#endStuckScript();
+  }
+
+  #refuseDialogs() {
+    this.#refusesDialogs = true;
+    this.answerDialog(false);
   }
 
   async #endStuckScript() {

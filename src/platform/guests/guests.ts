@@ -50,6 +50,9 @@ export class Guests {
         page(token).find(text, options),
     );
     link.handle('guest:stopFind', (token: string) => page(token).stopFind());
+    link.handle('guest:answerDialog', (token: string, accepts: boolean, text?: string) =>
+      page(token).answerDialog(accepts, text),
+    );
     link.handle('guest:openDevTools', (token: string) => page(token).openDevTools());
     link.handle('guest:run', (token: string, script: string, userGesture: boolean) =>
       page(token).run(script, userGesture),

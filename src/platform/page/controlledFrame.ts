@@ -4,6 +4,8 @@ export interface ControlledFrame extends HTMLElement {
   src: string;
   reload(): void;
   stop(): void;
+  /** Ours. */
+  openDialog?: Event;
 }
 
 export interface LoadAbortEvent extends Event {

@@ -124,6 +124,9 @@ export function installGuestElement(line: Line) {
     stopFind() {
       this.#post('guest:stopFind');
     }
+    answerDialog(accepts: boolean, text?: string) {
+      this.#post('guest:answerDialog', accepts, text);
+    }
     openDevTools(): Promise<void> {
       return line.call('guest:openDevTools', this.#token);
     }
@@ -222,6 +225,12 @@ export function installGuestElement(line: Line) {
       event.preventDefault();
       window.discard();
       line.post('guest:window', token, targetUrl);
+    });
+    // The main process answers it. The browser closes it at once unless it is kept from that, and later when nobody
+    // holds the event any more.
+    frame.addEventListener('dialog', event => {
+      event.preventDefault();
+      frame.openDialog = event;
     });
     // Escape always gives the pointer back. Everything else, downloads too, is refused unless allowed.
     frame.addEventListener('permissionrequest', event => {

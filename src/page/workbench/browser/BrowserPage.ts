@@ -1,5 +1,6 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
 import type { GuestElement, GuestElementEvents } from '../../../protocol/guestElement.ts';
+import type { PageDialog } from '../../../protocol/guestPage.ts';
 import type { Off } from '../../../protocol/off.ts';
 import type { Rect } from '../../../protocol/rect.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
@@ -37,6 +38,8 @@ export interface BrowserPageState {
   canGoBack: boolean;
   canGoForward: boolean;
   loadError: LoadError | null;
+  /** What the page asks its user. */
+  dialog: PageDialog | null;
   /** What went wrong last. */
   message: string;
   isPicking: boolean;
@@ -98,6 +101,7 @@ export class BrowserPage extends Store<BrowserPageState> {
         canGoBack: false,
         canGoForward: false,
         loadError: null,
+        dialog: null,
         message: '',
         isPicking: false,
         picked: null,
@@ -137,6 +141,7 @@ export class BrowserPage extends Store<BrowserPageState> {
       this.#faviconOrigin = originOf(guest.getUrl());
       this.set({ favicon });
     });
+    on('dialog', dialog => this.set({ dialog }));
     on('found', ({ activeMatchOrdinal: active = 0, matches = 0 }) => {
       const { search } = this.get();
       if (search?.text) this.set({ search: { ...search, active, matches } });
@@ -157,6 +162,7 @@ export class BrowserPage extends Store<BrowserPageState> {
     return () => {
       listening.abort();
       this.#guest = null;
+      this.set({ dialog: null });
       this.#selecting.cancel();
     };
   };
@@ -250,6 +256,12 @@ export class BrowserPage extends Store<BrowserPageState> {
     this.#faviconOrigin = '';
     this.set({ favicon: '' });
   }
+
+  readonly answerDialog = (accepts: boolean, text?: string) => {
+    this.set({ dialog: null });
+    this.#guest?.answerDialog(accepts, text);
+    this.#guest?.focus();
+  };
 
   // ------------------------------------------------------------ finding text
 

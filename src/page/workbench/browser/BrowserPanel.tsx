@@ -18,6 +18,7 @@ import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { BLANK_PAGE } from '../../state/browserTabs.ts';
 import { describeLoadError, type LoadError } from './address.ts';
+import { BrowserDialog } from './BrowserDialog.tsx';
 import { BrowserPage, type Guest, type SentElement } from './BrowserPage.ts';
 import { BrowserTakeOverLayer } from './BrowserTakeOver.tsx';
 import { BrowserToolbar } from './BrowserToolbar.tsx';
@@ -154,6 +155,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
           )}
           {loadError && <LoadErrorCard error={loadError} />}
           {isHeld && <BrowserTakeOverLayer automation={automation} />}
+          {state.dialog && <BrowserDialog dialog={state.dialog} onAnswer={page.answerDialog} />}
           {hasPage && search && <FindBar page={page} search={search} inputRef={searchRef} />}
           {picked && (
             <InspectionCard

@@ -1,0 +1,56 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import type { PageDialog } from '../../../protocol/guestPage.ts';
+import { Button } from '../../kit/Button.tsx';
+import { TextField } from '../../kit/TextField.tsx';
+import './BrowserDialog.css';
+
+interface BrowserDialogProps {
+  dialog: PageDialog;
+  onAnswer(accepts: boolean, text?: string): void;
+}
+
+/** What the page asks by `alert`, `confirm` or `prompt`. It lies over the page alone, so that no page can keep its user
+ *  from anything else. */
+export function BrowserDialog({ dialog, onAnswer }: BrowserDialogProps) {
+  const { kind, url, message } = dialog;
+  const [text, setText] = useState(dialog.value);
+  const formRef = useRef<HTMLFormElement>(null);
+  useLayoutEffect(() => {
+    // Whoever writes elsewhere goes on there.
+    if (document.activeElement?.localName !== 'orvanteel-guest') return;
+    formRef.current!.querySelector<HTMLElement>('input, [type=submit]')!.focus();
+  }, [dialog]);
+  const host = URL.canParse(url) ? new URL(url).host : '';
+  return (
+    <div className="browser-dialog-layer">
+      <form
+        ref={formRef}
+        className="browser-dialog"
+        role="alertdialog"
+        aria-label={`${host || 'This page'} says`}
+        onSubmit={event => {
+          event.preventDefault();
+          onAnswer(true, text);
+        }}
+        onKeyDown={event => {
+          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          event.stopPropagation();
+          onAnswer(false);
+        }}
+      >
+        <strong>{host || 'This page'} says</strong>
+        <p>{message}</p>
+        {kind === 'prompt' && (
+          <TextField aria-label="Answer" value={text} onChange={({ target }) => setText(target.value)} />
+        )}
+        <div>
+          {kind !== 'alert' && <Button onClick={() => onAnswer(false)}>Cancel</Button>}
+          <Button type="submit" primary>
+            OK
+          </Button>
+        </div>
+      </form>
+    </div>
+  );
+}

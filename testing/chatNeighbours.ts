@@ -94,6 +94,7 @@ export function createEmptyMcpManager(): RunMcpManager {
     ...noServers,
     authenticationSignal: stop.signal,
     orvanteelGoogleRead: false,
+    unansweredServers: [],
     setServerEnabled() {},
     prepareForChat: async () => null,
     googleRefusal: () => undefined,

@@ -359,6 +359,7 @@ test('a cancel before the first stream ends the turn without one', async () => {
       return {
         authenticationSignal: stop.signal,
         orvanteelGoogleRead: false,
+        unansweredServers: [],
         prepareForChat: async () => {
           cancel();
           stop.signal.throwIfAborted();

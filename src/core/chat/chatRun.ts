@@ -331,6 +331,10 @@ export class ChatRun {
       surroundings,
       mcpManager.prepareForChat(workspaceRoot).catch(error => this.#tellMissingServers(error)),
     ]);
+    if (mcpManager.unansweredServers.length > 0) {
+      const names = mcpManager.unansweredServers.map(name => `“${name}”`).join(', ');
+      this.#tellOfServers(`The agent goes on without MCP servers that don't answer: ${names}`);
+    }
     const serverNames = (mcp?.servers ?? []).map(({ name }) => name);
     const usableServers = new Set(serverNames.filter(name => !mcpManager.googleRefusal(name)));
     const pluginSkills = await plugins
@@ -355,10 +359,13 @@ export class ChatRun {
   #tellMissingServers(error: unknown): null {
     if (this.#mustStop) return null;
     console.warn('[Desktop] MCP preparation failed:', error);
-    const message = `The agent works without MCP servers and browser: ${(error as Error).message}`;
+    this.#tellOfServers(`The agent works without MCP servers and browser: ${(error as Error).message}`);
+    return null;
+  }
+
+  #tellOfServers(message: string) {
     const sessionId = this.#runId;
     this.#publish({ type: 'status', sessionId, id: 'mcp', message, persist: true, loading: false });
-    return null;
   }
 
   // ------------------------------------------------------------ the stream

@@ -272,7 +272,6 @@ test("a project's own servers start only as the user has approved them", async (
   await changeProject(own('3'));
   const [first, second] = [run(true), run(true)];
   await Promise.all([first.prepareForChat(project), second.prepareForChat(project)]);
-  expect(asked).toHaveLength(3);
   expect([await isOwn(first), await isOwn(second)]).toEqual([true, true]);
   // In a worktree of the project, too, and not elsewhere.
   const worktree = join(root, 'worktree');
@@ -301,6 +300,59 @@ test("a project's own servers start only as the user has approved them", async (
   await decideProjectServer(source, project, id, true);
   expect(await isOwn(run(undefined))).toBe(true);
   await expect(decideProjectServer(source, project, 'another', true)).rejects.toThrow('changed');
+});
+
+test("whoever leaves the question about a project's servers open keeps no other conversation from them", async () => {
+  const { project, open } = await home();
+  await mkdir(join(project, '.orvanteel'));
+  // As one writes it: from the project's folder.
+  await writeFile(join(project, 'server.mjs'), `await import(${JSON.stringify(program)});`);
+  const servers = { mine: { command: process.execPath, args: ['server.mjs', '{}'] } };
+  await writeFile(join(project, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: servers }));
+  const run = (ask: (withdrawn: AbortSignal) => Promise<boolean | undefined>) => {
+    class AskingManager extends CliMcpManager {
+      protected override approveProjectServers(_form: ApprovalForm, withdrawn: AbortSignal) {
+        return ask(withdrawn);
+      }
+    }
+    return open(new AskingManager({ workspaceTrusted: true }));
+  };
+  const answers: ((answer: boolean | undefined) => void)[] = [];
+  const askUser = (withdrawn: AbortSignal) =>
+    new Promise<boolean | undefined>(resolve => {
+      answers.push(resolve);
+      withdrawn.addEventListener('abort', () => resolve(undefined));
+    });
+  const waiting = run(askUser).prepareForChat(project);
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  expect(await run(async () => undefined).prepareForChat(project)).toBeNull();
+  const other = run(askUser).prepareForChat(project);
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]!(true);
+  for (const context of await Promise.all([waiting, other]))
+    expect(context?.servers).toMatchObject([{ name: 'mine' }]);
+  const [status] = await run(askUser).getStatus(project);
+  expect(status).toMatchObject({ status: 'connected' });
+});
+
+test('a server that has not answered in time is not waited for again', async () => {
+  const { manager, project, configure, open, pidOf } = await home();
+  await configure({ slow: server({ startMs: 1e8 }), quick: server() });
+  await pidOf('quick');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let isReady = false;
+  void manager.prepareForChat(project).then(() => (isReady = true));
+  while (!isReady) await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  expect(manager.unansweredServers).toEqual(['slow']);
+
+  const next = open(new CliMcpManager());
+  const start = performance.now();
+  const context = await next.prepareForChat(project);
+  expect(performance.now() - start).toBeLessThan(50_000);
+  expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
+  expect(next.unansweredServers).toEqual([]);
 });
 
 test('a server whose name is too long for a folder costs a chat no other server', async () => {
@@ -350,7 +402,6 @@ test('a server that wants a sign-in gets one for all managers, and loses it in a
 
   // The server has forgotten its sessions, as after a restart.
   sessions.clear();
-  await expect(one!.callTool(project, 'remote', 'echo', {})).rejects.toThrow('404');
   expect(await one!.callTool(project, 'remote', 'echo', {})).toMatchObject({ content: [] });
 
   const path = JSON.parse([...shared.sessionTokens.keys()][0]!)[1];

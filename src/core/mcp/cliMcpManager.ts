@@ -1,4 +1,4 @@
-import { join, resolve } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
@@ -85,6 +85,9 @@ type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
 
 const SIGN_IN_NOT_SAVED = 'The sign-in could not be saved. It lasts until you quit.';
 
+/** What hasn't answered in time would delay each message by a minute. For all managers, as their files describe it. */
+const silentServers = new Set<string>();
+
 const loadConnections = () => import('./connections.ts');
 
 /**
@@ -105,6 +108,9 @@ export class CliMcpManager implements McpManager {
   readonly #closings = new Set<Promise<void>>();
   readonly #stopHearing: Off;
   #isDisposed = false;
+
+  /** They have kept their user waiting in vain, for the first time. */
+  readonly unansweredServers: string[] = [];
 
   constructor(options: McpManagerOptions = {}) {
     this.#options = options;
@@ -151,7 +157,15 @@ export class CliMcpManager implements McpManager {
     await this.#loadConfig(workspaceRoot);
     const enabled = [...this.#servers.values()].filter(({ name }) => this.isEnabled(name));
     if (enabled.length === 0) return null;
-    await Promise.allSettled(enabled.map(entry => this.#ensureConnected(workspaceRoot, entry)));
+    await Promise.allSettled(
+      enabled.map(entry => {
+        const connected = this.#ensureConnected(workspaceRoot, entry);
+        if (!silentServers.has(silenceKey(entry))) return connected;
+        // It is tried all the same, and waited for again once it has answered.
+        connected.catch(() => {});
+        return undefined;
+      }),
+    );
     const descriptorRoot = await getDescriptorRoot(workspaceRoot);
     if (withAuthAction) {
       for (const { name, folderName } of enabled) {
@@ -203,10 +217,9 @@ export class CliMcpManager implements McpManager {
     const entry = await this.#getEnabledConnectedEntry(workspaceRoot, serverName);
     const { usedCredential } = entry;
     try {
-      const result = await this.#request(entry, {
-        method: 'tools/call',
-        params: { name: toolName, arguments: args },
-      });
+      const result = await this.#onNewSessionIfLost(workspaceRoot, entry, () =>
+        this.#request(entry, { method: 'tools/call', params: { name: toolName, arguments: args } }),
+      );
       // Where nobody can sign in, only a call shows that the server accepts them again.
       if (isUrlServer(entry) && !mayHoldSignIn(entry)) this.#authChallenges.delete(challengeKey(entry));
       return result;
@@ -232,7 +245,10 @@ export class CliMcpManager implements McpManager {
     const resources: unknown[] = [];
     for (const server of names) {
       const entry = await this.#getEnabledConnectedEntry(workspaceRoot, server);
-      for (const { uri = '', ...described } of await this.#list(entry, 'resources')) {
+      const listed = await this.#onNewSessionIfLost(workspaceRoot, entry, () =>
+        this.#list(entry, 'resources'),
+      );
+      for (const { uri = '', ...described } of listed) {
         const texts = ['name', 'description', 'mimeType'].filter(key => typeof described[key] === 'string');
         resources.push({
           server,
@@ -246,7 +262,9 @@ export class CliMcpManager implements McpManager {
 
   async readResource(workspaceRoot: string, serverName: string, uri: string): Promise<unknown> {
     const entry = await this.#getEnabledConnectedEntry(workspaceRoot, serverName);
-    return this.#request(entry, { method: 'resources/read', params: { uri } });
+    return this.#onNewSessionIfLost(workspaceRoot, entry, () =>
+      this.#request(entry, { method: 'resources/read', params: { uri } }),
+    );
   }
 
   /** Has the user sign in; answers the credential. */
@@ -284,12 +302,17 @@ export class CliMcpManager implements McpManager {
     return sources.filter(source => source !== undefined);
   }
 
-  protected async createTransport(config: ServerConfig, _entry: McpServerEntry): Promise<Transport> {
-    return (await loadConnections()).createServerTransport(config);
+  protected async createTransport(config: ServerConfig, entry: McpServerEntry): Promise<Transport> {
+    // What a project names lies there, too.
+    const folder = entry.source === 'project' ? dirname(dirname(entry.sourcePath)) : undefined;
+    return (await loadConnections()).createServerTransport(config, folder);
   }
 
   /** Asks whether a project's own servers may start; undefined when nobody could decide. */
-  protected async approveProjectServers(_form: ApprovalForm): Promise<boolean | undefined> {
+  protected async approveProjectServers(
+    _form: ApprovalForm,
+    _withdrawn: AbortSignal,
+  ): Promise<boolean | undefined> {
     return undefined;
   }
 
@@ -372,12 +395,8 @@ export class CliMcpManager implements McpManager {
     if (!project) return;
     const mayStart = (name: string) =>
       this.isEnabled(name) && !this.#reservedFolders.has(sanitizeFolderName(name).toLowerCase());
-    await askToApprove(
-      project,
-      projectRoot,
-      mayStart,
-      form => this.approveProjectServers(form),
-      this.stopSignal,
+    await askToApprove(project, projectRoot, mayStart, (form, withdrawn) =>
+      this.approveProjectServers(form, withdrawn),
     );
   }
 
@@ -415,7 +434,12 @@ export class CliMcpManager implements McpManager {
       this.#closeInBackground(closeQuietly(client!, transport));
     }
     entry.connecting ??= this.#connect(workspaceRoot, entry)
+      .then(() => void silentServers.delete(silenceKey(entry)))
       .catch((error: unknown) => {
+        if (hasTimedOut(error) && !silentServers.has(silenceKey(entry))) {
+          silentServers.add(silenceKey(entry));
+          this.unansweredServers.push(entry.name);
+        }
         entry.status = 'error';
         entry.needsAuthentication = isUrlServer(entry) && httpStatusOf(error) === 401;
         entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
@@ -473,6 +497,22 @@ export class CliMcpManager implements McpManager {
     if (this.#isDisposed || entry.isClosed) throw connectionCanceled();
   }
 
+  /** A server that was started anew refuses the old session, and has done nothing yet. */
+  async #onNewSessionIfLost<Answer>(
+    workspaceRoot: string,
+    entry: McpServerEntry,
+    send: () => Promise<Answer>,
+  ): Promise<Answer> {
+    const { client } = entry;
+    try {
+      return await send();
+    } catch (error) {
+      if (!isSessionRefusal(error) || entry.client === client) throw error;
+      await this.#ensureConnected(workspaceRoot, entry);
+      return send();
+    }
+  }
+
   async #request(entry: McpServerEntry, request: McpRequest): Promise<Record<string, unknown>> {
     const { client, transport } = entry;
     if (!client) throw new Error('Connection closed');
@@ -480,8 +520,7 @@ export class CliMcpManager implements McpManager {
       return await (await loadConnections()).request(client, request, this.stopSignal);
     } catch (error) {
       // The server no longer knows the session; the next operation begins another one.
-      const isSessionLost =
-        transport?.sessionId !== undefined && [400, 404].includes(httpStatusOf(error) ?? 0);
+      const isSessionLost = transport?.sessionId !== undefined && isSessionRefusal(error);
       if (isSessionLost) {
         loseConnection(entry, client);
         void closeQuietly(client, transport);
@@ -723,6 +762,20 @@ function withOutput(error: Error, output: string) {
 function httpStatusOf(error: unknown): number | undefined {
   const { code, name } = error as { code?: unknown; name?: string };
   return typeof code === 'number' && name !== 'McpError' ? code : undefined;
+}
+
+function silenceKey({ name, sourcePath, config }: McpServerEntry) {
+  return hashText(JSON.stringify([sourcePath, name, sortedConfig(config)]));
+}
+
+function hasTimedOut(error: unknown): boolean {
+  const { code, message = '', cause } = error as { code?: unknown; message?: string; cause?: unknown };
+  const isOver = (code === -32001 && message.includes('timed out')) || code === 'UND_ERR_CONNECT_TIMEOUT';
+  return isOver || (cause instanceof Error && hasTimedOut(cause));
+}
+
+function isSessionRefusal(error: unknown) {
+  return [400, 404].includes(httpStatusOf(error) ?? 0);
 }
 
 function isMethodNotFoundError(error: unknown) {

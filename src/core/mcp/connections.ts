@@ -29,11 +29,11 @@ export function createMcpClient(info = { name: 'orvanteel-cli', version: CLI_VER
   return new Client(info, withoutSchemaChecks);
 }
 
-export function createServerTransport(config: ServerConfig): Transport {
+export function createServerTransport(config: ServerConfig, cwd?: string): Transport {
   if ('url' in config) return createStreamableHttpTransport(config.url, config.headers);
   if (!config.command) throw new Error('MCP server config is missing command or url');
   const { command, args, env } = config;
-  return new StdioTransport({ command, args, env: mergeEnv(usersEnvironment(), env) });
+  return new StdioTransport({ command, args, cwd, env: mergeEnv(usersEnvironment(), env) });
 }
 
 function createStreamableHttpTransport(url: string, headers?: Record<string, string>): Transport {

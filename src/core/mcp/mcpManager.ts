@@ -73,6 +73,8 @@ export interface RunMcpManager extends McpManager {
   /** By name, as the user has switched them by now; the others are on. */
   setServerEnabled(serverEnabled: Record<string, boolean>): void;
   prepareForChat(workspaceRoot: string): Promise<McpChatContext | null>;
+  /** Servers for which the run has waited in vain. The next ones don't. */
+  readonly unansweredServers: readonly string[];
   /** Why the server is left out of this chat, if it is. */
   googleRefusal(serverName: string): string | undefined;
   refuse(request: ToolRequest): string | undefined;

@@ -5,7 +5,6 @@ import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
-import { untilAborted } from '../service/requests.ts';
 import { isSecretName } from './hiddenSecrets.ts';
 import type { ApprovalForm } from './mcpManager.ts';
 import {
@@ -17,8 +16,7 @@ import {
 
 /** Servers that the user doesn't want started; asked again after the next start of the application. */
 const declined = new Set<string>();
-/** By project: settles once nobody is being asked about it. */
-const openQuestions = new Map<string, Promise<unknown>>();
+const openQuestions = new Set<{ keys: string[]; withdrawal: AbortController }>();
 const decisionListeners = new Set<() => void>();
 /** Whoever may have such a server running. */
 const withdrawalListeners = new Set<(name: string, server: ServerConfig) => void>();
@@ -74,6 +72,7 @@ export async function decideProjectServer(
       if (isApproved) approved.add(id);
       else approved.delete(id);
     });
+    withdrawQuestions([id]);
     if (!isApproved) for (const listener of withdrawalListeners) listener(name, server);
     return;
   }
@@ -93,16 +92,18 @@ export function onWithdrawnServer(listener: (name: string, server: ServerConfig)
   return () => void withdrawalListeners.delete(listener);
 }
 
-/** Asks once for all servers that need it. `ask` answers undefined when nobody could decide. */
+/**
+ * Asks once for all servers that need it, in every conversation that waits for them: the first answer withdraws the
+ * other questions. `ask` answers undefined when nobody could decide.
+ */
 export async function askToApprove(
   source: McpConfigSource,
   projectRoot: string,
   isEnabled: (name: string) => boolean,
-  ask: (form: ApprovalForm) => Promise<boolean | undefined>,
-  signal?: AbortSignal,
+  ask: (form: ApprovalForm, withdrawn: AbortSignal) => Promise<boolean | undefined>,
 ): Promise<void> {
   const project = await projectKeyOf(projectRoot);
-  const decide = async () => {
+  for (;;) {
     const approved = await readApproved('load');
     const undecided = Object.entries(source.config).flatMap(([name, entry]) => {
       const server = isEnabled(name) && normalizeServerConfig(entry);
@@ -112,29 +113,29 @@ export async function askToApprove(
         : [];
     });
     if (undecided.length === 0) return;
-    const answer = await ask({
+    const keys = undecided.map(({ key }) => key);
+    const form = {
       product: basename(project) || project,
       tool: 'MCP servers',
       question: "Start this project's MCP servers?",
       message: undecided.map(({ line }) => line).join('\n'),
       labels: ['Start', 'Not now'],
-    });
-    const keys = undecided.map(({ key }) => key);
+    };
+    const question = { keys, withdrawal: new AbortController() };
+    openQuestions.add(question);
+    const answer = await ask(form, question.withdrawal.signal).finally(() => openQuestions.delete(question));
+    // Some of them were decided about elsewhere.
+    if (question.withdrawal.signal.aborted) continue;
     if (answer) await changeApproved(approved => keys.forEach(key => approved.add(key)));
     else if (answer === false) for (const key of keys) declined.add(key);
-  };
-  // Another conversation in this project may be asking the same just now.
-  const earlier = openQuestions.get(project) ?? Promise.resolve();
-  const decision = untilAborted(earlier, signal).then(decide);
-  const settled = Promise.allSettled([earlier, decision]);
-  openQuestions.set(project, settled);
-  try {
-    await decision;
-  } finally {
-    void settled.then(() => {
-      if (openQuestions.get(project) === settled) openQuestions.delete(project);
-    });
+    if (answer !== undefined) withdrawQuestions(keys);
+    return;
   }
+}
+
+function withdrawQuestions(decided: string[]) {
+  for (const { keys, withdrawal } of openQuestions)
+    if (keys.some(key => decided.includes(key))) withdrawal.abort();
 }
 
 async function projectKeyOf(projectRoot: string) {

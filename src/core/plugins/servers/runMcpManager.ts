@@ -124,10 +124,14 @@ export class ChatMcpManager extends PluginAwareMcpManager implements RunMcpManag
     this.orvanteelGoogleRead = true;
   }
 
-  protected override async approveProjectServers(form: ApprovalForm): Promise<boolean | undefined> {
+  protected override async approveProjectServers(
+    form: ApprovalForm,
+    withdrawn: AbortSignal,
+  ): Promise<boolean | undefined> {
     const { canAskUser, approvalForms } = this.#options;
     if (!canAskUser()) return undefined;
-    const chosen = await approvalForms.choose(form, this.#stop.signal);
-    return this.#stop.signal.aborted ? undefined : form.labels[chosen ?? -1] === 'Start';
+    const signal = AbortSignal.any([this.#stop.signal, withdrawn]);
+    const chosen = await approvalForms.choose(form, signal);
+    return signal.aborted ? undefined : form.labels[chosen ?? -1] === 'Start';
   }
 }

@@ -23,3 +23,15 @@ test('small blocks of code that together need many fonts get them in turn', () =
       ?.length ?? 0;
   expect([codeIn(blocks.join('\n')), codeIn(blocks[0]!)]).toEqual([30, 0]);
 });
+
+test.each([
+  ['Write to crew@harbour.example.', 'mailto:crew@harbour.example'],
+  ['Take react@18.2.0 or next@15.x.', undefined],
+  ['~~https://a.b/c~~', 'https://a.b/c'],
+  ['See _https://a.b/d_ there', 'https://a.b/d'],
+  ['On http://[::1]:3000/x, now', 'http://[::1]:3000/x'],
+  ['(https://a.b/e_(f))', 'https://a.b/e_(f)'],
+])('the link in %j is %s', (text, address) => {
+  const html = renderToStaticMarkup(<RichText text={text} fileList={[]} />);
+  expect(/href="([^"]*)"/.exec(html)?.[1]).toBe(address);
+});

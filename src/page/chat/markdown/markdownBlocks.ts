@@ -36,11 +36,29 @@ const reader = new MarkdownIt({ html: true, linkify: true })
   .use(footnotes)
   .disable(['footnote_inline', 'footnote_tail']);
 // Addresses stay as they were written; which of them may be followed is decided below.
-reader.validateLink = () => true;
+// "react@18.2.0" names a version, and nobody to write to.
+reader.validateLink = address => !/^mailto:[^@?]+@[^@?]*\.(?:\d[^.@?]*|[^.@?])(?:\?|$)/i.test(address);
 reader.normalizeLinkText = text => text;
-reader.normalizeLink = address => reader.utils.lib.mdurl.encode(address);
+// With the brackets of hosts such as "[::1]".
+reader.normalizeLink = address =>
+  reader.utils.lib.mdurl.encode(address, `${reader.utils.lib.mdurl.encode.defaultChars}[]`);
+const webAddresses = {
+  validate(text: string, at: number, { re }: typeof reader.linkify) {
+    const [ordinary, byNumber] = [
+      re.get_http_validator(),
+      /\/\/\[[\da-f:.]+\](?::\d+)?(?:[/?#][^\s<>"')\]]*)?/iy,
+    ];
+    ordinary.lastIndex = byNumber.lastIndex = at;
+    const [address = ''] = ordinary.exec(text) ?? byNumber.exec(text) ?? [];
+    // Marks of emphasis end with it.
+    return address.replace(/[*_~]+$/, '').length;
+  },
+  normalize: () => {},
+};
 reader.linkify
   .set({ fuzzyLink: false })
+  .add('http:', webAddresses)
+  .add('https:', webAddresses)
   .add('ftp:', null)
   .add('//', null)
   .add('www.', {

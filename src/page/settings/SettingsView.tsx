@@ -73,16 +73,16 @@ export function SettingsView({ workspaceRoot, theme, signedIn, email }: Settings
 }
 
 function AccountCard({ screen }: SettingsTabProps) {
-  const { name, email, planName } = useSettings(screen, state => state.account);
+  const { signedIn, name, email, planName } = useSettings(screen, state => state.account);
   return (
     <div className="settings-account">
       <span className="settings-avatar">
         <Icon of={UserRound} />
       </span>
       <div>
-        <strong title={name}>{name || 'Guest user'}</strong>
-        <span title={email}>{email || 'Not signed in'}</span>
-        <span>{planName || 'Free Plan'}</span>
+        <strong title={name}>{name || (signedIn ? 'Orvanteel user' : 'Guest user')}</strong>
+        <span title={email}>{email || (signedIn ? 'Signed in' : 'Not signed in')}</span>
+        <span>{planName || (signedIn && !email ? '' : 'Free Plan')}</span>
       </div>
     </div>
   );

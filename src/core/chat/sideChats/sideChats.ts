@@ -281,10 +281,8 @@ export class SideChats implements SideChatsOwner {
       }
       if (turn.failed && !run.isStopped) {
         // A turn that was taken back leaves the question before it, which may have failed as well.
-        if (!turn.rolledBack) {
-          if (turn.retryable) this.#sideRetries.set(key, question);
-          else this.#sideRetries.delete(key);
-        }
+        // Any other can be tried again: its user may have waited since, or paid.
+        if (!turn.rolledBack) this.#sideRetries.set(key, question);
         throw new Error(turn.view.error || 'Side chat ended without a reply.');
       }
     } finally {

@@ -39,7 +39,6 @@ export class SideTurn implements SideRunHooks {
   readonly reply: SideMessage = { role: 'assistant', text: '' };
   failed = false;
   rolledBack = false;
-  retryable = false;
   /** The side chat's file has something of this turn. */
   wasSaved = false;
   readonly #input: SideTurnInput;
@@ -125,13 +124,9 @@ export class SideTurn implements SideRunHooks {
       case 'context_usage':
         this.view.meter = { requestedModel: this.session.model, usage: event.usage };
         break;
-      case 'error': {
-        // With a new sign-in the service can be asked once more.
-        const isSignedOut = event.statusCode === 401;
-        this.#fail(isSignedOut ? SESSION_EXPIRED : event.message, event.rollback);
-        this.retryable = event.retryable === true || isSignedOut;
+      case 'error':
+        this.#fail(event.statusCode === 401 ? SESSION_EXPIRED : event.message, event.rollback);
         break;
-      }
       case 'limit':
         this.#fail(event.payload?.message, event.rollback);
         break;

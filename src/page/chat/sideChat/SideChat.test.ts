@@ -121,6 +121,8 @@ test('a question that fails comes back whole, though its view was closed meanwhi
   hide();
   main.refuse('Side chat is already responding.');
   await vi.waitFor(() => expect(sideChat.get().error).toBe('Side chat is already responding.'));
+  sideChat.show(host);
+  await vi.waitFor(() => expect(sideChat.get()).toMatchObject({ loaded: true, view: { running: false } }));
   const text = '@release notes.md /fix';
   expect(sideChat.get()).toMatchObject({
     mentions: tabs,
@@ -129,8 +131,24 @@ test('a question that fails comes back whole, though its view was closed meanwhi
   });
   expect(sideChat.draft).toEqual({ text, references: [reference] });
   expect(stored.get('side-chat:p:draft')).toBe(text);
-  sideChat.show(host);
-  await vi.waitFor(() => expect(sideChat.get()).toMatchObject({ loaded: true, view: { running: false } }));
+});
+
+test('a question that the service refused stands in the transcript only, to be tried again there', async () => {
+  const { sideChat, main, stored } = await shownSideChat();
+  sideChat.send('Two', { references: [] });
+  const turn = { role: 'user' as const, text: 'Two', localMeta: { turnId: 'two' } };
+  const { messages, transcript } = main.view;
+  main.view = {
+    ...{ running: false, messages: [...messages, turn], transcript: [...transcript, turn] },
+    ...{ error: 'Usage limit reached', retryQuestion: 'Two' },
+  };
+  main.refuse('Usage limit reached');
+  await vi.waitFor(() => expect(sideChat.get().view.retryQuestion).toBe('Two'));
+  expect([sideChat.draft.text, sideChat.get().restoreRequest, stored.has('side-chat:p:unsent')]).toEqual([
+    '',
+    null,
+    false,
+  ]);
 });
 
 test('what the user has begun to write meanwhile stays, and the failed question follows it', async () => {

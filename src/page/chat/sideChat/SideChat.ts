@@ -278,10 +278,7 @@ export class SideChat extends Store<SideChatState> {
     const question = { text, tabs, images, references };
     this.set({ mentions: [], images: [] });
     this.#keepAttachments();
-    void this.#ask(question, mode, null, unsent => {
-      this.#unsent.push(unsent);
-      this.#giveBack(unsent);
-    });
+    void this.#ask(question, mode, null, this.#keepFailed);
     return true;
   };
 
@@ -299,11 +296,7 @@ export class SideChat extends Store<SideChatState> {
     const { images, tabs, references } = edit;
     const question = { text, tabs, images, references };
     this.set({ editing: null, planDecisions: this.#planDecisionsBefore(rowId) });
-    void this.#ask(question, this.get().mode, { index, original: original.text }, unsent => {
-      // The old question may be back in its place; the next load tells.
-      this.#unsent.push(unsent);
-      this.#keepUnsent();
-    });
+    void this.#ask(question, this.get().mode, { index, original: original.text }, this.#keepFailed);
     return true;
   };
 
@@ -316,8 +309,6 @@ export class SideChat extends Store<SideChatState> {
       AskRow | undefined;
     const { mentions: tabs = [], images = [], references = [] } = row ?? {};
     this.#beginTurn({ text, tabs, images, references }, index);
-    // It went back there when it failed.
-    if (this.draft.text.trim() === text) this.#fillComposer(NOTHING);
     const sent = this.#services.desktop.sendSideChat(...this.#ids, text, model, mode, true);
     void sent.catch(error => this.#fail(error)).then(() => this.#load());
   };
@@ -467,6 +458,12 @@ export class SideChat extends Store<SideChatState> {
   readonly cancelEdit = () => this.set({ editing: null });
   readonly keepEditDraft = (rowId: string, draft: EditDraft) => {
     if (this.get().editing?.rowId === rowId) this.set({ editing: { rowId, draft } });
+  };
+
+  /** It may stand in the transcript all the same, and can be tried again there; the next load tells. */
+  readonly #keepFailed = (unsent: UnsentQuestion) => {
+    this.#unsent.push(unsent);
+    this.#keepUnsent();
   };
 
   /** Into the composer, if that is free: the first question that is known not to have arrived, unless told of one. */

@@ -214,6 +214,23 @@ test('in a file Enter stays a new line, Tab takes a suggestion, and what is sear
     .toBe(String.raw`\n`);
 });
 
+test('a file is saved from everywhere in its tab, and after a click on Save writing goes on in it', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': '' });
+  const onDisk = () => readFile(join(folder, 'a.txt'), 'utf8');
+  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.click('textbox', 'a.txt');
+  await app.press('a');
+  await panel.click('textbox', 'Filter files by name');
+  await app.press('Control+s');
+  await expect.poll(onDisk).toBe('a');
+  await panel.click('textbox', 'a.txt');
+  await app.press('b');
+  await panel.click('button', 'Save');
+  await app.press('c');
+  await app.press('Control+s');
+  await expect.poll(async () => (await onDisk()).length).toBe(3);
+});
+
 test('typing in a file that can only be read writes no message', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': '' });
   await writeFile(join(folder, 'a.txt'), Buffer.from('caf\xe9', 'latin1'));

@@ -254,7 +254,7 @@ async function searchText(turn: Turn, [pattern]: string[]) {
 async function runCommand(turn: Turn, [words]: string[]) {
   const command = /^(my |all )?tests?\W*$/i.test(words) ? 'npm test' : words.replace(/[.?!]+$/, '');
   await turn.say(`I'll run \`${command}\`.`);
-  const result = await turn.tool('run_terminal_cmd', { command, explanation: 'You asked for it' });
+  const result = await turn.tool('run_terminal_cmd', { command });
   await turn.say(describeCommand(command, result));
 }
 

@@ -25,6 +25,8 @@ export class TitleTooltips {
     const options = { capture: true, passive: true, signal };
     addEventListener('pointerover', ({ target }) => this.#enter(target), options);
     addEventListener('pointermove', ({ target }) => this.#stay(target), options);
+    // The mouse has left the window.
+    addEventListener('pointerout', ({ relatedTarget }) => relatedTarget ?? this.#hide(), options);
     addEventListener('pointerdown', this.#onPress, options);
     addEventListener('wheel', this.#hide, options);
     addEventListener('scroll', this.#hide, options);

@@ -1,8 +1,9 @@
-import { memo, useContext, useEffect, useState, type ReactNode } from 'react';
+import { memo, useContext, useEffect, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { FolderOpen } from 'lucide-react';
 import { Icon } from '../kit/Icon.tsx';
 import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
 import { PanelNote } from '../kit/PanelNote.tsx';
+import { isMacPlatform } from '../kit/shortcutLabels.ts';
 import { Spinner } from '../kit/Spinner.tsx';
 import { Splitter } from '../kit/Splitter.tsx';
 import {
@@ -60,9 +61,19 @@ export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
   const isLate = useIsLate(isRestoring);
   // One panel takes the place of the other at once, without an empty one between them.
   const isHeld = isRestoring && !isLate;
+  /** The shown file is saved from its tree, its search and its preview, too. */
+  const onKeyDown = (event: KeyboardEvent) => {
+    const isPrimary = isMacPlatform ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey;
+    if (!isPrimary || event.altKey || event.shiftKey || event.key.toLowerCase() !== 's') return;
+    const workbench = currentWorkbench(app.get());
+    const active = workbench && activeTab(workbench);
+    if (active?.kind !== 'file' || event.defaultPrevented) return;
+    event.preventDefault();
+    void app.files.save(active.id);
+  };
   return (
     <HeldContext value={isHeld}>
-      <div className="workbench" inert={isHeld}>
+      <div className="workbench" inert={isHeld} onKeyDown={onKeyDown}>
         <Panel visible={visible} {...treeSize} />
       </div>
     </HeldContext>

@@ -28,7 +28,7 @@ function remember({ isTrusted, button, target }: MouseEvent) {
   clickedLink = undefined;
   // Scripts can click as well; only the user may open a file.
   if (!isTrusted || button !== 0 || !(target instanceof Element)) return;
-  const anchor = target.closest('.center-pane .prose a[href]');
+  const anchor = target.closest('.center-pane :is(.prose a, a.chat-card-head)[href]');
   const sessionId = anchor?.closest('[data-preview-session]')?.getAttribute('data-preview-session');
   const link = parseResponseFileLink(anchor?.getAttribute('href') ?? '');
   if (sessionId && link) clickedLink = { path: link.path, sessionId, at: performance.now() };

@@ -24,3 +24,10 @@ function decodeOrNothing(text: string) {
     return '';
   }
 }
+
+/** Reads "src/a.js:102", the form in which programs name a line; undefined for any other. A file may have such a name, too. */
+export function parseNamedLine(path: string): Required<ResponseFileLink> | undefined {
+  const [, file, digits] = /^(.+?):([1-9]\d*)(?::\d+)?$/.exec(path) ?? [];
+  const line = Number(digits);
+  return file && Number.isSafeInteger(line) ? { path: file, line } : undefined;
+}

@@ -1,5 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, resolve } from 'node:path';
+import { parseNamedLine } from '../../protocol/responseFileLink.ts';
 import { isObject } from '../../protocol/values.ts';
 import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../protocol/workspaceFiles.ts';
 import { expandHome, sameWorkspacePath } from '../storage/identity.ts';
@@ -54,8 +55,10 @@ async function authorizeReferenceFile(
 
   const { workspaceRoot } = await requireSession(host, sessionId.trim());
   if (typeof clickedPath === 'string' && clickedPath) {
-    const target = resolve(workspaceRoot, expandHome(clickedPath.replaceAll('\\', '/')));
-    if ((await realPathOrNothing(target)) === path) return { path, readOnly: true };
+    for (const clicked of [clickedPath, parseNamedLine(clickedPath)?.path]) {
+      const target = clicked && resolve(workspaceRoot, expandHome(clicked.replaceAll('\\', '/')));
+      if (target && (await realPathOrNothing(target)) === path) return { path, readOnly: true };
+    }
   }
 
   const [skills, commands] = await Promise.all([

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isAbsolute } from 'node:path';
 import type { ChatEvent, McpAuthPhase } from '../../protocol/chatEvent.ts';
 import type { ApprovalRequest } from '../../protocol/prompts.ts';
 import {
@@ -199,8 +200,10 @@ export class RunTools {
 
   #onFileEdit({ tool, callKey, toolCallId, toolId }: KnownRequest, record: FileEditRecord): FileEditPreview {
     const { runId: sessionId, workspaceRoot, publish } = this.#options;
-    this.hasEditedFile = true;
-    this.#host.tools.rememberDesktopDirty(workspaceRoot, record.filePath);
+    if (!isAbsolute(record.filePath)) {
+      this.hasEditedFile = true;
+      this.#host.tools.rememberDesktopDirty(workspaceRoot, record.filePath);
+    }
     const preview =
       record.beforeText !== null && record.beforeText === record.afterText
         ? emptyPreview(record)

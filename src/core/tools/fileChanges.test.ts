@@ -48,7 +48,7 @@ test('a written file is recorded with what it held before, and keeps its links a
 
   await write({ file_path: join(home, 'outside.txt'), contents: 'x' });
   expect(await readFile(join(home, 'outside.txt'), 'utf8')).toBe('x');
-  expect(records).toHaveLength(2);
+  expect(records[2]).toMatchObject({ filePath: join(home, 'outside.txt'), afterText: 'x' });
   expect(await write({ file_path: ' ', path: 'b', contents: '' })).toEqual({
     success: false,
     error: 'file_path is required',

@@ -13,7 +13,6 @@ const CHANGED_MEANWHILE =
   'has been changed since you last read or wrote it. Read it again, and keep what is new in it.';
 
 export interface FileEditOptions {
-  /** Not told of changes outside the workspace. */
   onFileEdit?: (record: FileEditRecord) => void;
   /** Whose agent it is. */
   sessionId?: string;
@@ -39,7 +38,7 @@ export async function writeFileHandler(
       return writeFileWithHistory(target, inFormOf(before ?? '', text), workspaceRoot);
     }),
   );
-  if (record) onFileEdit?.(record);
+  onFileEdit?.(record);
   return { success: true, file_path: filePath };
 }
 
@@ -56,26 +55,24 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
     if (await leavesThroughLinkedFolder(workspaceRoot, target)) return refusal;
     await refuseProtectedDeletion(target, workspaceRoot);
     const record = await inFileOrder(target, () => deleteFileWithHistory(target, workspaceRoot));
-    if (record) onFileEdit?.(record);
+    onFileEdit?.(record);
     return { success: true, path };
   } catch (error) {
     return { success: false, path, error: (error as Error).message || 'Failed to delete file' };
   }
 }
 
-/** Null when the file lies outside the workspace. */
 export async function writeFileWithHistory(
   path: string,
   text: string,
   workspaceRoot: string,
-): Promise<FileEditRecord | null> {
+): Promise<FileEditRecord> {
   await mkdir(dirname(path), { recursive: true });
   const before = await overwriteFile(path, text);
   return editRecord(workspaceRoot, path, before, text);
 }
 
-/** Null when the file lies outside the workspace. */
-async function deleteFileWithHistory(path: string, workspaceRoot: string): Promise<FileEditRecord | null> {
+async function deleteFileWithHistory(path: string, workspaceRoot: string): Promise<FileEditRecord> {
   const before = await readFileIfExists(path);
   await unlink(path);
   return editRecord(workspaceRoot, path, before, null);
@@ -86,11 +83,9 @@ function editRecord(
   path: string,
   before: Buffer | null,
   afterText: string | null,
-): FileEditRecord | null {
-  const filePath = toWorkspaceRelativePath(workspaceRoot, path);
-  return filePath === null
-    ? null
-    : { filePath, beforeText: textOf(before), afterText, appliedAt: Date.now() };
+): FileEditRecord {
+  const filePath = toWorkspaceRelativePath(workspaceRoot, path) ?? path;
+  return { filePath, beforeText: textOf(before), afterText, appliedAt: Date.now() };
 }
 
 function textOf(bytes: Buffer | null) {

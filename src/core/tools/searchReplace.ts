@@ -27,7 +27,7 @@ export async function searchReplaceHandler(
     );
     return { success: true, file_path: filePath, replacements, record };
   });
-  if (record) onFileEdit?.(record);
+  onFileEdit?.(record);
   return result;
 }
 

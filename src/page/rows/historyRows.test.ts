@@ -143,6 +143,14 @@ test('why an MCP call failed is shown once', () => {
   expect(card).toMatchObject({ status: 'rejected', error: 'Connection closed', result: undefined });
 });
 
+test('a file that could not be read does not look read', () => {
+  const step = { id: 'r', tool: 'read_file', args: { target_file: 'nope.js' } };
+  const missing = { ...step, result: { content: 'File not found.' } };
+  const failed = { items: [{ label: 'Read nope.js', error: 'File not found.', status: 'failed' }] };
+  expect(rowsOf(calls(missing), toolResult(missing))).toMatchObject([failed]);
+  expect(play([request(missing), result(missing)]).rows).toMatchObject([failed]);
+});
+
 test('a result belongs to the latest call with its id', () => {
   const steps = ['make a', 'make b'].map(text => ({ ...command, args: { command: text } }));
   const messages = steps.flatMap(step => [user('Again'), calls(step), toolResult(step)]);

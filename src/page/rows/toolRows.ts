@@ -1,6 +1,6 @@
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import { INTERRUPTED_CALL_ERROR, normalizeToolName, type AgentTool } from '../../protocol/toolCalls.ts';
-import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
+import { isObject, objectsIn, textOf, trimmedText } from '../../protocol/values.ts';
 import type { TranscriptRow } from './types.ts';
 import {
   MCP_SIGN_IN_TOOL,
@@ -92,9 +92,15 @@ function howShown(tool: string) {
   return Object.hasOwn(shownByTool, name) ? shownByTool[name as AgentTool] : step;
 }
 
-export function callEnd(tool: string, result: ToolResult, toldError: string): CallEnd {
+export function callEnd(tool: string, result: ToolResult, givenError: string): CallEnd {
+  const toldError = givenError || (normalizeToolName(tool) === 'read_file' ? readingError(result) : '');
   const error = toolErrorDisplayText(toldError);
   return { result, toldError, error, failure: error || (result.success === false ? `${tool} failed` : '') };
+}
+
+/** Told as the content of the file; of a real one, each line has its number. */
+function readingError({ content }: ToolResult): string {
+  return /^(File not found\.$|Error reading file: )/.test(textOf(content)) ? content : '';
 }
 
 function commandRow({ tool, args, sessionId, end }: ShownCall): TranscriptRow {

@@ -21,6 +21,8 @@ async function select({ selection, conversations, get }: AppStore, id: string) {
 
 test.each([
   ['docs/My%20Notes.md#L12', { id: 'file:/project:docs/My Notes.md', mode: 'source' }, 12],
+  ['src/datetime.js:102', { id: 'file:/project:src/datetime.js' }, 102],
+  ['/other/x.txt:7:3', { id: 'file:external:/other/x.txt' }, 7],
   ['/project/notes/x.txt', { id: 'file:/project:notes/x.txt' }],
   ['./a.md', { id: 'file:/project:a.md', mode: 'preview' }],
   ['src/.././/a.txt', { id: 'file:/project:a.txt' }],

@@ -10,7 +10,15 @@ import type { Conversation } from './appState.ts';
 import type { OpenFiles } from './openFiles.ts';
 import type { PageState } from './pageState.ts';
 import type { References } from './references.ts';
-import { currentWorkbench, effectiveTheme, workbenchId, workspaceName, workspaceRoot } from './selectors.ts';
+import { parseNamedLine } from '../../protocol/responseFileLink.ts';
+import {
+  currentWorkbench,
+  effectiveTheme,
+  fileList,
+  workbenchId,
+  workspaceName,
+  workspaceRoot,
+} from './selectors.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import {
   changesTab,
@@ -150,9 +158,12 @@ export class Workbench {
     return { ...conversation, ...withPanel(wish.visible)(conversation) };
   }
 
-  readonly openFileInWorkbench = (path: string, { line }: { line?: Line } = {}) => {
-    const root = workspaceRoot(this.#app.get());
+  readonly openFileInWorkbench = (path: string, { line }: { line?: Line } = {}): void => {
+    const state = this.#app.get();
+    const root = workspaceRoot(state);
     const relativePath = workspaceRelativeLinkPath(path, root);
+    const named = line === undefined && !fileList(state).includes(relativePath) && parseNamedLine(path);
+    if (named) return this.openFileInWorkbench(named.path, named);
     const externalPath = externalLinkPath(relativePath, root);
     if (externalPath) void this.#openExternalFile(externalPath, line);
     else if (relativePath && root) void this.openWorkspaceFile(relativePath, line);

@@ -8,7 +8,7 @@ import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
 /** Follows the links that the agent has put into its replies, here and in side chats. */
 export function handleTranscriptClick(app: AppStore, event: MouseEvent) {
   const { target } = event;
-  if (!(target instanceof Element) || !target.closest('.center-pane .prose')) return;
+  if (!(target instanceof Element) || !target.closest('.center-pane :is(.prose, a.chat-card-head)')) return;
   // A picture in a link that waits to be asked for.
   if (target.closest('button.missing-picture')) return;
   const href = target.closest('a[href]')?.getAttribute('href');

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
+import { fileHref } from '../cards/FileLink.tsx';
 import { carryOut } from '../../kit/pageActions.ts';
 
 interface FileHeaderProps {
@@ -15,14 +16,31 @@ interface FileHeaderProps {
 /** The top of a card that is about one file. */
 export function FileHeader({ path, placeholder = '', children }: FileHeaderProps) {
   const name = path.replaceAll('\\', '/').split('/').at(-1) || path;
+  // One outside the project must not look like one of its own.
+  const isOutside = /^(\/|~\/|\.\.\/|[a-z]:[\\/])/i.test(path);
   const content = (
     <>
       <FileTypeIcon name={name} />
-      <span className="chat-card-title">{name ? <RevealedName name={name} /> : placeholder}</span>
+      <span className="chat-card-title">
+        {name ? <RevealedName name={name} /> : placeholder}
+        {isOutside && (
+          <span className="quiet">
+            {' '}
+            <RevealedName name={path.slice(0, -name.length)} />
+          </span>
+        )}
+      </span>
       {children}
     </>
   );
   if (!path) return <div className="chat-card-head">{content}</div>;
+  if (isOutside) {
+    return (
+      <a className="chat-card-head" title={`Open ${path}`} href={fileHref(path)}>
+        {content}
+      </a>
+    );
+  }
   return (
     <button
       type="button"

@@ -8,6 +8,8 @@ test.each([
   [' ./src/upload.ts ', true, 'src/upload.ts'],
   ['src\\upload.ts', true, 'src/upload.ts'],
   ['README.md', true, 'README.md'],
+  ['README.md:102', true, 'README.md:102'],
+  ['src/missing.ts:102', true, ''],
   ['src/upload/', true, ''],
   ['src/missing.ts', true, ''],
   ['https://docs.test/src/upload.ts', false, ''],
@@ -21,6 +23,7 @@ test.each([
 test.each([
   ['src/upload.ts', 'upload.ts'],
   ['src/client/index.ts', 'client/index.ts'],
+  ['src/client/index.ts:102', 'client/index.ts:102'],
   ['index.ts', 'index.ts'],
   ['a/x/main.ts', 'a/x/main.ts'],
 ])('%s is called %s', (path, name) => {

@@ -88,6 +88,16 @@ test('the effort waits for thinking, except where it is about length', () => {
   expect(effortHint(wordy, [], 'cedar')).toBe('');
 });
 
+test('an option that the service has withdrawn shows for as long as it is sent', () => {
+  const summary = (value: string) =>
+    describeActiveModel({ value, models: cedar.models, profiles: [cedar] }).summary;
+  expect([summary('cedar'), summary('cedar?effort=high'), summary('cedar?effort=huge')]).toEqual([
+    'MEDIUM',
+    'HIGH',
+    'huge',
+  ]);
+});
+
 test('a model that is no longer offered keeps its name', () => {
   const models = [{ value: 'birch', label: 'Birch' }];
   const profiles = normalizeModelProfiles([], models);

@@ -97,6 +97,8 @@ function modelOptionSummary(profile: ModelProfile, value: ModelValue): string {
     if (key === 'thinking') return '';
     const usual = values.find(choice => choice.default);
     const choice = values.find(choice => choice.value === chosen[key]) ?? usual;
+    // The service has withdrawn it, but that is what it will be asked for.
+    if (chosen[key] && choice?.value !== chosen[key]) return chosen[key];
     return key === 'context' && choice === usual ? '' : choice?.label;
   });
   return labels.filter(Boolean).join(' · ');

@@ -210,7 +210,8 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
   const app = useAppStore();
   const actions = useWorkspaceActions();
   const codexId = useApp(codexSessionId);
-  // Accounts come and go there.
+  const busy = useApp(isBusy);
+  // Accounts come and go there, and a reply may have found that one has ended.
   const isSettingsOpen = useApp(state => state.settingsOpen);
   return (
     <WorkspaceStatus
@@ -219,7 +220,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
           <CodexAccountPicker
             key={codexId}
             sessionId={codexId}
-            revision={isSettingsOpen}
+            revision={`${isSettingsOpen} ${busy}`}
             onManage={() => app.panels.openSettings('integrations')}
           />
         )
@@ -227,7 +228,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
       opening={useApp(state => state.loadingSessionId !== '')}
       {...actions}
       workspaceRoot={useApp(workspaceRoot)}
-      busy={useApp(isBusy)}
+      busy={busy}
       dirty={useApp(hasUnsavedFiles)}
       remoteSessionId={useApp(state => state.currentConversation?.id)}
       sideChats={useApp(currentSideChats)}

@@ -291,6 +291,8 @@ function PassingSurface({ tab, workbench, sessionId, visible }: PassingSurfacePr
       );
     case 'side-chat':
       return <SideChatPane key={tab.id} sessionId={sessionId} child={tab.id} />;
+    default:
+      return tab satisfies never;
   }
 }
 

@@ -224,9 +224,9 @@ export class CliMcpManager implements McpManager {
       if (isUrlServer(entry) && !mayHoldSignIn(entry)) this.#authChallenges.delete(challengeKey(entry));
       return result;
     } catch (error) {
-      const isRefused = httpStatusOf(error) === 401;
+      const isRefused = isSignInRefusal(error);
       // What was refused is no longer the user's sign-in, and nothing was run.
-      if ((isRefused || error instanceof RefreshRefused) && this.#isSignedInAnew(entry, usedCredential)) {
+      if (isRefused && this.#isSignedInAnew(entry, usedCredential)) {
         return this.callTool(workspaceRoot, serverName, toolName, args);
       }
       if (!isUrlServer(entry) || !isRefused) throw error;
@@ -441,7 +441,7 @@ export class CliMcpManager implements McpManager {
           this.unansweredServers.push(entry.name);
         }
         entry.status = 'error';
-        entry.needsAuthentication = isUrlServer(entry) && httpStatusOf(error) === 401;
+        entry.needsAuthentication = isUrlServer(entry) && isSignInRefusal(error);
         entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
         throw error;
       })
@@ -772,6 +772,10 @@ function hasTimedOut(error: unknown): boolean {
   const { code, message = '', cause } = error as { code?: unknown; message?: string; cause?: unknown };
   const isOver = (code === -32001 && message.includes('timed out')) || code === 'UND_ERR_CONNECT_TIMEOUT';
   return isOver || (cause instanceof Error && hasTimedOut(cause));
+}
+
+function isSignInRefusal(error: unknown) {
+  return httpStatusOf(error) === 401 || error instanceof RefreshRefused;
 }
 
 function isSessionRefusal(error: unknown) {

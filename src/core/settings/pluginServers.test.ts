@@ -364,6 +364,26 @@ test('a sign-in that can no longer be renewed is made anew', async () => {
   expect(await ask('check')).toBe('signedIn');
 });
 
+test("a sign-in to a server of the user's own is renewed, and asked for again once that is refused", async () => {
+  const provider = await OAuthProvider.start();
+  const { workspace, openRun } = await homeWith({});
+  await mkdir(join(process.env.HOME!, '.orvanteel'), { recursive: true });
+  const servers = { mine: { url: provider.resource } };
+  await writeFile(join(process.env.HOME!, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: servers }));
+  provider.tokens = { expires_in: 30 };
+  const { signal } = new AbortController();
+  await openRun().signInForSession(workspace, 'mine', provider.resource, signal, provider.openBrowser);
+  // As after a start.
+  desktopMcpSessionTokens.clear();
+  expect(await openRun().callTool(workspace, 'mine', 'any', {})).toMatchObject({ content: [] });
+  expect(provider.tokenRequests.at(-1)).toMatchObject({ grant_type: 'refresh_token' });
+
+  provider.nextTokenAnswer = { status: 400, body: { error: 'invalid_grant' } };
+  const late = openRun();
+  await late.prepareForChat(workspace);
+  expect(late.chatAuthTarget('mine')).toBe(provider.resource);
+});
+
 test('whoever cancels does not wait for a server that never answers', async () => {
   const provider = await OAuthProvider.start();
   const { ask } = await homeWith({}, provider.resource);

@@ -61,7 +61,9 @@ export async function forgetSavedSession(
 }
 
 async function saveForServer(key: string, next: string) {
-  const [, sourcePath, serverName] = JSON.parse(key) as string[];
+  const [source, sourcePath, serverName] = JSON.parse(key) as string[];
+  // Those of a project's own file last until the application quits.
+  if (source === 'project') return;
   const name = mcpCredentialName(key);
   const store = getCredentialStore();
   await queuedCredential(name, async () => {

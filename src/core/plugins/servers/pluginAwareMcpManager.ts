@@ -155,7 +155,9 @@ export class PluginAwareMcpManager extends CliMcpManager {
     input: McpSignInInput,
     { token, googleClient }: EnteredSignIn = {},
   ): Promise<string> {
-    if (!isPluginServer(entry) || !('url' in entry.config)) return super.authorize(entry, input);
+    if (!isPluginServer(entry) || !('url' in entry.config)) {
+      return super.authorize(entry, { ...input, encodeGrant: encodeDcrGrant });
+    }
     const { url } = entry.config;
 
     const bearer = await bearerTarget(entry);

@@ -12,7 +12,7 @@ export default defineConfig({
   resolve: {
     alias: { 'decode-named-character-reference': require.resolve('decode-named-character-reference') },
   },
-  plugins: [react(), fileIcons(), firstPicture()],
+  plugins: [react(), fileIcons(), firstPicture(), hotReload()],
   // A worker loads most of what it can do only when it is needed.
   worker: { format: 'es' },
   // As a development server it serves the application's window, which reaches it through the window's own address.
@@ -53,6 +53,15 @@ function firstPicture(): Plugin {
           .replace('<script type="module"', '<script type="module" blocking="render"');
       },
     },
+  };
+}
+
+/** The window's policy would refuse the socket by which the development server tells of changes. */
+function hotReload(): Plugin {
+  return {
+    name: 'hot-reload',
+    apply: 'serve',
+    transformIndexHtml: html => html.replace("connect-src 'self'", "connect-src 'self' ws:"),
   };
 }
 

@@ -263,6 +263,7 @@ async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   if (fetched.code !== 0) return fetched;
   // An agent's edit that is under way would else undo what has just come.
   return inFileOrder(root, async () => {
+    if (signal?.aborted) return { ...fetched, code: 1 };
     const args = ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'];
     const merged = await runGit(root, args, 'change');
     const recurses = await runGit(root, ['config', '--type=bool', '--get', 'submodule.recurse']);

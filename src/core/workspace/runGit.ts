@@ -139,7 +139,9 @@ async function run(
   purpose: GitPurpose,
   { input, encoding, maxOutput, signal }: GitStreams,
 ): Promise<GitRunResult> {
-  const steps = purpose === 'sync' ? await SyncSteps.open() : undefined;
+  const isSync = purpose === 'sync';
+  // Without room for it, a sync has no limit.
+  const steps = isSync ? await SyncSteps.open().catch(() => undefined) : undefined;
   try {
     const command: LookingGit =
       purpose === 'look'
@@ -149,7 +151,8 @@ async function run(
             isUnfiltered: false,
             env: {
               ...changingEnvironment(),
-              ...(steps && { ...(await neverAsking(program, folder)), ...steps.env }),
+              ...(isSync && (await neverAsking(program, folder))),
+              ...steps?.env,
             },
           };
     signal?.throwIfAborted();

@@ -127,7 +127,7 @@ function Status(props: WorkspaceStatusProps) {
           onOpenBranches={event => openMenu(event, 'branch')}
         />
       ) : (
-        (!snapshot || snapshot.isRepository) && (
+        (snapshot ? snapshot.isRepository : !readError) && (
           <WorkspacePickers
             ready={snapshot !== null}
             whereLabel={whereLabel}

@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
+import { oneAtATime } from '../../kit/oneAtATime.ts';
 import { watchWorkspace } from '../../kit/watchWorkspace.ts';
 import { workspaceErrorText } from './gitTexts.ts';
 
@@ -18,34 +19,31 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
   const [worktrees, setWorktrees] = useState<GitWorktree[]>([]);
   /** Why the latest reading has failed. */
   const [readError, setReadError] = useState('');
-  const [reading] = useState(() => ({ isRunning: false, isWanted: false, isOver: false, changeCount: 0 }));
+  const [reading] = useState(() => ({ isOver: false, switchCount: 0 }));
 
-  /** One at a time: where it takes long and files change all the time, each would else void the one before. */
-  const refresh = useCallback(async () => {
-    reading.isWanted = true;
-    if (reading.isRunning) return;
-    reading.isRunning = true;
-    while (reading.isWanted && !reading.isOver) {
-      reading.isWanted = false;
-      const { changeCount } = reading;
-      // What was asked for before a switch of the branch may still be from before.
-      const isOutdated = () => reading.isOver || changeCount !== reading.changeCount;
-      try {
-        const answers = await Promise.all([
-          orvanteelDesktop.getGitChanges({ workspaceRoot }),
-          orvanteelDesktop.listGitWorktrees({ workspaceRoot }),
-        ]);
-        if (isOutdated()) continue;
-        setSnapshot(answers[0]);
-        setWorktrees(answers[1]);
-        setReadError('');
-      } catch (failure) {
-        if (isOutdated()) continue;
-        setReadError(workspaceErrorText(failure, 'Failed to read workspace status.'));
-      }
-    }
-    reading.isRunning = false;
-  }, [workspaceRoot, reading]);
+  const refresh = useMemo(
+    () =>
+      oneAtATime(async () => {
+        const { switchCount } = reading;
+        // What was asked for before a switch of the branch may still be from before.
+        const isOutdated = () => reading.isOver || switchCount !== reading.switchCount;
+        if (isOutdated()) return;
+        try {
+          const answers = await Promise.all([
+            orvanteelDesktop.getGitChanges({ workspaceRoot }),
+            orvanteelDesktop.listGitWorktrees({ workspaceRoot }),
+          ]);
+          if (isOutdated()) return;
+          setSnapshot(answers[0]);
+          setWorktrees(answers[1]);
+          setReadError('');
+        } catch (failure) {
+          if (isOutdated()) return;
+          setReadError(workspaceErrorText(failure, 'Failed to read workspace status.'));
+        }
+      }),
+    [workspaceRoot, reading],
+  );
 
   useEffect(() => {
     if (!hasBegun) return;
@@ -69,7 +67,7 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
 
   const switchBranch = async (branch: string) => {
     const switched = await orvanteelDesktop.switchGitBranch({ workspaceRoot, branch });
-    reading.changeCount++;
+    reading.switchCount++;
     setSnapshot(switched);
     setReadError('');
     // For the worktrees.

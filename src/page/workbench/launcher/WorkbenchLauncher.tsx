@@ -6,6 +6,7 @@ import { classNames } from '../../kit/classNames.ts';
 import { DiffStats } from '../../kit/DiffStats.tsx';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { oneAtATime } from '../../kit/oneAtATime.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { totalStats } from '../../kit/totalStats.ts';
@@ -246,26 +247,24 @@ function LauncherSection({
 function useChangesSummary(workspaceRoot: string, refreshToken: number): ReactNode {
   const [fileCount, setFileCount] = useState(0);
   const [stats, setStats] = useState<GitLineStats | null>(null);
-  useEffect(() => {
-    if (!workspaceRoot) return;
-    let isWanted = true;
-    orvanteelDesktop.getGitChanges({ workspaceRoot }).then(
-      ({ entries }) => {
-        if (!isWanted) return;
-        setFileCount(entries.length);
-        setStats(
-          totalStats(entries.flatMap(({ stagedStats, unstagedStats }) => [stagedStats, unstagedStats])),
-        );
-      },
-      () => {
-        // The tab itself tells why.
-        if (isWanted) setStats(null);
-      },
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [workspaceRoot, refreshToken]);
+  const refresh = useMemo(
+    () =>
+      oneAtATime(async () => {
+        if (!workspaceRoot) return;
+        try {
+          const { entries } = await orvanteelDesktop.getGitChanges({ workspaceRoot });
+          setFileCount(entries.length);
+          setStats(
+            totalStats(entries.flatMap(({ stagedStats, unstagedStats }) => [stagedStats, unstagedStats])),
+          );
+        } catch {
+          // The tab itself tells why.
+          setStats(null);
+        }
+      }),
+    [workspaceRoot],
+  );
+  useEffect(() => void refresh(), [refresh, refreshToken]);
   if (stats && (stats.additions > 0 || stats.deletions > 0)) return <DiffStats stats={stats} />;
   return fileCount > 0 && `${fileCount} ${fileCount === 1 ? 'file' : 'files'}`;
 }

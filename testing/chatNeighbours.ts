@@ -36,7 +36,7 @@ export const noAgentTools: AgentTools = {
   }),
   createShellNotifications: () => noShellNotifications,
   appendShellNotifications: messages => messages,
-  foldersOfRunningCommands: () => [],
+  foldersOfRunningCommands: async () => [],
   shellTaskIds: () => new Set(),
 };
 

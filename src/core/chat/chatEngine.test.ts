@@ -127,7 +127,7 @@ const runningTools = (executeToolRequest: RunTool) => ({
     }),
     createShellNotifications: () => noShellNotifications,
     appendShellNotifications: messages => messages,
-    foldersOfRunningCommands: () => [],
+    foldersOfRunningCommands: async () => [],
     shellTaskIds: () => new Set<string>(),
   } satisfies ChatHost['tools'],
 });

@@ -45,11 +45,12 @@ export async function cleanupUnusedManagedWorktree(
 async function findUse(host: CleanupHost, folder: string, projects: string[]): Promise<string | undefined> {
   const { state, sessions, workspace, tools } = host;
   // Also an archived conversation, or one that is just being archived.
-  if ((await sessions.listSessionsIn(folder)).some(({ id }) => state.hasRun(id))) {
+  const sessionIds = (await sessions.listSessionsIn(folder)).map(({ id }) => id);
+  if (sessionIds.some(id => state.hasRun(id))) {
     return 'an agent still works in it.';
   }
   if (await isAnyIn(folder, projects)) return 'it is open as a project.';
-  if (await isAnyIn(folder, tools.foldersOfRunningCommands()))
+  if (await isAnyIn(folder, await tools.foldersOfRunningCommands(sessionIds)))
     return 'a background command still runs in it.';
   const isAnyAtWork = (await terminalsIn(host, folder)).some(({ id }) => workspace.terminals.isAtWork(id));
   return isAnyAtWork ? 'a program still runs in one of its terminals.' : undefined;

@@ -42,7 +42,7 @@ export interface AgentTools {
     events: ShellNotificationEvent[],
   ): CanonicalMessage[];
   /** Of those that the agents' commands were started in, where one still runs. */
-  foldersOfRunningCommands(): string[];
+  foldersOfRunningCommands(sessionIds: string[]): Promise<string[]>;
   /** Ids of the background commands that were started in these messages. */
   shellTaskIds(messages: CanonicalMessage[]): Set<string>;
 }

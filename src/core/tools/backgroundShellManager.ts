@@ -315,7 +315,9 @@ export function listBackgroundShellTasks(): ListedShellTask[] {
   return listed.sort((left, right) => Date.parse(left.startedAt) - Date.parse(right.startedAt));
 }
 
-export function foldersOfRunningCommands(): string[] {
+/** With those that the agents of these conversations have left running when the application ended before. */
+export async function foldersOfRunningCommands(sessionIds: string[] = []): Promise<string[]> {
+  for (const sessionId of sessionIds) await findEarlierShellTasks(sessionId);
   return [...tasks.values()].filter(({ status }) => status === 'running').map(({ record }) => record.cwd);
 }
 

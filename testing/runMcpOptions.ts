@@ -10,6 +10,7 @@ export function runMcpOptions(folder: string): RunMcpManagerOptions {
     projectRoot: folder,
     canAskUser: () => false,
     approvalForms: { version: '1', choose: async () => undefined },
+    hasBrowser: true,
     orvanteelGoogleApp: true,
   };
 }

@@ -5,6 +5,7 @@ import { CodexRequests } from '../core/accounts/codexRequests.ts';
 import { CodexUsageReader } from '../core/accounts/codexUsage.ts';
 import { DesktopAuthManager } from '../core/accounts/desktopAuthManager.ts';
 import { DesktopCodexAccounts } from '../core/accounts/desktopCodexAccounts.ts';
+import { BROWSER_SERVER } from '../core/browser/browserDescriptors.ts';
 import { DesktopBrowserMcpManager } from '../core/browser/browserMcpManager.ts';
 import { ApprovalBroker } from '../core/chat/approvalBroker.ts';
 import { ChatEngine } from '../core/chat/chatEngine.ts';
@@ -24,6 +25,7 @@ import {
   forgetSession,
 } from '../core/mcp/signIn/sessionTokens.ts';
 import { PluginAwareMcpManager } from '../core/plugins/servers/pluginAwareMcpManager.ts';
+import { ChatMcpManager } from '../core/plugins/servers/runMcpManager.ts';
 import { plugins } from '../core/plugins/plugins.ts';
 import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
 import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
@@ -157,7 +159,10 @@ export async function createServices(platform: Platform, mainWindow: MainWindow,
     },
     settings,
     appVersion: app.version,
-    createMcpManager: options => new DesktopBrowserMcpManager(browser, options),
+    createMcpManager: options =>
+      options.hasBrowser
+        ? new DesktopBrowserMcpManager(browser, options)
+        : new ChatMcpManager(options, [BROWSER_SERVER]),
     openExternal,
     push: (channel, ...payload) => {
       if (channel !== 'desktop:chat-event') push(channel, ...payload);

@@ -304,6 +304,7 @@ export class ChatRun {
         version: this.#host.appVersion,
         choose: (form, signal) => chooseInApprovalForm(this.#host, { sessionId, publish }, form, signal),
       },
+      hasBrowser: this.#options.side === undefined,
       orvanteelGoogleApp: !personalChatGptPlan(this.#turn.gatewayAuth),
     });
   }

@@ -52,6 +52,8 @@ export interface RunMcpManagerOptions {
     /** The position of the chosen label; undefined cancels the form. */
     choose(form: ApprovalForm, signal: AbortSignal): Promise<number | undefined>;
   };
+  /** The built-in browser belongs to the open conversation; a side chat can't use it. */
+  hasBrowser: boolean;
   /** The built-in Google app may be used. */
   orvanteelGoogleApp: boolean;
 }

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { isFilledText, isObject } from '../../protocol/values.ts';
 import { writeNewFile } from './newFiles.ts';
@@ -46,12 +47,17 @@ async function writeMcpBinary(
 ) {
   const serverSegment = sanitizeSegment(server);
   const folder = ['', '.', '..'].includes(serverSegment) ? 'mcp-server' : serverSegment;
+  const outputs = join(workspaceRoot, '.orvanteel', 'mcp-outputs');
   const path = await writeNewFile(
-    join(workspaceRoot, '.orvanteel', 'mcp-outputs', folder),
+    join(outputs, folder),
     `${sanitizeSegment(toolName) || 'mcp-tool'}-${new Date().toISOString().replace(/[:.]/g, '-')}`,
     extension,
     bytes,
   );
+  // Nobody means to commit them, and the project's own .gitignore is its user's. One that is there stays as it is.
+  await writeFile(join(outputs, '.gitignore'), '*\n', { flag: 'wx' }).catch(error => {
+    if (error.code !== 'EEXIST') throw error;
+  });
   return toPosix(relative(workspaceRoot, path));
 }
 

@@ -229,6 +229,8 @@ test('pictures of an MCP result become files inside the folder for them', async 
   const folder = '.orvanteel/mcp-outputs/mcp-server';
   expect(savedFiles[0].path).toMatch(new RegExp(`^${folder}/\\.\\.-a-b-[-\\dTZ]+\\.png$`));
   expect(await readdir(join(root, folder))).toHaveLength(2);
+  // Whoever commits everything doesn't mean them.
+  expect(await readFile(join(root, folder, '../.gitignore'), 'utf8')).toBe('*\n');
   expect(await readFile(join(root, savedFiles[1].path), 'utf8')).toBe('two');
 });
 

@@ -11,7 +11,8 @@ export function changePageWorld() {
     apply(open, self, [url, name, ...more]: [url?: string | URL, name?: string, more?: string]) {
       // An address for a frame that is there opens no window.
       if (name !== undefined && isFrame(String(name))) return apply(open, self, [url, name, ...more]);
-      const address = new URL(url === undefined ? 'about:blank' : String(url), document.baseURI).href;
+      // Without an address it is a blank one, not the page's own.
+      const address = new URL(String(url ?? '') || 'about:blank', document.baseURI).href;
       apply(dispatch, window, [new CustomEvent(WINDOW_ASKED, { detail: address })]);
       return null;
     },

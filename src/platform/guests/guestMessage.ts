@@ -23,6 +23,9 @@ export type LeftKey = KeyInput & { key: string };
 
 export type UserInput = 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other';
 
+/** What only the element can do. */
+export type GuestCommand = 'reload' | 'stop' | 'answer' | 'refuse';
+
 /** What it finds in one frame. */
 export interface FoundInFrame {
   matches: number;

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { cutText } from '../../protocol/values.ts';
 import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
 import { Emitter } from '../emitter.ts';
@@ -10,6 +11,7 @@ import { GuestFrames } from './guestFrames.ts';
 import { takenCombinations } from './guestKeys.ts';
 import {
   LONGEST_ADDRESS,
+  type GuestCommand,
   type GuestMessage,
   type GuestState,
   type LeftKey,
@@ -33,7 +35,7 @@ interface GuestNeeds {
   /** To the element in the application's page. */
   tellElement(type: string, detail: unknown, state: GuestState): void;
   /** What only the element can do. */
-  command(name: 'reload' | 'stop'): void;
+  command(name: GuestCommand, ...args: unknown[]): void;
   /** A key that neither application nor page wanted. */
   keyLeft(key: LeftKey): void;
 }
@@ -191,13 +193,11 @@ export class GuestPageView implements GuestPage {
     this.#needs.command('stop');
     this.#refuseDialogs();
     // A page that never gets to its end would go on loading.
-    void this.#endStuckScript().then(() => (this.#refusesDialogs = false));
+    void this.#endStuckScript().then(() => this.#takeDialogs());
   }
 
   answerDialog(accepts: boolean, text?: string) {
-    if (!this.#dialog) return;
-    // It may have been given up meanwhile.
-    this.#session.send('Page.handleJavaScriptDialog', { accept: accepts, promptText: text }).catch(() => {});
+    if (this.#dialog) this.#needs.command('answer', accepts, text);
   }
 
   reload({ ignoreCache }: { ignoreCache: boolean } = { ignoreCache: false }) {
@@ -337,7 +337,7 @@ export class GuestPageView implements GuestPage {
       if (!isMain(frame.id)) return;
       this.#changedAt = performance.now();
       this.#isLeaving = false;
-      this.#refusesDialogs = false;
+      this.#takeDialogs();
       this.#isPosted = this.#posted.has(frame.loaderId);
       this.#showsError = frame.unreachableUrl !== undefined;
       this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
@@ -364,7 +364,8 @@ export class GuestPageView implements GuestPage {
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (!isMain(frameId) || !this.#loading) return;
-      this.#loading = this.#isLeaving = this.#refusesDialogs = false;
+      this.#loading = this.#isLeaving = false;
+      this.#refusesDialogs = false;
       this.#loadStopped.emit();
       this.#tellMoved('loadstop');
     });
@@ -376,7 +377,7 @@ export class GuestPageView implements GuestPage {
         message: cutText(message, LONGEST_QUESTION),
         value: defaultPrompt ?? '',
       };
-      if (this.#refusesDialogs) return this.answerDialog(false);
+      if (this.#refusesDialogs) return;
       this.#tell('dialog', this.#dialog);
       this.#dialogOpened.emit(this.#dialog);
     });
@@ -424,22 +425,31 @@ export class GuestPageView implements GuestPage {
     if (!this.leavingDocument()) await this.#endStuckScript();
   }
 
+  /** The element does it, since a page may ask thousands of times a second. */
   #refuseDialogs() {
     this.#refusesDialogs = true;
-    this.answerDialog(false);
+    this.#needs.command('refuse', true);
+  }
+
+  #takeDialogs() {
+    if (!this.#refusesDialogs) return;
+    this.#refusesDialogs = false;
+    this.#needs.command('refuse', false);
   }
 
   async #endStuckScript() {
-    const answered = this.#session.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
-    const timer = setTimeout(
-      () => unlessGone(this.#session.send('Runtime.terminateExecution')),
-      STUCK_SCRIPT_MS,
-    );
-    let giveUp: NodeJS.Timeout | undefined;
-    const tooLong = new Promise(resolve => (giveUp = setTimeout(resolve, 2 * STUCK_SCRIPT_MS)));
-    await Promise.race([answered, tooLong]);
-    clearTimeout(timer);
-    clearTimeout(giveUp);
+    const isAnswered = () =>
+      this.#session.send('Runtime.evaluate', { expression: '0' }).then(
+        () => true,
+        () => true,
+      );
+    const first = isAnswered();
+    if (await Promise.race([first, sleep(STUCK_SCRIPT_MS, false, { ref: false })])) return;
+    const ended = this.#session.send('Runtime.terminateExecution').catch(() => {});
+    // When the script has ended by itself meanwhile, the next one is ended in its place. That must not be one of the
+    // next document.
+    const settled = Promise.all([first, ended]).then(isAnswered);
+    await Promise.race([settled, sleep(STUCK_SCRIPT_MS, false, { ref: false })]);
   }
 
   async #reloadWithoutCache() {

@@ -104,7 +104,7 @@ export class Guests {
       session: connection.session(sessionId),
       targetId,
       tellElement: (type, detail, state) => link.post('guest:event', token, type, detail, state),
-      command: name => link.post('guest:command', token, name),
+      command: (...command) => link.post('guest:command', token, ...command),
       keyLeft: this.#keyLeft,
     });
     // Its element went away while we attached: nobody has heard of the page yet.

@@ -4,8 +4,10 @@ export interface ControlledFrame extends HTMLElement {
   src: string;
   reload(): void;
   stop(): void;
-  /** Ours. */
-  openDialog?: Event;
+}
+
+export interface DialogEvent extends Event {
+  dialog: { ok(text: string): void; cancel(): void };
 }
 
 export interface LoadAbortEvent extends Event {

@@ -1,9 +1,10 @@
 import type { GuestElement, GuestElementEvents } from '../../protocol/guestElement.ts';
 import type { Rect } from '../../protocol/rect.ts';
-import type { GuestState } from '../guests/guestMessage.ts';
+import type { GuestCommand, GuestState } from '../guests/guestMessage.ts';
 import type { Line } from '../line.ts';
 import type {
   ControlledFrame,
+  DialogEvent,
   LoadAbortEvent,
   NewWindowEvent,
   PermissionRequestEvent,
@@ -24,7 +25,7 @@ export function installGuestElement(line: Line) {
 
   let born!: (element: Guest, id: number) => void;
   let happened!: (element: Guest, type: keyof GuestElementEvents, detail: any, state: GuestState) => void;
-  let obey!: (element: Guest, command: 'reload' | 'stop') => void;
+  let obey!: (element: Guest, command: GuestCommand, ...args: any[]) => void;
   let ended!: (element: Guest) => void;
 
   const pressedFocus = keepPressedFocus(element => element instanceof Guest);
@@ -38,6 +39,7 @@ export function installGuestElement(line: Line) {
     #src = '';
     #partition = '';
     #frame: ControlledFrame | null = null;
+    readonly #dialogs = new OpenDialogs();
     #token = '';
     #id: number | null = null;
     #state = blank;
@@ -165,6 +167,7 @@ export function installGuestElement(line: Line) {
       const frame = document.createElement('controlledframe') as ControlledFrame;
       frame.partition = this.#partition;
       listen(frame, token);
+      frame.addEventListener('dialog', event => this.#dialogs.onDialog(event as DialogEvent));
       frame.src = `about:blank#${token}`;
       this.#root.append(frame);
       this.#frame = frame;
@@ -202,7 +205,13 @@ export function installGuestElement(line: Line) {
         element.#state = state;
         element.#emit(type, detail);
       };
-      obey = (element, command) => element.#frame?.[command]();
+      obey = (element, command, ...args) => {
+        const frame = element.#frame;
+        if (!frame) return;
+        if (command === 'answer') element.#dialogs.answer(args[0], args[1]);
+        else if (command === 'refuse') element.#dialogs.refuse(args[0]);
+        else frame[command]();
+      };
       ended = element => {
         const { url } = element.#state;
         element.#close();
@@ -225,12 +234,6 @@ export function installGuestElement(line: Line) {
       event.preventDefault();
       window.discard();
       line.post('guest:window', token, targetUrl);
-    });
-    // The main process answers it. The browser closes it at once unless it is kept from that, and later when nobody
-    // holds the event any more.
-    frame.addEventListener('dialog', event => {
-      event.preventDefault();
-      frame.openDialog = event;
     });
     // Escape always gives the pointer back. Everything else, downloads too, is refused unless allowed.
     frame.addEventListener('permissionrequest', event => {
@@ -264,6 +267,36 @@ export function installGuestElement(line: Line) {
     if (event.target === window) line.post('guest:focused', false);
   });
   customElements.define('orvanteel-guest', Guest);
+}
+
+/** What a page asks by `alert` and the like. The main process hears of it by itself, sometimes earlier. */
+class OpenDialogs {
+  /** The browser closes what nobody holds any more. */
+  #open: DialogEvent['dialog'] | null = null;
+  #answer: [accepts: boolean, text?: string] | null = null;
+  #refuses = false;
+
+  onDialog(event: DialogEvent) {
+    // The browser closes it at once.
+    if (this.#refuses) return;
+    event.preventDefault();
+    this.#open = event.dialog;
+    if (this.#answer) this.answer(...this.#answer);
+  }
+
+  answer(accepts: boolean, text = '') {
+    this.#answer = this.#open ? null : [accepts, text];
+    if (accepts) this.#open?.ok(text);
+    else this.#open?.cancel();
+    this.#open = null;
+  }
+
+  refuse(refuses: boolean) {
+    this.#refuses = refuses;
+    this.#answer = null;
+    if (refuses) this.#open?.cancel();
+    this.#open = null;
+  }
 }
 
 /** Whoever presses the mouse beside a guest takes the focus from it. The guest's process may hear of it so late that its

@@ -3,7 +3,7 @@ import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../../testing/chatHost.ts';
-import { noAgentTools } from '../../../../testing/chatNeighbours.ts';
+import { createEmptyMcpManager, noAgentTools } from '../../../../testing/chatNeighbours.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
@@ -86,7 +86,13 @@ function replyOf(updates: SideChatUpdate[]) {
 }
 
 test('a side chat begins with its conversation, streams its reply, and goes on by itself', async () => {
-  const chat = await sideChatsForTest();
+  const browsers: boolean[] = [];
+  const chat = await sideChatsForTest({
+    createMcpManager: ({ hasBrowser }) => {
+      browsers.push(hasBrowser);
+      return createEmptyMcpManager();
+    },
+  });
   let finishParent = () => {};
   const parentMayFinish = new Promise<void>(resolve => (finishParent = resolve));
   chat.service.turn(async turn => {
@@ -114,6 +120,9 @@ test('a side chat begins with its conversation, streams its reply, and goes on b
   await sent;
   expect(textsOf(chat.sentMessages())).toEqual(['Hello', 'Hi there', instructions, 'Why?']);
   expect(chat.updates.at(-1)).toEqual({ id: chat.id, child: 'side-chat' });
+
+  // The browser's tabs are the conversation's.
+  expect(browsers).toEqual([true, false]);
 
   finishParent();
   await chat.host.state.activeRunTasks.get(chat.id);

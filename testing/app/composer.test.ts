@@ -172,7 +172,7 @@ test('a picture that is dropped beside the field is attached, too', async () => 
   const data = { items: [], files, dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'])
     await app.session.send('Input.dispatchDragEvent', { type, x, y, data });
-  await app.waitFor('button', 'Preview git.svg');
+  await app.waitFor('button', 'Preview git.png');
 });
 
 test('a message whose picture is not ready yet is sent, though the user has gone elsewhere', async () => {

@@ -231,7 +231,7 @@ test('pasted and dropped pictures go to the message, in their order', async () =
       data: dropped,
     });
   }
-  await app.waitFor('button', 'Preview git.svg');
+  await app.waitFor('button', 'Preview git.png');
   await expect.poll(() => app.findAll('button', /^Preview /)).toHaveLength(2);
   await expect.poll(text).toBe('see ');
 });

@@ -7,11 +7,12 @@ const MAX_SIDE = 2000;
 const MAX_FILE_BYTES = 3_932_160;
 const MAX_BASE64_LENGTH = 5_242_880;
 const JPEG_QUALITIES = [0.92, 0.86, 0.8, 0.72, 0.64, 0.56, 0.48, 0.4];
-const TRANSPARENT_TYPES = ['image/png', 'image/webp', 'image/gif'];
+/** Models read these. A conversation that holds any other kind may be refused with every message that follows. */
+const READ_TYPES = ['image/png', 'image/webp', 'image/gif', 'image/jpeg'];
 const TOO_LARGE = 'Image was too large. Try a smaller image.';
 const ENCODING_FAILED = 'Failed to encode image.';
 
-/** The picture as it can be sent: unchanged when it is small enough, else scaled down and encoded anew. */
+/** The picture as it can be sent: unchanged when it is small and of a usual kind, else scaled down and encoded anew. */
 export async function prepareImageAttachment(file: File): Promise<InlineImage> {
   if (!(file instanceof Blob) || !file.type.startsWith('image/')) throw new Error('Unsupported image file.');
   const name = file.name || undefined;
@@ -23,8 +24,9 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
     const image = await decodeImage(address, 'Failed to decode image.');
     const { width, height } = sizeOf(image);
     if (!width || !height) throw new Error(`Couldn't read ${name ?? 'image'} dimensions.`);
-    const isSmall = width <= MAX_SIDE && height <= MAX_SIDE;
-    if (isSmall && file.size <= MAX_FILE_BYTES && Math.ceil(file.size / 3) * 4 <= MAX_BASE64_LENGTH) {
+    const type = file.type.toLowerCase();
+    const isReady = READ_TYPES.includes(type) && width <= MAX_SIDE && height <= MAX_SIDE;
+    if (isReady && file.size <= MAX_FILE_BYTES && Math.ceil(file.size / 3) * 4 <= MAX_BASE64_LENGTH) {
       const data = await readDataUrl(file, `Failed to read ${name ?? 'image'}.`);
       return { data, mimeType: file.type, ...(name ? { name } : {}) };
     }
@@ -38,7 +40,7 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
     context.imageSmoothingQuality = 'high';
     context.drawImage(image, 0, 0, canvas.width, canvas.height);
     // A JPEG would lose the transparency.
-    if (TRANSPARENT_TYPES.includes(file.type.toLowerCase()) && hasTransparency(context)) {
+    if (type !== 'image/jpeg' && hasTransparency(context)) {
       const data = await encode(canvas, 'image/png');
       if (data) return withName(data, 'image/png', name, 'png');
       throw new Error(TOO_LARGE);

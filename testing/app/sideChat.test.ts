@@ -75,22 +75,21 @@ test('asks beside a running conversation: live reply, consent, questions, stop a
   expect(await app.within('main').text('log', 'Conversation')).not.toContain('Made it.');
 });
 
-test('a question that could not be sent comes back with its file', async () => {
+test('a question that the service refused stands there with its file, and can be tried again', async () => {
   const { app, service, sideChat } = await openSideChat();
   service.turn(failure(400, 'Not today.'));
   await sideChat.type('textbox', MESSAGE, '@README');
   await sideChat.waitFor('option', /README\.md/);
   await app.press('Enter');
   await sideChat.type('textbox', MESSAGE, 'please');
-  const written = await sideChat.text('textbox', MESSAGE);
   await app.press('Enter');
 
   expect(await sideChat.text('alert')).toContain('Not today.');
-  await expect.poll(() => sideChat.text('textbox', MESSAGE)).toBe(written);
-  await sideChat.waitFor('group', 'File README.md');
+  expect(await transcript(sideChat)).toMatch(/README\.md[^]*please/);
+  expect((await sideChat.text('textbox', MESSAGE)).trim()).toBe('');
 
   service.turn(turn => turn.reply('Now it works.'));
-  await sideChat.click('button', 'Send message');
+  await sideChat.click('button', 'Retry');
   await expect.poll(() => transcript(sideChat)).toMatch(/Now it works\./);
   await sideChat.waitForGone('alert');
   const sent = service.requests.filter(({ path }) => path === '/api/chat/stream').at(-1)!.body as any;

@@ -3,9 +3,11 @@ import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
 import { configurePluginCatalog } from '../core/plugins/catalog/catalogState.ts';
 import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/config.ts';
 import { useProxyOfEnvironment } from '../core/service/proxy.ts';
+import { getOrvanteelHomeDir } from '../core/storage/identity.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
+import { makePrivateFolder } from '../platform/privateFolder.ts';
 import { holdInstalledFilesSoon } from './installedFiles.ts';
 import { Leaving } from './leaving.ts';
 import { MainWindow } from './mainWindow.ts';
@@ -28,6 +30,7 @@ import { DesktopUpdater } from './updater.ts';
 export async function startApplication(platform: Platform): Promise<Services> {
   useProxyOfEnvironment();
   const { app, channels, dialogs, system } = platform;
+  await makePrivateFolder(getOrvanteelHomeDir()).catch(error => console.warn(error.message));
   const mainWindow = new MainWindow(platform);
   const services = await createServices(platform, mainWindow, () => quitting.hasBegun);
   const leaving = new Leaving(mainWindow);
@@ -80,10 +83,7 @@ export async function startApplication(platform: Platform): Promise<Services> {
 
   // The keyring takes a moment to answer, and the window will ask for the sign-in first.
   void services.signIn.getStoredAccessToken(DEFAULT_BACKEND_URL);
-  const openWindow = () =>
-    mainWindow
-      .open(services)
-      .catch((error: Error) => console.error(`The window could not be opened: ${error.message}`));
+  const openWindow = () => mainWindow.open(services).catch((error: Error) => app.tellStartFailure(error));
   await openWindow();
   if (app.packaged) holdInstalledFilesSoon(platform);
   app.onActivate(() => {

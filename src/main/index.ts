@@ -28,5 +28,10 @@ app.onAllWindowsClosed(() => {
 // Starts the browser; the application itself is loaded meanwhile. Another instance that holds the lock ends us here.
 await app.whenReady();
 const { startApplication } = await import('./application.ts');
-await startApplication(platform);
+try {
+  await startApplication(platform);
+} catch (error) {
+  await app.tellStartFailure(error as Error);
+  app.quit();
+}
 process.on('uncaughtException', error => console.error('Unexpected failure:', error));

@@ -76,6 +76,8 @@ export class MainWindow {
       return drawn;
     });
     window.page.onEnded(() => {
+      // The next page asks for those that it needs.
+      workspaceWatcher.closeAll();
       terminalViews.forgetAll();
       completedTurns.onPageEnded();
     });

@@ -4,10 +4,12 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
 import type { Channels } from './channels.ts';
+import { ConnectionClosedError } from './connection.ts';
 import { Emitter } from './emitter.ts';
 import { guestScriptText } from './guests/guestFrames.ts';
 import { InstanceLock, type Holder } from './instanceLock.ts';
 import type { App, QuitRequest } from './platform.ts';
+import { explainFullDisk, tellStartFailure } from './startFailure.ts';
 import type { WindowBrowser } from './windowBrowser.ts';
 
 /** The built files lie in dist/main or dist/chunks. */
@@ -110,6 +112,13 @@ export class Application implements App {
     });
   }
 
+  async tellStartFailure(error: Error) {
+    // Its user has closed it meanwhile.
+    if (error instanceof ConnectionClosedError) return console.error(error.message);
+    process.exitCode = 1;
+    tellStartFailure((await explainFullDisk(error, this.userDataDir)) ?? error);
+  }
+
   quit({ startsAgain = false, isFromSystem = false } = {}) {
     if (this.#quitting) return;
     let isCancelled = false;
@@ -186,7 +195,7 @@ export class Application implements App {
   }
 
   #cannotStart(error: Error): never {
-    console.error(error instanceof CannotStartError ? error.message : error);
+    tellStartFailure(error);
     process.exit(1);
   }
 

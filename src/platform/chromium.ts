@@ -1,5 +1,4 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdir } from 'node:fs/promises';
 import type { Readable, Writable } from 'node:stream';
 import type { Off } from '../protocol/off.ts';
 import { CannotStartError } from './cannotStartError.ts';
@@ -7,9 +6,15 @@ import { Connection } from './connection.ts';
 import { environmentWithoutDesktopTools, removeDesktopShortcut } from './desktopShortcuts.ts';
 import { isKeyringMissing } from './missingKeyring.ts';
 import { MANIFEST_ID, PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
+import { makePrivateFolder } from './privateFolder.ts';
 import { mendProfile } from './profileMending.ts';
 
 type TargetInfo = { type: string; url: string; targetId: string };
+
+/** A slow computer with a full disk needs half of it. */
+const LONGEST_START_MS = 60_000;
+/** It won't start the next time either. */
+const FORBIDDEN = /disallowed by the system admin/i;
 
 interface ChromiumOptions {
   executable: string;
@@ -28,7 +33,7 @@ export class Chromium {
 
   /** Resolves once the browser answers. One that doesn't is killed when `signal` aborts. */
   static async start(options: ChromiumOptions, signal: AbortSignal, spawned: () => void): Promise<Chromium> {
-    await mkdir(options.profileDir, { recursive: true });
+    await makePrivateFolder(options.profileDir);
     const [env, hasNoKeyring] = await Promise.all([
       environmentWithoutDesktopTools(options.profileDir),
       isKeyringMissing(),
@@ -41,6 +46,7 @@ export class Chromium {
       spawned();
       const kill = () => chromium.kill();
       signal.addEventListener('abort', kill);
+      const tooLong = setTimeout(kill, LONGEST_START_MS);
       try {
         await chromium.connection.browser.send('Target.setDiscoverTargets', { discover: true, filter: [{}] });
         return chromium;
@@ -51,18 +57,18 @@ export class Chromium {
             'Orvanteel needs a display for its window, and there is none: start it from a desktop session, or set DISPLAY.',
           );
         }
-        if (Date.now() > patience) {
-          throw new CannotStartError(
-            `${options.executable} does not start. What it wrote: ${chromium.#lastWords.trim()}`,
-          );
+        if (Date.now() > patience || FORBIDDEN.test(chromium.#complaints())) {
+          throw new Error(`${options.executable} does not start. What it wrote: ${chromium.#complaints()}`);
         }
         await new Promise(resolve => setTimeout(resolve, 200));
       } finally {
         signal.removeEventListener('abort', kill);
+        clearTimeout(tooLong);
       }
     }
   }
 
+  #firstWords = '';
   #lastWords = '';
 
   private constructor(options: ChromiumOptions, env: NodeJS.ProcessEnv, hasNoKeyring: boolean) {
@@ -76,6 +82,7 @@ export class Chromium {
       detached: process.platform !== 'win32',
     });
     this.#process.stderr!.on('data', (text: Buffer) => {
+      this.#firstWords += text.subarray(0, Math.max(0, 20_000 - this.#firstWords.length));
       this.#lastWords = (this.#lastWords + text).slice(-2000);
     });
     this.exited = new Promise(resolve => {
@@ -87,6 +94,12 @@ export class Chromium {
     });
     this.connection = new Connection(this.#process.stdio[3] as Writable, this.#process.stdio[4] as Readable);
     void this.exited.then(() => this.connection.close());
+  }
+
+  /** The reason often comes first, among much about the system's message bus, which never is one. */
+  #complaints() {
+    const lines = this.#firstWords.split('\n').filter(line => line && !line.includes(':ERROR:dbus/'));
+    return lines.join('\n').slice(0, 1500) || this.#lastWords.trim();
   }
 
   /** Opens a window; answers the id of its page. */
@@ -130,6 +143,9 @@ export class Chromium {
       offs.push(browser.on('Target.targetCreated', look), browser.on('Target.targetInfoChanged', look));
       // It answers with the tab around the page, which is of no use.
       browser.send('PWA.launch', { manifestId: MANIFEST_ID }).catch(reject);
+      const late = () => reject(new Error('The browser has not shown the window within a minute.'));
+      const tooLong = setTimeout(late, LONGEST_START_MS);
+      offs.push(() => clearTimeout(tooLong));
     });
     return appeared.finally(() => offs.forEach(off => off()));
   }

@@ -1,6 +1,7 @@
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { makePrivateFolder } from './privateFolder.ts';
 
 // On Linux Chromium puts an installed page into the start menu and onto the desktop. Opened from there, the page would
 // run without the application, and on the profile that the application needs.
@@ -13,7 +14,7 @@ const REFUSED_TOOLS = ['xdg-desktop-menu', 'xdg-icon-resource', 'xdg-email'];
 export async function environmentWithoutDesktopTools(profileDir: string): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return process.env;
   const folder = join(profileDir, 'no-menu-entries');
-  await mkdir(folder, { recursive: true });
+  await makePrivateFolder(folder);
   await Promise.all(
     REFUSED_TOOLS.map(name =>
       writeFile(join(folder, name), '#!/bin/sh\n', { mode: 0o755, flag: 'wx' }).catch(error => {

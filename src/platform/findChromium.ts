@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs';
+import { accessSync, constants, realpathSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
 
@@ -16,12 +16,17 @@ const COMMANDS =
         'msedge',
       ];
 
-/** The user's own choice, else the PATH, else the usual places. */
+/** The user's own choice, else the first on the PATH, else in the usual places. */
 export function findChromium(): string {
+  return findChromiums()[0]!;
+}
+
+/** All that there are, the likeliest first; never none. */
+export function findChromiums(): string[] {
   const { env } = process;
   const chosen = env.ORVANTEEL_CHROMIUM;
   if (chosen) {
-    if (isProgram(chosen)) return chosen;
+    if (isProgram(chosen)) return [chosen];
     throw new CannotStartError(`ORVANTEEL_CHROMIUM names "${chosen}", which is not a program.`);
   }
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
@@ -29,8 +34,10 @@ export function findChromium(): string {
     ...COMMANDS.flatMap(command => folders.map(folder => join(folder, command))),
     ...usualPlaces(env),
   ];
-  const found = candidates.find(isProgram);
-  if (found) return found;
+  const found = candidates.filter(isProgram);
+  // One program often has several names.
+  const places = found.map(program => realpathSync(program));
+  if (found.length > 0) return found.filter((_, index) => places.indexOf(places[index]!) === index);
   throw new CannotStartError(`Orvanteel needs Chromium or Google Chrome: ${howToGetIt()}.`);
 }
 

@@ -4,6 +4,7 @@ import { createConnection, createServer, type Server } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { makePrivateFolder } from './privateFolder.ts';
 
 /** Systems refuse longer names of sockets. */
 const LONGEST_SOCKET_PATH = 100;
@@ -18,7 +19,7 @@ export class InstanceLock {
 
   /** Null when another process holds the folder; that one is told. One that is leaving is waited for. */
   static async take(folder: string, onAsked: () => Holder | void): Promise<InstanceLock | null> {
-    await mkdir(folder, { recursive: true });
+    await makePrivateFolder(folder);
     const path = socketPath(folder);
     for (;;) {
       const server = await listen(path, onAsked);

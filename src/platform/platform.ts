@@ -50,6 +50,8 @@ export interface App {
   onAllWindowsClosed(fn: () => void): Off;
   /** On a Mac, the user wants a window. */
   onActivate(fn: () => void): Off;
+  /** Tells the user why there is no window, in the terminal and on the desktop. */
+  tellStartFailure(error: Error): Promise<void>;
   /** Runs a script instead of the application. */
   readonly scriptMode: { executable: string; env: Record<string, string> };
 }

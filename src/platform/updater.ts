@@ -126,7 +126,7 @@ export class Updater implements UpdateFacility {
     if (!(await this.#hasAlready(file, target, info))) {
       this.#downloaded = null;
       await rm(info, { force: true });
-      await mkdir(this.#pendingFolder, { recursive: true });
+      await mkdir(this.#pendingFolder, { recursive: true, mode: 0o700 });
       for (const name of await readdir(this.#pendingFolder)) {
         await rm(join(this.#pendingFolder, name), { recursive: true, force: true });
       }

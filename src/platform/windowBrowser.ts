@@ -1,12 +1,15 @@
 import { readFileSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { CannotStartError } from './cannotStartError.ts';
 import { Chromium } from './chromium.ts';
 import type { Connection } from './connection.ts';
 import { Emitter } from './emitter.ts';
-import { findChromium } from './findChromium.ts';
+import { findChromiums } from './findChromium.ts';
 import { PAGE_ORIGIN } from './pageAddress.ts';
 import { PageServer } from './pageServer.ts';
 import type { WindowOptions } from './platform.ts';
+import { explainFullDisk, explainStartFailure } from './startFailure.ts';
 import { WindowHost } from './windowHost.ts';
 
 /** Build results lie beside the folder that this file is built into. */
@@ -38,20 +41,46 @@ export class WindowBrowser {
    *  answers. */
   start(claimProfile: () => Promise<string>, spawned: () => void): Promise<Chromium> {
     return (this.#starting ??= (async () => {
-      const executable = findChromium();
+      const found = findChromiums();
       const [profileDir] = await Promise.all([claimProfile(), this.server.listen()]);
-      const headless = process.env.ORVANTEEL_HEADLESS === '1';
-      const chromium = await Chromium.start(
-        { executable, profileDir, pagePort: this.server.port, headless },
-        this.#startGivenUp.signal,
-        spawned,
-      );
+      const chromium = await this.#startAny(found, profileDir, spawned);
       chromium.connection.onClose(() => {
         if (!this.#closing) this.died.emit();
       });
       return chromium;
     })());
   }
+
+  /** One that is installed may not start, as where it may not use the user's folders; then the next one does. */
+  async #startAny(found: string[], profileDir: string, spawned: () => void): Promise<Chromium> {
+    const choice = join(profileDir, 'browser');
+    const last = await readFile(choice, 'utf8').catch(() => '');
+    const executables = found.includes(last) ? [last, ...found.filter(other => other !== last)] : found;
+    const headless = process.env.ORVANTEEL_HEADLESS === '1';
+    const { signal } = this.#startGivenUp;
+    let failure: Error | undefined;
+    for (const executable of executables) {
+      try {
+        const options = { executable, profileDir, pagePort: this.server.port, headless };
+        const chromium = await Chromium.start(options, signal, spawned);
+        if (failure) {
+          console.warn(failure.message);
+          await writeFile(choice, executable).catch(() => {});
+        }
+        this.#executable = executable;
+        this.#profileDir = profileDir;
+        return chromium;
+      } catch (error) {
+        if (signal.aborted || error instanceof CannotStartError) throw error;
+        const fullDisk = await explainFullDisk(error as Error, profileDir);
+        if (fullDisk) throw fullDisk;
+        failure ??= await explainStartFailure(error as Error, profileDir, executable);
+      }
+    }
+    throw failure!;
+  }
+  #executable = '';
+  #profileDir = '';
 
   openWindow(options: WindowOptions): WindowHost {
     const { title, backgroundColor, icon } = options;
@@ -91,7 +120,11 @@ export class WindowBrowser {
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
       })
       .catch(error => console.error('The page may not use the clipboard:', error));
-    return { connection, targetId: await chromium.launch() };
+    try {
+      return { connection, targetId: await chromium.launch() };
+    } catch (error) {
+      throw await explainStartFailure(error as Error, this.#profileDir, this.#executable);
+    }
   }
 
   /** The script that answers the object by which the page gets texts. */

@@ -93,7 +93,9 @@ export class WindowHost {
       server.source = source;
       offs.push(
         server.documentFailed.on(reject),
-        this.gone.on(() => reject(new Error('The window was closed before its page had loaded.'))),
+        this.gone.on(() =>
+          reject(new ConnectionClosedError('The window was closed before its page had loaded.')),
+        ),
         this.pageStarted.on(() => offs.push(this.session.on('Page.loadEventFired', () => resolve()))),
       );
     });

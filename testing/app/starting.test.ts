@@ -75,6 +75,18 @@ test('without a service the window names the missing setting, also to those who 
   await expect.poll(() => app.text('alert')).toMatch(notice);
 });
 
+test.skipIf(process.platform === 'win32')('a browser that does not start gives way to the next', async () => {
+  const folder = await folderForTest();
+  await writeFile(join(folder, 'chromium'), '#!/bin/sh\necho no access to hidden folders >&2; exit 1\n', {
+    mode: 0o755,
+  });
+  const app = await appForTest({
+    env: { ORVANTEEL_CHROMIUM: undefined, PATH: `${folder}:${process.env.PATH}` },
+  });
+  await app.waitFor('button', 'New Agent');
+  expect(app.logs()).toContain('chromium does not start. What it wrote: no access to hidden folders');
+});
+
 test('when nobody takes its output any more, a warning does not keep it from ending', async () => {
   const app = await appForTest();
   app.closeOutput();

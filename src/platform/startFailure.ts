@@ -1,0 +1,52 @@
+import { spawn } from 'node:child_process';
+import { statfs } from 'node:fs/promises';
+import { CannotStartError } from './cannotStartError.ts';
+
+/** Less than the browser writes for an empty profile. */
+const LEAST_FREE_BYTES = 5_000_000;
+
+/** Whichever of these the desktop has. The message comes as an argument, so no sign in it means anything to the shell. */
+const SHOW = `title='Orvanteel could not start'
+if command -v zenity; then exec zenity --error --no-markup --title "$title" --text "$1"; fi
+if command -v kdialog; then exec kdialog --title "$title" --error "$1"; fi
+if command -v notify-send; then exec notify-send --urgency critical "$title" "$1"; fi
+exec xmessage -center "$title: $1"`;
+
+/** Who starts the application from a menu sees nothing of what it prints. */
+export function tellStartFailure(error: unknown) {
+  const isExplained = error instanceof CannotStartError;
+  console.error(isExplained ? error.message : error);
+  const hasDesktop = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
+  if (process.platform !== 'linux' || process.stderr.isTTY || !hasDesktop) return;
+  if (process.env.ORVANTEEL_HEADLESS === '1') return;
+  const message = error instanceof Error ? error.message : String(error);
+  const shown = spawn('/bin/sh', ['-c', SHOW, 'sh', message], { detached: true, stdio: 'ignore' });
+  shown.on('error', () => {});
+  shown.unref();
+}
+
+/** The error in words that say what its user can do, where we know. `folder` is where the browser keeps its files. */
+export async function explainStartFailure(error: Error, folder: string, executable: string): Promise<Error> {
+  const fullDisk = await explainFullDisk(error, folder);
+  if (fullDisk) return fullDisk;
+  if (/by policy|by the system admin|kFailedErrorPageLoaded/i.test(error.message)) {
+    return new CannotStartError(
+      `A policy on this computer keeps ${executable} from showing Orvanteel. Ask whoever looks after the computer, or name another browser in ORVANTEEL_CHROMIUM.`,
+    );
+  }
+  return error;
+}
+
+/** Null when there is room. */
+export async function explainFullDisk(error: Error, folder: string): Promise<Error | null> {
+  const { code } = error as NodeJS.ErrnoException;
+  if (code !== 'ENOSPC' && !(await isFull(folder))) return null;
+  return new CannotStartError(
+    `The disk is full, and Orvanteel can't open its window without some room in ${folder}. Delete something, then start it again.`,
+  );
+}
+
+async function isFull(folder: string) {
+  const space = await statfs(folder).catch(() => null);
+  return space !== null && space.bavail * space.bsize < LEAST_FREE_BYTES;
+}

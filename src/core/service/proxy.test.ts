@@ -3,7 +3,7 @@ import { connect, type AddressInfo } from 'node:net';
 import { Agent, fetch as fetchOfPackage, getGlobalDispatcher, setGlobalDispatcher } from 'undici';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
-import { useProxyOfEnvironment } from './proxy.ts';
+import { agentOfEnvironment, useProxyOfEnvironment } from './proxy.ts';
 
 test('requests go through the proxy of the environment, but not those to this computer', async () => {
   const service = await serviceForTest();
@@ -32,7 +32,8 @@ test('requests go through the proxy of the environment, but not those to this co
     proxy.closeAllConnections();
     proxy.close();
   });
-  vi.stubEnv('HTTP_PROXY', `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  // Without "http://", as most programs take it.
+  vi.stubEnv('HTTP_PROXY', `127.0.0.1:${(proxy.address() as AddressInfo).port}`);
   vi.stubEnv('NO_PROXY', 'intranet.example');
   useProxyOfEnvironment();
   for (const [name, send] of [
@@ -44,4 +45,15 @@ test('requests go through the proxy of the environment, but not those to this co
     expect(await (await send(`${service.url}/api/health`)).json()).toEqual({ ok: true });
     expect(asked).toEqual([]);
   }
+});
+
+test('a proxy that cannot be used is left out, and its password told nobody', () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  for (const address of ['http://', 'gopher://user:secret@proxy', 'http://user:secret%@proxy:80']) {
+    vi.stubEnv('HTTPS_PROXY', address);
+    expect(() => agentOfEnvironment()).not.toThrow();
+  }
+  expect(warn).toHaveBeenCalledTimes(3);
+  expect(warn.mock.calls.join()).not.toContain('secret');
 });

@@ -4,6 +4,11 @@
 export const WEBSITE_URL: string = '';
 export const DOCS_URL: string = '';
 export const CHANGELOG_URL: string = '';
+/** By HTTPS. Providers show it where the user agrees to a sign-in; its page "/mcp/oauth/callback" passes sign-ins on to this
+ *  computer for those that redirect to HTTPS only. */
+export const SITE_URL: string = '';
+/** The application's registration with Google, as a desktop app. */
+export const GOOGLE_CLIENT = { id: '', secret: '' };
 /** By HTTPS. Below it lies a folder of updates for each system. */
 export const UPDATE_FEED_URL: string = '';
 /** Answers the query keys `domain` and `sz` with a site's icon. */

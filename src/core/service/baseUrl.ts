@@ -1,3 +1,5 @@
+import { SITE_URL } from '../../protocol/publisherAddresses.ts';
+
 /** Two spellings of a base URL that differ in slashes at the end name the same service. */
 export function normalizeBaseUrl(url: string): string {
   return url.trim().replace(/\/+$/, '');
@@ -11,7 +13,7 @@ export function dashboardUrlOf(bootstrap: { auth?: { dashboardUrl?: unknown } } 
   return normalizeBaseUrl(dashboardUrl);
 }
 
-/** The service's web site. Providers show it where the user agrees to a sign-in. */
-export function siteUrl(): string {
-  return normalizeBaseUrl(process.env.ORVANTEEL_SITE_URL || 'https://orvanteel.example');
+/** The service's web site, if it has one. */
+export function siteUrl(): string | undefined {
+  return normalizeBaseUrl(process.env.ORVANTEEL_SITE_URL || SITE_URL) || undefined;
 }

@@ -10,6 +10,7 @@ const OWN_SENTENCE = new RegExp(
     'Enter the ',
     'Connect this plugin',
     'Sign-in is not available',
+    'This Orvanteel Desktop build',
     'This plugin destination',
     'The connection left',
     'Reconnect this plugin',

@@ -1,10 +1,12 @@
+import { GOOGLE_CLIENT } from '../../../protocol/publisherAddresses.ts';
+
 // Where Google signs users in and keeps its MCP servers, and as which application we come. The environment can name a
 // stand-in.
 
 /** Google gives each application an id and a secret of its own; a build without them has no Google app. */
 export const googleDesktopClient = {
-  clientId: setting('ORVANTEEL_GOOGLE_CLIENT_ID', ''),
-  clientSecret: setting('ORVANTEEL_GOOGLE_CLIENT_SECRET', ''),
+  clientId: setting('ORVANTEEL_GOOGLE_CLIENT_ID', GOOGLE_CLIENT.id),
+  clientSecret: setting('ORVANTEEL_GOOGLE_CLIENT_SECRET', GOOGLE_CLIENT.secret),
 };
 export const clientIdSuffix = '.apps.googleusercontent.com';
 

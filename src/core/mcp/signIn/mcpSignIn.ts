@@ -63,6 +63,8 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
     return readWhole(await (input.fetch ?? fetchDirectly)(target, { ...init, signal }));
   };
 
+  const site = siteUrl();
+  const icon = process.env.ORVANTEEL_ICON_URL?.trim() || (site && `${site}/icon.png`);
   let discovery: DiscoveryState | undefined;
   let client: Stored<'saveClientInformation'> | undefined;
   let tokens: Stored<'saveTokens'> | undefined;
@@ -71,8 +73,8 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
     redirectUrl: callback.redirectUrl,
     clientMetadata: {
       client_name: 'Orvanteel',
-      client_uri: siteUrl(),
-      logo_uri: process.env.ORVANTEEL_ICON_URL?.trim() || `${siteUrl()}/icon.png`,
+      ...(site && { client_uri: site }),
+      ...(icon && { logo_uri: icon }),
       redirect_uris: [callback.redirectUrl.href],
       grant_types: ['authorization_code', 'refresh_token'],
       response_types: ['code'],

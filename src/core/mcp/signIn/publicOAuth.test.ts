@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { OAuthProvider } from '../../../../testing/oauthProvider.ts';
 import { freePort } from '../../../../testing/site.ts';
 import {
@@ -69,6 +69,10 @@ test('with a hosted callback, the provider knows only the page of the service', 
   const redirect = { hostname: '127.0.0.1', port: 8731, pathname: '/oauth/callback' } as const;
   policy = { ...policy, redirect, hostedCallback: 'orvanteel-https-v1' };
   expect(validPublicOAuthPolicy({ ...policy, redirect: { ...redirect, port: 8732 } })).toBe(false);
+  await expect(signIn()).rejects.toThrow('Sign-in is not available for this server.');
+  expect(provider.authorizations).toEqual([]);
+  vi.stubEnv('ORVANTEEL_SITE_URL', 'https://orvanteel.example/');
+  onTestFinished(() => void vi.unstubAllEnvs());
   await signIn(async url => {
     const back = (await fetch(url, { redirect: 'manual' })).headers.get('location')!;
     const { origin, pathname, search } = new URL(back);

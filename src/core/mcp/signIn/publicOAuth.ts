@@ -72,7 +72,11 @@ function publicScopeValue({ scopes, scopeDelimiter = ' ' }: PublicOAuthPolicy): 
 }
 
 function publicRedirectUri({ hostedCallback, redirect }: PublicOAuthPolicy): string {
-  return hostedCallback ? `${siteUrl()}/mcp/oauth/callback` : loopbackUri(redirect);
+  if (!hostedCallback) return loopbackUri(redirect);
+  const site = siteUrl();
+  // Whoever answered at some other address would get the user's code.
+  if (!site) throw new Error('Sign-in is not available for this server.');
+  return `${site}/mcp/oauth/callback`;
 }
 
 /** Signs in as the client that the policy names, and answers a grant string. */

@@ -9,7 +9,7 @@ import type { DebuggerHandle } from '../src/core/browser/debuggerHandle.ts';
 import type { ElementTarget } from '../src/core/browser/elementTarget.ts';
 import { performBrowserAction, type BrowserAction } from '../src/core/browser/performBrowserAction.ts';
 import { formatBrowserSnapshot } from '../src/core/browser/snapshot.ts';
-import { BrowserDebugger, type DebuggerCall } from '../src/main/browser/browserDebugger.ts';
+import { BrowserDebugger, type DebuggerCall } from '../src/core/browser/browserDebugger.ts';
 import { Connection, type Session } from '../src/platform/connection.ts';
 import { Emitter } from '../src/platform/emitter.ts';
 import { findChromium } from '../src/platform/findChromium.ts';

@@ -2,7 +2,7 @@ import type { BrowserEvent } from '../protocol/browser.ts';
 import { matchPaneShortcut } from '../protocol/paneShortcuts.ts';
 import { isBrowserUrl } from '../core/browser/browserUrl.ts';
 import type { AppPage, GuestPage, KeyInput } from '../platform/platform.ts';
-import type { BrowserController } from './browser/browserController.ts';
+import type { BrowserController } from '../core/browser/browserController.ts';
 import { isWebAddress } from './webAddress.ts';
 
 const MAX_NEW_TABS = 8;

@@ -52,7 +52,7 @@ import { withTimeout } from '../core/withTimeout.ts';
 import type { ChatEvent } from '../protocol/chatEvent.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
 import type { Platform } from '../platform/platform.ts';
-import { BrowserController } from './browser/browserController.ts';
+import { BrowserController } from '../core/browser/browserController.ts';
 import type { MainWindow } from './mainWindow.ts';
 import { TerminalViews } from './terminalViews.ts';
 

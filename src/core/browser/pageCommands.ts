@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { abortable } from '../../core/browser/abortable.ts';
+import { abortable } from './abortable.ts';
 import type { BrowserCommand } from '../../protocol/browser.ts';
 
 interface PendingCommand {

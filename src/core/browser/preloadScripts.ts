@@ -1,4 +1,4 @@
-import type { PreloadScript } from '../../core/browser/debuggerHandle.ts';
+import type { PreloadScript } from './debuggerHandle.ts';
 
 const CHILD_FRAMES = {
   autoAttach: true,

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { abortable } from '../../core/browser/abortable.ts';
-import type { DebuggerDomain, DebuggerHandle, EmulatedMedia } from '../../core/browser/debuggerHandle.ts';
+import { abortable } from './abortable.ts';
+import type { DebuggerDomain, DebuggerHandle, EmulatedMedia } from './debuggerHandle.ts';
 import type { GuestPage } from '../../protocol/guestPage.ts';
 import { cutText } from '../../protocol/values.ts';
 import { PreloadScripts } from './preloadScripts.ts';

@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { abortable } from '../../core/browser/abortable.ts';
-import type { BrowserBackend, BrowserToolResult } from '../../core/browser/browserBackend.ts';
-import { BrowserControl } from '../../core/browser/browserControl.ts';
-import { BrowserReferences } from '../../core/browser/browserReferences.ts';
-import { signalWithTimeout } from '../../core/signalWithTimeout.ts';
+import { abortable } from './abortable.ts';
+import type { BrowserBackend, BrowserToolResult } from './browserBackend.ts';
+import { BrowserControl } from './browserControl.ts';
+import { BrowserReferences } from './browserReferences.ts';
+import { signalWithTimeout } from '../signalWithTimeout.ts';
 import {
   MAX_BROWSER_TABS,
   type BrowserCommand,

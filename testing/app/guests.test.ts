@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { GuestElement } from '../../src/protocol/guestElement.ts';
 import { appForTest } from '../appForTest.ts';
 import type { Surface } from '../driver.ts';
-import { startSite, type Site } from '../site.ts';
+import { freePort, startSite, type Site } from '../site.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
 declare const orvanteelDesktop: { invoke(channel: string, ...args: unknown[]): Promise<any> };
@@ -240,8 +240,9 @@ test('each key acts once: for the application, else for the page, else for the m
   await expect.poll(async () => (await events()).filter(event => event === 'taken KeyL ')).toHaveLength(2);
 
   // Where nothing could be loaded too.
-  await call('load', 'http://127.0.0.1:40999/').catch(() => {});
-  await app.waitUntil(() => guest.getUrl() === 'http://127.0.0.1:40999/');
+  const nowhere = `http://127.0.0.1:${await freePort()}/`;
+  await call('load', nowhere).catch(() => {});
+  await expect.poll(() => app.evaluate(() => guest.getUrl())).toBe(nowhere);
   await shown.waitUntil(`document.readyState === 'complete' && location.protocol === 'chrome-error:'`);
   await shown.press('Control+l');
   await expect.poll(async () => (await events()).filter(event => event === 'taken KeyL ')).toHaveLength(3);
@@ -448,12 +449,11 @@ test('failures, sizes, pictures, icons and stored data', async () => {
   expect(await call('run', 'innerWidth')).toBe(900);
   await app.evaluate(() => (guest.style.display = 'block'));
 
-  await expect(call('load', 'http://127.0.0.1:40999/')).rejects.toThrow('ERR_CONNECTION_REFUSED');
+  const nowhere = `http://127.0.0.1:${await freePort()}/`;
+  await expect(call('load', nowhere)).rejects.toThrow('ERR_CONNECTION_REFUSED');
   await hears('failed -102 ERR_CONNECTION_REFUSED true');
-  await hasTold(
-    'loadfail {"code":-102,"description":"ERR_CONNECTION_REFUSED","url":"http://127.0.0.1:40999/"',
-  );
-  await expect.poll(() => app.evaluate(() => guest.getUrl())).toBe('http://127.0.0.1:40999/');
+  await hasTold(`loadfail {"code":-102,"description":"ERR_CONNECTION_REFUSED","url":"${nowhere}"`);
+  await expect.poll(() => app.evaluate(() => guest.getUrl())).toBe(nowhere);
   await call('load', `${address}/secret`);
   expect(await call('run', 'document.body.textContent')).toBe('Keep out');
   expect(await call('run', 'String(print())')).toBe('undefined');
@@ -496,6 +496,25 @@ test('what a page asks waits for its user, and holds nobody who wants to leave',
   await hasTold('dialog {');
   await app.evaluate(url => void (guest.src = url), `${address}/free`);
   await shows('Page /free');
+});
+
+test('a page that stays after all can go on asking', async () => {
+  const { app, call } = await launchWithGuest('/start');
+  for (const move of [
+    () => call('load', `${address}/start#further`),
+    () => app.evaluate(() => guest.goBack()),
+    () => app.evaluate(() => guest.goBack()),
+    () => expect(call('load', `${address}/redirected`)).rejects.toThrow('ERR_ABORTED'),
+    () => app.evaluate(() => guest.stop()),
+  ]) {
+    await move();
+    await sleep(200);
+    await app.evaluate('told.length = 0');
+    const asked = call('run', `confirm('Sure?')`);
+    await app.waitUntil(() => told.some(one => one.startsWith('dialog {')));
+    await app.evaluate(() => guest.answerDialog(true));
+    expect(await asked).toBe(true);
+  }
 });
 
 test('a page may ask for a security key once after a press in it', async () => {

@@ -220,7 +220,8 @@ export class GuestPageView implements GuestPage {
         const { currentIndex, entries } = await this.#readHistory();
         const possible = direction === 1 ? this.#history.canGoForward : this.#history.canGoBack;
         const entry = entries[currentIndex + direction];
-        if (possible && entry) await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+        if (!possible || !entry) return this.#takeDialogs();
+        await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
       })(),
     );
   }
@@ -348,6 +349,7 @@ export class GuestPageView implements GuestPage {
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (!isMain(frameId)) return;
+      this.#takeDialogs();
       if (url.length <= LONGEST_ADDRESS) this.#url = url;
       this.#tellMoved();
     });
@@ -365,7 +367,7 @@ export class GuestPageView implements GuestPage {
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (!isMain(frameId) || !this.#loading) return;
       this.#loading = this.#isLeaving = false;
-      this.#refusesDialogs = false;
+      this.#takeDialogs();
       this.#loadStopped.emit();
       this.#tellMoved('loadstop');
     });

@@ -104,6 +104,12 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     [...outlineOfOne, 'approved $ make 3', 'llm_message The end', notice],
   ],
   [
+    'a message of long ago has no id, but its row may have got one',
+    [...one, ...two],
+    [summary, user('one'), ...ran('1'), reply('First'), ...twoTold],
+    [notice, ...outlineOfOne, ...outlineOfTwo],
+  ],
+  [
     'without a summary its notice goes',
     [...join(one, summary), ...two],
     [...oneTold, ...twoTold],

@@ -150,10 +150,13 @@ function findPlaces(shown: ShownTurn[], told: ToldTurn[]): Place[] {
     .toReversed()
     .map(({ messages: [question] }): Place => {
       const turnId = messageTurnId(question);
-      const place = shown.findLastIndex(([ask], index) => {
-        if (index >= next) return false;
-        return ask.turnId || turnId ? ask.turnId === turnId : isSameQuestion(ask, question);
-      });
+      const findLast = (isOf: (ask: AskRow) => boolean) =>
+        shown.findLastIndex(([ask], index) => index < next && isOf(ask));
+      let place = findLast(ask =>
+        ask.turnId || turnId ? ask.turnId === turnId : isSameQuestion(ask, question),
+      );
+      // When a message without an id was tried again or changed, only its row may have got one.
+      if (place === -1 && !turnId) place = findLast(ask => isSameQuestion(ask, question));
       if (place === -1) return { isKnown: false, isChanged: false, next };
       next = place;
       return { isKnown: true, isChanged: !isSameQuestion(shown[place]![0], question), next };

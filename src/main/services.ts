@@ -90,7 +90,10 @@ export async function createServices(platform: Platform, mainWindow: MainWindow,
     authManager: signIn,
     gatewayAuthManager: codexAccounts,
     // What the dashboard has not heard by then, it hears later: each conversation keeps the token that it has used.
-    endRuns: () => withTimeout(engine.stopAllRuns(), STOP_PATIENCE_MS, () => {}),
+    endRuns: () => {
+      const ended = Promise.all([engine.stopAllRuns(), sideChats.stopAll()]);
+      return withTimeout<unknown>(ended, STOP_PATIENCE_MS, () => {});
+    },
     beforeAccountChange: () => withTimeout(remote.closeAll(), DASHBOARD_PATIENCE_MS, () => {}),
     openExternal,
     openPath: path => system.openPath(path),

@@ -85,13 +85,12 @@ export class ChatEngine {
     state.activeRuns.get(runId)?.abort();
   }
 
-  /** For their user, with all that would begin another one by itself. Resolves when they are over. */
+  /** Those of all conversations, for their user, with all that would begin another one by itself. Resolves when they are
+   *  over. */
   async stopAllRuns(): Promise<void> {
     const { state } = this.#host;
     for (const notifications of state.shellNotifications.values()) notifications.cancel();
-    for (const runId of new Set([...state.activeRunTasks.keys(), ...state.activeRuns.keys()])) {
-      this.cancelRun(runId);
-    }
+    for (const sessionId of state.activeRunTasks.keys()) this.cancelRun(sessionId);
     await Promise.all(state.activeRunTasks.values());
   }
 

@@ -76,6 +76,8 @@ async function sideChatsForTest(changes: Partial<ChatHost> = {}) {
   };
 }
 
+type SideChatsForTest = Awaited<ReturnType<typeof sideChatsForTest>>;
+
 const textsOf = (messages: { text?: string }[]) => messages.map(({ text }) => text);
 const hasReplied = (updates: SideChatUpdate[]) => () => updates.some(({ live }) => live?.text);
 const instructions = expect.stringContaining('<side_chat_instructions>');
@@ -153,29 +155,35 @@ test('the first reply gives a title; a damaged side chat hides neither another n
   await expect(chat.sideChats.load(chat.id, other)).rejects.toThrow('is damaged');
 });
 
-test('a stopped reply keeps what was said, once, and the side chat goes on from there', async () => {
-  const chat = await sideChatsForTest();
-  chat.service.turn(async turn => {
-    turn.token('Let me look.');
-    await turn.tool('read_file', {});
-    turn.token('It seems');
-    await turn.pause(60_000);
-  });
-  const sent = chat.send('Why?');
-  await chat.until(() => replyOf(chat.updates).endsWith('seems'));
-  await chat.sideChats.stop(chat.id, 'side-chat');
-  await sent;
-  const view = await chat.load();
-  expect(view).toMatchObject({ error: undefined, messages: [{}, { stopped: true }] });
-  expect(textsOf(view.transcript)).toEqual([
-    'Why?',
-    'Let me look.',
-    expect.stringContaining('error'),
-    'It seems',
-  ]);
-  await chat.send('Go on');
-  expect(textsOf(chat.sentMessages()).slice(-2)).toEqual(['It seems', 'Go on']);
-});
+test.each([
+  ['stopped', ({ sideChats, id }: SideChatsForTest) => sideChats.stop(id, 'side-chat')],
+  ['ended by signing out', ({ sideChats }: SideChatsForTest) => sideChats.stopAll()],
+])(
+  'a reply that is %s keeps what was said, once, and the side chat goes on from there',
+  async (_case, end) => {
+    const chat = await sideChatsForTest();
+    chat.service.turn(async turn => {
+      turn.token('Let me look.');
+      await turn.tool('read_file', {});
+      turn.token('It seems');
+      await turn.pause(60_000);
+    });
+    const sent = chat.send('Why?');
+    await chat.until(() => replyOf(chat.updates).endsWith('seems'));
+    await end(chat);
+    await sent;
+    const view = await chat.load();
+    expect(view).toMatchObject({ error: undefined, messages: [{}, { stopped: true }] });
+    expect(textsOf(view.transcript)).toEqual([
+      'Why?',
+      'Let me look.',
+      expect.stringContaining('error'),
+      'It seems',
+    ]);
+    await chat.send('Go on');
+    expect(textsOf(chat.sentMessages()).slice(-2)).toEqual(['It seems', 'Go on']);
+  },
+);
 
 test('a stop before the run has begun keeps the question', async () => {
   const chat = await sideChatsForTest();

@@ -194,11 +194,20 @@ export class SideChats implements SideChatsOwner {
   }
 
   /** Ends all that is being answered, because the application ends. What was said so far is kept. */
-  async interruptAll(): Promise<void> {
+  interruptAll(): Promise<void> {
+    return this.#endAll(runId => this.#engine.interruptRun(runId));
+  }
+
+  /** The same for their user. */
+  stopAll(): Promise<void> {
+    return this.#endAll(runId => this.#engine.cancelRun(runId));
+  }
+
+  async #endAll(end: (runId: string) => void) {
     const runs = [...this.#sideRuns.values()];
     for (const run of runs) {
       run.isStopped = true;
-      this.#engine.interruptRun(run.runId);
+      end(run.runId);
     }
     await Promise.allSettled(runs.map(({ done }) => done));
   }

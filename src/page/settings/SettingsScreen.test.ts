@@ -108,6 +108,15 @@ test('what somebody else has changed is shown, and a permission is saved also wh
   expect(sent()).toEqual([{ general: chosen }, { general: { ...chosen, textSize: 'large' } }]);
 });
 
+test('a permission that was just refused is not saved as somebody else gives it meanwhile', async () => {
+  const { screen, asked, tell, sent } = await openSettings();
+  screen.setPermission('terminalPermissionMode', 'ask');
+  const general = { ...stored.general, terminalPermissionMode: 'always' };
+  tell({ type: 'settings:changed', requestId: asked[0]!.id, data: { effectiveSettings: { general } } });
+  await vi.advanceTimersByTimeAsync(300);
+  expect(sent()).toEqual([{ general: { terminalPermissionMode: 'ask' } }]);
+});
+
 test('a setting that the project overrides is saved once', async () => {
   const { screen, change, saves, sent } = await openSettings();
   change({ chatTheme: 'light' });

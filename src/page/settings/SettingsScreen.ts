@@ -367,7 +367,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     const { draft, stored: before } = this.get();
     const stored = normalizeSettings(effectiveSettings);
     const projectTextSize = projectTextSizeIn({ globalSettings, effectiveSettings });
-    this.set({ stored, draft: takeStored(draft, before, stored, this.#sent), projectTextSize });
+    const next = takeStored(draft, before, stored, this.#sent, this.#chosen);
+    this.set({ stored, draft: next, projectTextSize });
   }
 
   /** A project may have a list of models of its own, which must not become that of all others. */

@@ -27,8 +27,9 @@ export function takeStored(
   before: SharedSettings,
   stored: SharedSettings,
   sent: SentSettings,
+  chosen: ReadonlySet<string> = new Set(),
 ): SharedSettings {
-  const edited = settingsForSave(draft, before, new Map()) ?? new Map();
+  const edited = settingsForSave(draft, before, new Map(), chosen) ?? new Map();
   const own = [...valuesOf(draft)].filter(([path]) => edited.has(path) || sent.has(path));
   return normalizeSettings(documentOf(new Map([...valuesOf(stored), ...own])));
 }

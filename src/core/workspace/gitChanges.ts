@@ -117,7 +117,7 @@ export async function getGitChanges(
 }
 
 /** Git has no command that tells it to programs. */
-function findOperation(gitFolder: string): GitOperation | undefined {
+export function findOperation(gitFolder: string): GitOperation | undefined {
   const has = (name: string) => existsSync(join(gitFolder, name));
   if (has('rebase-merge')) {
     const isStuck = has('rebase-merge/stopped-sha') && !has('rebase-merge/amend');

@@ -42,6 +42,12 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     ]),
     ['git switch -q --detach', `git switch -q ${branch}`],
     ['git worktree lock .', 'git worktree unlock .'],
+    // Git holds the file's change back until the merge is finished.
+    [
+      `echo mine >sub/a.txt; other=$(git commit-tree -p HEAD -m x HEAD^{tree})
+        git merge -q --autostash --no-ff --no-commit -s ours $other; [ -z "$(git status --porcelain)" ]`,
+      'git merge --abort; git restore sub/a.txt',
+    ],
   ]) {
     sh(`cd ${workspaceRoot}; ${use}`);
     expect(await remove(), use).toBe(false);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
+import { findOperation } from './gitChanges.ts';
 import { runGit } from './runGit.ts';
 
 /** Folders that tools make anew. */
@@ -34,6 +35,10 @@ export async function findReasonToKeep(folder: string, gitFolder: string): Promi
   ]);
   if (status.code !== 0 || index.code !== 0)
     return 'Git could not tell whether everything in it is committed.';
+
+  // Git would forget what is still to be done, and changes that it holds back until then.
+  const operation = findOperation(gitFolder);
+  if (operation) return `“git ${operation}” is not finished in it.`;
 
   const isWhollyIgnored = async (path: string) =>
     (await run('check-ignore', '--quiet', '--', `./${path}/${randomUUID()}`)).code === 0;

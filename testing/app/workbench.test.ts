@@ -114,6 +114,23 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   await expect.poll(focused).toMatch(/^a\.txt/);
 });
 
+test('the key that closes a tab closes one after the other, but none from the chat', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': '' });
+  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.waitFor('tab', 'a.txt');
+  await openFromNewTab(app, 'Changes');
+  await openFromNewTab(app, 'Browser');
+  await panel.click('textbox', 'Address');
+  await app.press('Control+w');
+  await panel.waitForGone('tab', 'Browser');
+  await app.press('Control+w');
+  await panel.waitForGone('tab', 'Changes');
+  await app.click('textbox', /^Message/);
+  await app.press('Control+w');
+  await sleep(300);
+  await panel.waitFor('tab', 'a.txt');
+});
+
 test('two conversations of a project share its commit message, and it is committed once', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   execFileSync('git', ['init', '-q'], { cwd: folder });

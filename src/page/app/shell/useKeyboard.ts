@@ -36,10 +36,24 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
   }, [latest]);
 }
 
+const TAB_PANEL = '.workbench, .terminal-dock';
+/** Where the user worked last. A tab that closes takes the focus with it, and the next key is meant for its panel. */
+let lastPanel: Element | null = null;
+for (const type of ['focusin', 'pointerdown']) {
+  const note = ({ target }: Event) => {
+    if (!(target instanceof Element) || target.closest(OPEN_LAYER)) return;
+    // Shells have a use of their own for the key, which must not end the next one when a shell has just ended.
+    lastPanel = target.closest('.terminal-panel') ? null : target.closest(TAB_PANEL);
+  };
+  addEventListener(type, note, true);
+}
+
 /** The one that is shown in the panel where the user works. */
 export function closeFocusedTab() {
-  const panel = document.activeElement?.closest('.workbench, .terminal-dock');
-  panel?.querySelector<HTMLElement>('[role="tab"][aria-selected="true"] button')?.click();
+  const { activeElement } = document;
+  const panel = activeElement === document.body ? lastPanel : activeElement?.closest(TAB_PANEL);
+  if (!panel?.checkVisibility({ visibilityProperty: true })) return;
+  panel.querySelector<HTMLElement>('[role="tab"][aria-selected="true"] button')?.click();
 }
 
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key

@@ -166,14 +166,14 @@ export async function commitGitChanges(
   });
   if (!text) return failed('Write a commit message first.');
   const root = await findRepositoryRoot(workspaceRoot);
+  const conflicts = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z']);
+  const [conflict] = conflicts.stdout.split('\0');
+  if (conflict) {
+    // Staged, its marks of both sides would count as the user's own text; unstaged, git refuses in words for the shell.
+    return failed(`“${conflict}” has conflicts. Mark it as resolved before you commit.`);
+  }
   let unstageAll = async () => {};
   if (stageAll) {
-    const conflicts = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z']);
-    const [conflict] = conflicts.stdout.split('\0');
-    if (conflict) {
-      // Staged, its marks of both sides would count as the user's own text.
-      return failed(`“${conflict}” has conflicts. Mark it as resolved before you commit.`);
-    }
     // What may be staged already: a hook can refuse the commit.
     const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
     if (before.code !== 0) return failed(wordsOf(before) || 'Failed to stage the changes.');

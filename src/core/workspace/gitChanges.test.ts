@@ -149,14 +149,16 @@ test('a refused commit of everything leaves the index as it was, and the next on
   expect(sh('git show HEAD:a.txt; git ls-files | wc -l')).toBe('2\n2\n');
 });
 
-test('a commit of everything takes no file with a conflict', async () => {
+test('a commit names the file that still has a conflict', async () => {
   const { root, sh } = await repositoryWith({ 'ä.txt': '1\n' });
   sh(`
     git switch -qc other && echo 2 > ä.txt && git commit -qam two
     git switch -q main && echo 3 > ä.txt && git commit -qam three; git merge -q other || true`);
-  const { error, changes } = await commitGitChanges(root, { message: 'x', stageAll: true });
-  expect(error).toContain('“ä.txt” has conflicts');
-  expect(changes!.entries).toMatchObject([{ status: 'Conflict' }]);
+  for (const stageAll of [true, false]) {
+    const { error, changes } = await commitGitChanges(root, { message: 'x', stageAll });
+    expect(error).toContain('“ä.txt” has conflicts');
+    expect(changes!.entries).toMatchObject([{ status: 'Conflict' }]);
+  }
 });
 
 test('unstages both paths of a renamed file, also of one from outside the workspace', async () => {

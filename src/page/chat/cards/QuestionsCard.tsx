@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { Fragment, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { ChevronDown, ChevronRight, Circle, CircleCheck, Square, SquareCheck } from 'lucide-react';
 import type { Question } from '../../../protocol/prompts.ts';
@@ -126,14 +126,20 @@ export function QuestionsCard(props: QuestionsCardProps) {
       )}
       {open && submitted && (
         <div className="chat-card-body answers">
-          {questions.map(each => (
-            <p key={each.id}>
-              <span>
-                <LongText text={`${each.prompt}: `} />
-              </span>
-              <LongText text={summaryOf(each)} />
-            </p>
-          ))}
+          {questions.map(each => {
+            const [heading, details] = fixedChoices ? consentParts(each.prompt) : [each.prompt];
+            return (
+              <Fragment key={each.id}>
+                <p>
+                  <span>
+                    <LongText text={`${heading}: `} />
+                  </span>
+                  <LongText text={summaryOf(each)} />
+                </p>
+                {details && <ConsentText className="question-details" text={details} />}
+              </Fragment>
+            );
+          })}
         </div>
       )}
       {open && !submitted && (
@@ -166,6 +172,12 @@ export function QuestionsCard(props: QuestionsCardProps) {
   );
 }
 
+/** A form of another program asks for consent, to what stands below its question. */
+function consentParts(prompt: string): [heading: string, details?: string] {
+  const [, heading, details] = /^([^]*?)(?:\n\n([^]*))?$/.exec(prompt)!;
+  return [heading!, details];
+}
+
 /** Each step moves the focus, so a key held down would answer everything. */
 function ignoreHeldEnter(event: KeyboardEvent) {
   if (event.key !== 'Enter' || !event.repeat) return;
@@ -195,8 +207,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
   const multiple = question.allow_multiple === true;
 
   const [hasChosen, setHasChosen] = useState(false);
-  // A form of another program asks for consent, to what stands below its question.
-  const [, heading, details] = /^([^]*?)(?:\n\n([^]*))?$/.exec(question.prompt)!;
+  const [heading, details] = consentParts(question.prompt);
   const [seenDetails, setSeenDetails] = useState('');
   const isUnread = fixedChoices && !!details && seenDetails !== details;
 
@@ -211,7 +222,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
   return (
     <div className="chat-card-body" inert={!props.isShown}>
       <p className="question" data-fixed={fixedChoices || undefined}>
-        {fixedChoices ? <RevealedText text={heading!} /> : <LongText text={question.prompt} />}
+        {fixedChoices ? <RevealedText text={heading} /> : <LongText text={question.prompt} />}
       </p>
       {fixedChoices && details && (
         <ConsentText

@@ -136,7 +136,7 @@ export function QuestionsCard(props: QuestionsCardProps) {
                   </span>
                   <LongText text={summaryOf(each)} />
                 </p>
-                {details && <ConsentText className="question-details" text={details} />}
+                {details && <ConsentText text={details} />}
               </Fragment>
             );
           })}

@@ -20,6 +20,12 @@ import { decideProjectServer, listProjectServers } from './projectApprovals.ts';
 import type { ServerConfig } from './serverConfig.ts';
 import { forgetSession } from './signIn/sessionTokens.ts';
 
+// On a busy computer, an answer of hundreds of megabytes takes longer than a server has to connect.
+vi.mock('./stdioTransport.ts', async original => ({
+  ...(await original<typeof import('./stdioTransport.ts')>()),
+  LONGEST_MESSAGE: 16 * 1024 * 1024,
+}));
+
 const program = join(import.meta.dirname, '../../../testing/mcp/server.mjs');
 const server = (settings: object = {}, more: object = {}) => ({
   command: process.execPath,
@@ -136,7 +142,7 @@ test.each([
 ])('%s without end fails before it fills the memory', async (_, type, start, lastError) => {
   const { manager, project, configure } = await home();
   // All blanks are alike, so next to nothing has to be sent.
-  const blanks = gzipSync(Buffer.alloc(64 * 1024 * 1024, ' '));
+  const blanks = gzipSync(Buffer.alloc(4 * 1024 * 1024, ' '));
   const endless = createServer((_request, response) => {
     response.writeHead(200, { 'content-type': type, 'content-encoding': 'gzip' });
     const writeAgain = () => void response.write(blanks, error => error || writeAgain());

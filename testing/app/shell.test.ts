@@ -116,6 +116,8 @@ test('a conversation that is restored from the archive has its worktree again, a
   await app.waitFor('button', 'tides.txt');
   await app.click('button', 'Archive conversation');
   await expect.poll(() => existsSync(workspaceRoot)).toBe(false);
+  // The next conversation, which comes a moment later, would close the menu.
+  await app.waitFor('heading', /^What should we work on/);
 
   await app.click('button', 'Organize sidebar');
   await app.click('menuitemcheckbox', 'Archived');

@@ -91,7 +91,7 @@ test.each([
 test('a reply names files that open, and shows its code in the colours of the theme', async () => {
   await show('rows/replies');
   await app.waitFor('cell', 'cable & Wi\u2011Fi');
-  await app.click('button', 'upload.ts');
+  await app.click('button', 'src/upload.ts');
   await said('{"type":"openFile","path":"src/upload.ts"}');
   const colour = () =>
     app.waitUntil(() => {

@@ -82,6 +82,7 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
     <button
       type="button"
       className="file-link"
+      aria-label={path}
       title={path}
       onClick={() => carryOut({ type: 'openFile', path })}
     >

@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
@@ -116,10 +117,17 @@ test('a conversation that is restored from the archive has its worktree again, a
   await app.waitFor('button', 'tides.txt');
   await app.click('button', 'Archive conversation');
   await expect.poll(() => existsSync(workspaceRoot)).toBe(false);
-  // The next conversation, which comes a moment later, would close the menu.
   await app.waitFor('heading', /^What should we work on/);
 
-  await app.click('button', 'Organize sidebar');
+  // The menu closes when the next conversation comes in that moment.
+  await expect
+    .poll(async () => {
+      const isOpen = async () => (await app.findAll('menuitemcheckbox', 'Archived')).length > 0;
+      if (!(await isOpen())) await app.click('button', 'Organize sidebar');
+      await sleep(500);
+      return isOpen();
+    })
+    .toBe(true);
   await app.click('menuitemcheckbox', 'Archived');
   await app.click('button', /^Soundings/);
   await app.waitUntil(() => document.body.textContent!.includes('Could not find'));

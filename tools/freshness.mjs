@@ -49,10 +49,24 @@ export function isInstalled() {
   const installed = packagesIn('node_modules/.package-lock.json');
   if (!wanted || !installed) return false;
   return (
-    Object.entries(wanted).every(([path, { version, optional }]) =>
-      installed[path] ? installed[path].version === version : optional || path === '',
+    Object.entries(wanted).every(([path, wants]) =>
+      installed[path] ? installed[path].version === wants.version : path === '' || !isNeeded(wants),
     ) && Object.keys(installed).every(path => path in wanted)
   );
+}
+
+/** Of the packages that npm may leave out, those made for this computer are needed. npm leaves them out without a word
+ *  when they don't suit the Node.js that it runs with, and a later Node.js would miss them. */
+function isNeeded({ optional, os, cpu, libc }) {
+  if (!optional) return true;
+  return os?.includes(process.platform) && cpu?.includes(process.arch) && (!libc || libc.includes(ownLibc()));
+}
+
+let knownLibc;
+function ownLibc() {
+  if (knownLibc) return knownLibc;
+  process.report.excludeNetwork = true;
+  return (knownLibc = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl');
 }
 
 function packagesIn(path) {

@@ -12,7 +12,7 @@ const root = join(import.meta.dirname, '..');
 /** Ends the process with one plain sentence when something is missing that we cannot get. */
 export function prepare({ forTests = false } = {}) {
   return orEnd(async () => {
-    refuseOldNode();
+    refuseUnsuitableNode();
     await installPackages();
     await build();
     await installPrograms(forTests);
@@ -22,7 +22,7 @@ export function prepare({ forTests = false } = {}) {
 /** The same for commands that need neither the built application nor a browser. */
 export function preparePackages() {
   return orEnd(async () => {
-    refuseOldNode();
+    refuseUnsuitableNode();
     await installPackages();
   });
 }
@@ -39,11 +39,18 @@ async function orEnd(work) {
 
 class CannotPrepareError extends Error {}
 
-function refuseOldNode() {
+/** With others, npm leaves out parts of what builds the application, and says nothing. */
+function refuseUnsuitableNode() {
   const [major, minor] = process.versions.node.split('.').map(Number);
-  if (major > 20 || (major === 20 && minor >= 19)) return;
+  const { engines } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'));
+  const suitable = [...engines.node.matchAll(/(\^|>=)(\d+)\.(\d+)/g)].map(([, sign, first, second]) => ({
+    text: sign === '^' ? `${first}.${second} to ${first}.x` : `${first}.${second} or newer`,
+    suits: major === +first ? minor >= +second : sign === '>=' && major > +first,
+  }));
+  if (suitable.some(({ suits }) => suits)) return;
+  const versions = suitable.map(({ text }) => text).join(', or ');
   throw new CannotPrepareError(
-    `Orvanteel needs Node.js 20.19 or newer; this is ${process.versions.node}. Get it from https://nodejs.org.`,
+    `Orvanteel needs Node.js ${versions}; this is ${process.versions.node}. Get it from https://nodejs.org.`,
   );
 }
 

@@ -112,6 +112,7 @@ expose('orvanteelDesktop', {
   removePluginMarketplace: repo => invoke('desktop:remove-plugin-marketplace', repo),
   pluginConnection: (id, server, action, token) =>
     invoke('desktop:plugin-connection', id, server, action, token),
+  pluginSignInProblem: (id, server) => invoke('desktop:plugin-sign-in-problem', id, server),
   pluginUsesOwnGoogleApp: (id, server) => invoke('desktop:plugin-own-google-app', id, server),
   changePlugin: (id, action, fingerprint) => invoke('desktop:change-plugin', id, action, fingerprint),
   cancelChatMcpAuth: approvalId => invoke('desktop:cancel-chat-mcp-auth', approvalId),

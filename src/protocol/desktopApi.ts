@@ -316,6 +316,8 @@ export interface OrvanteelDesktop {
   ): Promise<PluginConnectionState>;
   /** Whether the server is signed in to through a Google app of the user's own. */
   pluginUsesOwnGoogleApp(id: string, server: string): Promise<boolean>;
+  /** A sentence, when the saved sign-in can't be read or the present one is not saved. */
+  pluginSignInProblem(id: string, server: string): Promise<string | undefined>;
   /** An install needs the fingerprint of what the user was shown. */
   changePlugin(id: string, action: PluginChange, fingerprint?: string): Promise<void>;
   cancelChatMcpAuth(approvalId: string): Promise<void>;

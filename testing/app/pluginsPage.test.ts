@@ -117,6 +117,9 @@ test('a refused secret is entered anew, and the server is connected with the rig
   await open('usual');
   await gallery.click('button', /^Issue tracker/);
   const server = gallery.within('group', 'archive');
+  await expect
+    .poll(() => server.text('status'))
+    .toBe("Not connected | The saved sign-in can't be read. The keyring is locked.");
   await server.click('button', 'Connect');
   await gallery.fill('textbox', 'API key', 'wrong');
   await gallery.press('Enter');

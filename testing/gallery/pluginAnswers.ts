@@ -283,6 +283,11 @@ export function answerForPlugins(channels: Platform['channels']) {
     };
   });
   channels.handle('desktop:plugin-own-google-app', () => false);
+  channels.handle('desktop:plugin-sign-in-problem', (_from, _id, server: string) =>
+    server === 'archive' && !signedIn.has(server)
+      ? "The saved sign-in can't be read. The keyring is locked."
+      : undefined,
+  );
   channels.handle(
     'desktop:plugin-connection',
     async (

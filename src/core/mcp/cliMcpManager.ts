@@ -7,7 +7,7 @@ import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
-import type { SavedSignIns } from './signIn/desktopCredentials.ts';
+import { SIGN_IN_NOT_SAVED, unreadableSignIn, type SavedSignIns } from './signIn/desktopCredentials.ts';
 import { hashText } from '../storage/identity.ts';
 import type { McpRequest } from './connections.ts';
 import {
@@ -82,8 +82,6 @@ export interface McpServerEntry extends ConfiguredServer {
 }
 
 type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
-
-const SIGN_IN_NOT_SAVED = 'The sign-in could not be saved. It lasts until you quit.';
 
 /** What hasn't answered in time would delay each message by a minute. For all managers, as their files describe it. */
 const silentServers = new Set<string>();
@@ -679,8 +677,7 @@ export class CliMcpManager implements McpManager {
       const saved = await store.read(name);
       return typeof saved === 'string' ? saved : undefined;
     } catch (error) {
-      // It counts as none, and its user is told why.
-      entry.signInProblem = `The saved sign-in can't be read. ${(error as Error).message}`;
+      entry.signInProblem = unreadableSignIn(error);
       return undefined;
     }
   }

@@ -43,6 +43,8 @@ const { installFolder } = await import('../plugins/installedPlugins.ts');
 const { changePlugin } = await import('../plugins/pluginChanges.ts');
 const { plugins } = await import('../plugins/plugins.ts');
 const { ChatMcpManager } = await import('../plugins/servers/runMcpManager.ts');
+const { pluginSignInProblem } = await import('../plugins/servers/serverPhases.ts');
+const { SIGN_IN_NOT_SAVED } = await import('../mcp/signIn/desktopCredentials.ts');
 const { changePluginConnection } = await import('./pluginConnection.ts');
 
 const input = { type: 'string', sensitive: true, required: true, title: 'Token', help: 'Help' } as const;
@@ -292,6 +294,8 @@ test("a community plugin's sign-in never reaches a private network", async () =>
   expect([...hosts]).toEqual(['mcp.acme.example']);
 });
 
+const problem = () => pluginSignInProblem('acme', 'main');
+
 function lockKeyring() {
   const fail = () => Promise.reject(new Error('There is no keyring.'));
   stored.current = new CredentialStore({
@@ -314,8 +318,10 @@ test.each([
     expect(await ask('check')).toBe('signedIn');
     expect(provider.tokenRequests.at(-1)).toMatchObject({ grant_type: 'refresh_token' });
     expect(await savedCount()).toBe(0);
+    expect(await problem()).toBe(SIGN_IN_NOT_SAVED);
     expect(await ask('signOut')).toBe('auth');
     expect(await ask('check')).toBe(before);
+    expect(await problem()).toBeUndefined();
   },
 );
 
@@ -329,8 +335,10 @@ test('a keyring that is locked later keeps nobody from entering the own client a
   desktopMcpSessionTokens.clear();
   lockKeyring();
   expect(await ask('check')).toBe('register');
+  expect(await problem()).toMatch(/^The saved sign-in can't be read. Orvanteel can't use /);
   expect(await ask('connect', { ...fields, client: 'other-client' })).toBe('signedIn');
   expect(await ask('check')).toBe('signedIn');
+  expect(await problem()).toBe(SIGN_IN_NOT_SAVED);
   expect(provider.tokenRequests.at(-1)).toMatchObject({ client_id: 'other-client' });
 });
 

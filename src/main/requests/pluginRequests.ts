@@ -6,7 +6,7 @@ import {
 } from '../../core/plugins/community/communityPlugins.ts';
 import { changePlugin } from '../../core/plugins/pluginChanges.ts';
 import { listPlugins } from '../../core/plugins/pluginListing.ts';
-import { usesOwnGoogleApp } from '../../core/plugins/servers/serverPhases.ts';
+import { pluginSignInProblem, usesOwnGoogleApp } from '../../core/plugins/servers/serverPhases.ts';
 import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
 
@@ -20,6 +20,7 @@ export function answerPluginRequests(requests: Requests, { settings }: Services)
     'desktop:remove-plugin-marketplace': repo => dropMarketplace(repo),
     'desktop:change-plugin': (id, action, fingerprint) => changePlugin(String(id), action, fingerprint),
     'desktop:plugin-own-google-app': (id, server) => usesOwnGoogleApp(String(id), String(server)),
+    'desktop:plugin-sign-in-problem': (id, server) => pluginSignInProblem(String(id), String(server)),
     'desktop:plugin-connection': (id, server, action, token) =>
       settings.pluginConnection(id, server, action, token),
   });

@@ -24,7 +24,7 @@ type Connection = ReturnType<typeof useServerConnection>;
 /** One server of a plugin: whether it is connected, and the button that changes that. */
 export function PluginServerCard({ plugin, name }: PluginServerCardProps) {
   const connection = useServerConnection(plugin, name);
-  const { state, message, isLive, dialog } = connection;
+  const { state, message, isLive, dialog, signInProblem } = connection;
   const [showsDetails, setShowsDetails] = useState(false);
   const detailsId = useId();
   const headRef = useFocusAfterAction<HTMLDivElement>(connection.isRunning || dialog !== null);
@@ -42,9 +42,10 @@ export function PluginServerCard({ plugin, name }: PluginServerCardProps) {
           className="plugin-server-status"
           role="status"
           data-connected={isConnected || undefined}
-          data-sentence={message !== '' || state === 'reconnect' || undefined}
+          data-sentence={message !== '' || signInProblem !== undefined || state === 'reconnect' || undefined}
         >
           {message || statusText(plugin, name, state)}
+          {signInProblem && ` | ${signInProblem}`}
         </p>
         <ConnectionButton connection={connection} form={plugin.credentials?.[name]} />
         <IconButton

@@ -75,7 +75,14 @@ export function useServerConnection(plugin: PluginListingRow, server: string) {
     /** The main process refuses anything else until this has ended. */
     isRunning: isRunning(state),
     dialog: isDialogOpen && form ? { form, failure } : null,
-    usesOwnGoogleApp: useOwnGoogleApp(plugin, server, isLive ? state : undefined),
+    usesOwnGoogleApp: useServerFact(
+      askForOwnGoogleApp,
+      plugin,
+      server,
+      isLive && form?.google ? state : undefined,
+    ),
+    /** A sentence, when the saved sign-in can't be read or the present one is not saved. */
+    signInProblem: useServerFact(askForSignInProblem, plugin, server, canConnect ? state : undefined),
     run,
     openDialog() {
       setFailure({ text: '' });
@@ -97,17 +104,26 @@ async function stateAfterCheck(pluginId: string, server: string): Promise<Plugin
   }
 }
 
-/** Undefined while it isn't known; `state` is undefined for a plugin that isn't in use. */
-function useOwnGoogleApp({ id, credentials }: PluginListingRow, server: string, state?: ShownConnection) {
-  const isGoogle = Boolean(credentials?.[server]?.google);
+const askForOwnGoogleApp = (id: string, server: string) =>
+  orvanteelDesktop.pluginUsesOwnGoogleApp(id, server);
+const askForSignInProblem = (id: string, server: string) => orvanteelDesktop.pluginSignInProblem(id, server);
+
+/** Asked anew whenever another state is reached. Undefined while it isn't known; `state` is undefined where there is
+ *  nothing to ask. */
+function useServerFact<Fact>(
+  ask: (pluginId: string, server: string) => Promise<Fact>,
+  { id }: PluginListingRow,
+  server: string,
+  state?: ShownConnection,
+): Fact | undefined {
   const isSettled = state !== undefined && !isRunning(state);
-  const [answer, setAnswer] = useState<{ state: ShownConnection; isOwn: boolean }>();
+  const [answer, setAnswer] = useState<{ state: ShownConnection; fact: Fact }>();
   useEffect(() => {
-    if (!isGoogle || !isSettled) return;
+    if (!isSettled) return;
     let isOver = false;
-    orvanteelDesktop.pluginUsesOwnGoogleApp(id, server).then(
-      isOwn => {
-        if (!isOver) setAnswer({ state, isOwn });
+    ask(id, server).then(
+      fact => {
+        if (!isOver) setAnswer({ state, fact });
       },
       () => {},
     );
@@ -115,6 +131,6 @@ function useOwnGoogleApp({ id, credentials }: PluginListingRow, server: string, 
       isOver = true;
       setAnswer(undefined);
     };
-  }, [id, server, isGoogle, isSettled, state]);
-  return answer?.state === state ? answer?.isOwn : undefined;
+  }, [ask, id, server, isSettled, state]);
+  return answer?.state === state ? answer?.fact : undefined;
 }

@@ -2,11 +2,18 @@ import type { PluginConnectForm } from '../../../protocol/plugins.ts';
 import { acceptRegistrationFields } from '../../mcp/signIn/byoOAuth.ts';
 import { clientIdSuffix } from '../../mcp/signIn/googleAddresses.ts';
 import {
+  desktopCredentials,
+  SIGN_IN_NOT_SAVED,
+  unreadableSignIn,
+} from '../../mcp/signIn/desktopCredentials.ts';
+import {
   googleOwnClientOf,
   googleProductLabel,
   supportsGoogleResource,
 } from '../../mcp/signIn/googleOAuth.ts';
 import { reviewedChildRunning } from '../../mcp/reviewedChildren.ts';
+import { savedCredentialName, sessionKey } from '../../mcp/signIn/savedCredentialName.ts';
+import { desktopMcpSessionTokens } from '../../mcp/signIn/sessionTokens.ts';
 import {
   installedEntries,
   installedPlugins,
@@ -20,6 +27,7 @@ import {
   enteredSecrets,
   heldGoogleGrants,
   readRegistration,
+  registrationCredentialName,
 } from './serverSignIns.ts';
 
 // Where the connection to a plugin's server stands, as far as that can be told without asking the server.
@@ -88,6 +96,35 @@ export async function usesOwnGoogleApp(pluginId: string, serverKey: string): Pro
   const serverName = pluginServerName(pluginId, serverKey);
   const [grant] = await heldGoogleGrants(pluginServersFile(plugin), serverName, url);
   return grant !== undefined && googleOwnClientOf(grant) !== undefined;
+}
+
+/** A sentence, when the saved sign-in can't be read or the present one is not saved, as for other MCP servers. */
+export async function pluginSignInProblem(pluginId: string, serverKey: string): Promise<string | undefined> {
+  const plugin = (await installedPlugins()).find(({ id }) => id === pluginId);
+  if (!plugin?.enabled) return undefined;
+  const serverName = pluginServerName(pluginId, serverKey);
+  const child = await reviewedChildPolicy(serverName);
+  if (child) return signInProblem([childCredentialName(serverName, child)], reviewedChildRunning(serverName));
+  const url = Object.hasOwn(plugin.servers, serverKey) ? plugin.servers[serverKey]! : '';
+  if (!URL.canParse(url)) return undefined;
+  const sourcePath = pluginServersFile(plugin);
+  const owner = { source: 'override', sourcePath, name: serverName, config: { url } } as const;
+  return signInProblem(
+    [savedCredentialName(owner), registrationCredentialName(sourcePath, serverName, url)],
+    desktopMcpSessionTokens.has(sessionKey(owner)),
+  );
+}
+
+/** The first name is the sign-in's own; the others stand for what it is made with. */
+async function signInProblem(names: string[], isSignedIn: boolean): Promise<string | undefined> {
+  const store = desktopCredentials();
+  if (isSignedIn) return (await store.has(names[0]!)) ? undefined : SIGN_IN_NOT_SAVED;
+  try {
+    for (const name of names) await store.read(name);
+    return undefined;
+  } catch (error) {
+    return unreadableSignIn(error);
+  }
 }
 
 /** What the agent is told of a server that can't be signed in to from a chat. */

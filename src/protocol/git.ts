@@ -63,6 +63,11 @@ export function isConflict({ indexStatus, workTreeStatus }: GitChangeEntry): boo
   return letters.includes('U') || letters === 'AA' || letters === 'DD';
 }
 
+/** What a commit takes. Git lists conflicts as staged, too, but no commit takes one. */
+export function stagedEntries(entries: readonly GitChangeEntry[]): GitChangeEntry[] {
+  return entries.filter(entry => entry.staged && !isConflict(entry));
+}
+
 /**
  * The paths of untracked entries that are repositories of their own, or worktrees, with the folder that each lies in. Their
  * history may exist nowhere else.

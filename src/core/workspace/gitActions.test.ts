@@ -65,6 +65,20 @@ test('a commit that is stopped leaves everything as it was, once its hooks have 
   expect(sh('cat a.txt; git status --short')).toBe('put back\n M a.txt\n');
 });
 
+test('a hook that hangs after a pull can be stopped, and what was pulled stays', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  sh(`
+    git clone -q --bare . ../remote; git remote add origin ../remote; git fetch -q; git branch -qu origin/main
+    git clone -q ../remote ../colleague; cd ../colleague; echo 2 > a.txt; git commit -qam theirs; git push -q`);
+  await hook(root, 'post-merge', 'touch .git/waits; sleep 600');
+  const stop = new AbortController();
+  const pull = syncGitBranch(root, 'pull', stop.signal);
+  await vi.waitFor(() => access(join(root, '.git/waits')), 5000);
+  stop.abort();
+  expect(await pull).toMatchObject({ ok: true, changes: { behind: 0, entries: [] } });
+  expect(sh('cat a.txt')).toBe('2\n');
+});
+
 test('hooks get no terminal for a passphrase', async () => {
   vi.stubEnv('GPG_TTY', '/dev/pts/7');
   const { root, sh } = await repositoryWith({});

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type {
   GitActionResult,
   GitChangesSnapshot,
@@ -252,8 +253,8 @@ function syncError(
 }
 
 /**
- * Git's own pull lets the new files of others replace ignored ones of the same name; merging can refuse that. And only
- * the work with the network can be stopped, not the update of the files.
+ * Git's own pull lets the new files of others replace ignored ones of the same name; merging can refuse that. The update of
+ * the files can't be stopped, only the work with the network before it and a hook after it.
  */
 async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   const upstream = await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}']);
@@ -264,13 +265,32 @@ async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   // An agent's edit that is under way would else undo what has just come.
   return inFileOrder(root, async () => {
     if (signal?.aborted) return { ...fetched, code: 1 };
-    const args = ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'];
-    const merged = await runGit(root, args, 'change');
+    const merged = await fastForward(root, signal);
     const recurses = await runGit(root, ['config', '--type=bool', '--get', 'submodule.recurse']);
     if (merged.code !== 0 || recurses.stdout.trim() !== 'true') return merged;
     // As git's own pull does then. Else the next commit of everything would take them back.
     return runGit(root, ['submodule', 'update', '--recursive', '--checkout'], 'sync');
   });
+}
+
+async function fastForward(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+  const target = (await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])).stdout.trim();
+  const isThere = async () => (await readHead(root)) === target;
+  const hook = new AbortController();
+  let hasEnded = false;
+  const stopOnceThere = async () => {
+    // Git moves the branch when all files are written, and runs the hook then.
+    while (!hasEnded && !(await isThere())) await sleep(100);
+    hook.abort();
+  };
+  const stop = () => void stopOnceThere();
+  signal?.addEventListener('abort', stop);
+  if (signal?.aborted) stop();
+  const args = ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'];
+  const merged = await runGit(root, args, 'change', { signal: hook.signal });
+  hasEnded = true;
+  signal?.removeEventListener('abort', stop);
+  return hook.signal.aborted && (await isThere()) ? { ...merged, code: 0 } : merged;
 }
 
 /** To where a plain push would go. */

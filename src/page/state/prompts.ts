@@ -134,6 +134,8 @@ export class Prompts {
       if (!this.#app.runs.sendBesideDraft(PLAN_APPROVED_MESSAGE, 'agent')) return;
       this.#app.preferences.mergeModelMode(id, { mode: 'agent' });
       this.#app.changeConversation(id, () => ({ mode: 'agent' }));
+      // What was saved a moment ago is approved, too.
+      void this.#readOpenPlan();
       this.markPlanDecision(id, planId, decision);
       return;
     }

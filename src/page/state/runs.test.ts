@@ -890,7 +890,14 @@ test('a plan that waits for its decision is shown as its file says it now', asyn
   content = 'Use steel.';
   app.files.noteChanges();
   await settled();
-  expect(app.get().currentConversation?.chat.at(-1)).toMatchObject({ artifact: { markdown: content } });
+  const plan = () => app.get().currentConversation?.chat.findLast(row => row.type === 'plan_created');
+  expect(plan()).toMatchObject({ artifact: { markdown: content } });
+
+  // Saved a moment before, and nobody has told of it yet.
+  content = 'Use stone.';
+  app.prompts.handlePlanDecision(plan()!.id!, 'implement');
+  await settled();
+  expect(plan()).toMatchObject({ approvalStatus: 'approved', artifact: { markdown: content } });
 });
 
 test('a message sent into a new worktree takes its conversation there, or comes back', async () => {

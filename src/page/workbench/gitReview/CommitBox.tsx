@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
+import { stagedEntries } from '../../../protocol/git.ts';
 import { Button } from '../../kit/Button.tsx';
 import type { GitReview, GitReviewState } from './GitReview.ts';
 import './CommitBox.css';
@@ -13,7 +14,7 @@ interface CommitBoxProps {
 export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
   const { snapshot, busy, commitMessage, commitError } = state;
   const branch = snapshot?.currentBranch;
-  const stagedCount = snapshot?.entries.filter(({ staged }) => staged).length ?? 0;
+  const stagedCount = stagedEntries(snapshot?.entries ?? []).length;
   const elsewhere = snapshot?.stagedElsewhere ?? 0;
   const isCommitting = busy.has('committing');
   const fieldRef = useRef<HTMLTextAreaElement>(null);

@@ -101,6 +101,7 @@ test('a reading from before an action is dropped and done again', async () => {
 test.each([
   ['the file that is being staged', ' M', 'stage', 'M ', false],
   ['all files when none is staged', ' M', null, ' M', true],
+  ['no conflict for a staged file', 'UU', null, 'UU', true],
   ['no more than it said when the last file is being unstaged', 'M ', 'unstage', ' M', false],
 ] as const)('a commit takes %s', async (_what, before, action, after, stageAll) => {
   const { review, answer, waitingNames } = openReview();

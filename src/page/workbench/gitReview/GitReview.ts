@@ -3,6 +3,7 @@ import {
   isConflict,
   nestedRepositories,
   operationEndedBy,
+  stagedEntries,
   type GitChangeEntry,
   type GitChangesSnapshot,
   type GitDiffScope,
@@ -451,7 +452,7 @@ export class GitReview extends Store<GitReviewState> {
   }
 
   #hasStagedEntry() {
-    return this.get().snapshot?.entries.some(({ staged }) => staged) === true;
+    return stagedEntries(this.get().snapshot?.entries ?? []).length > 0;
   }
 
   // ------------------------------------------------------------ telling

@@ -149,8 +149,10 @@ function sanitizeWorkbenchTab(value: unknown): StoredWorkbenchTab | undefined {
 }
 
 /** The name that a folder is shown by. */
-export function lastPathSegment(path: string): string {
+export const lastPathSegment = (path: string): string => pathSegments(path).at(-1) ?? '';
+
+export function pathSegments(path: string): string[] {
   // A backslash is an ordinary character in the names of POSIX paths.
   const separator = path.startsWith('/') ? /\/+/ : /[\\/]+/;
-  return path.split(separator).findLast(Boolean) ?? '';
+  return path.split(separator).filter(Boolean);
 }

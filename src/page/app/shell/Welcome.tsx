@@ -1,5 +1,6 @@
-import { useContext } from 'react';
+import { useContext, useMemo } from 'react';
 import { Folder } from 'lucide-react';
+import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import { ChatComposer } from '../../chat/composer/ChatComposer.tsx';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
@@ -8,6 +9,8 @@ import { MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { Logo } from '../Logo.tsx';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
+import { ProjectName } from '../ProjectName.tsx';
+import { nameWithPlace, projectPlaces } from '../projectPlaces.ts';
 import {
   hasUnsavedFiles,
   newWorktreeBaseBranch,
@@ -75,16 +78,18 @@ function ProjectSelector() {
   const repositories = useApp(repositoriesOf);
   const selected = useApp(selectedRepository)!;
   const menu = useContextMenu();
+  const places = useMemo(() => projectPlaces(repositories), [repositories]);
+  const nameOf = ({ id, name }: RepositoryGroup) => <ProjectName name={name} place={places.get(id)} />;
   return (
     <>
       <PickerButton
-        aria-label={`Project: ${selected.name}`}
+        aria-label={`Project: ${nameWithPlace(selected.name, places.get(selected.id))}`}
         aria-expanded={menu.state !== null}
         disabled={useApp(isBusy)}
         onClick={event => menu.open(event, undefined, 'element')}
       >
         <Icon of={Folder} size={14} />
-        <span className="picker-label">{selected.name}</span>
+        <span className="picker-label">{nameOf(selected)}</span>
       </PickerButton>
       {menu.state && (
         <PopupMenu
@@ -98,7 +103,7 @@ function ProjectSelector() {
             <MenuRadioItem
               key={repository.id}
               icon={<Icon of={Folder} />}
-              label={repository.name}
+              label={nameOf(repository)}
               title={repository.workspaceRoot}
               selected={repository.id === selected.id}
               onClick={() => {

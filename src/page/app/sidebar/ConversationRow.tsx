@@ -20,6 +20,7 @@ export interface ConversationRowActions {
 
 interface ConversationRowProps {
   repository: RepositoryGroup;
+  projectName: string;
   session: DesktopSessionSummary;
   inPinnedSection: boolean;
   active: boolean;
@@ -34,7 +35,8 @@ interface ConversationRowProps {
 
 /** A conversation to open, with buttons that appear under the mouse or for the keyboard. */
 export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
-  const { repository, session, inPinnedSection, active, running, loading, menuOpen, time, actions } = props;
+  const { repository, projectName, session, inPinnedSection, active, running, loading, menuOpen } = props;
+  const { time, actions } = props;
   const { pinned, archived, unread } = session;
   const target = { repository, session };
   const title = conversationDisplayTitle(session);
@@ -58,7 +60,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
         aria-label={title}
         aria-description={state.join(', ')}
         aria-current={active ? 'page' : undefined}
-        title={`${title} — ${repository.name}${place}`.trimEnd()}
+        title={`${title} — ${projectName}${place}`.trimEnd()}
         onClick={() => actions.selectSession(target)}
       >
         <span className="conversation-icon">

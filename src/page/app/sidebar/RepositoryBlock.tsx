@@ -3,6 +3,8 @@ import { ChevronRight, Ellipsis, Folder, FolderOpen, SquarePen } from 'lucide-re
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { ProjectName } from '../ProjectName.tsx';
+import { nameWithPlace } from '../projectPlaces.ts';
 import type { SidebarMenuTarget } from './SidebarMenus.tsx';
 import type { SidebarView } from './sidebarRows.ts';
 
@@ -24,6 +26,8 @@ export interface RepositoryBlockActions {
 
 interface RepositoryBlockProps {
   repository: RepositoryGroup;
+  /** Tells it from others of the same name. */
+  place?: string;
   view: SidebarView;
   expanded: boolean;
   selected: boolean;
@@ -41,9 +45,9 @@ interface RepositoryBlockProps {
 
 /** A project with its conversations. It can be dragged to another place. */
 export function RepositoryBlock(props: RepositoryBlockProps) {
-  const { repository, view, expanded, selected, menuOpen, dragged, dropMark, more, actions, children } =
-    props;
-  const { name } = repository;
+  const { repository, place, view, expanded, selected, menuOpen, dragged, dropMark, more } = props;
+  const { actions, children } = props;
+  const name = nameWithPlace(repository.name, place);
   const isEmpty = Array.isArray(children) && children.length === 0;
   return (
     <section className="project-block" aria-label={name}>
@@ -101,7 +105,9 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
           }}
           onDragEnd={actions.endDrag}
         >
-          <span className="sidebar-row-title">{name}</span>
+          <span className="sidebar-row-title">
+            <ProjectName name={repository.name} place={place} />
+          </span>
         </button>
         <span className="sidebar-row-actions">
           {view === 'active' && (

@@ -21,6 +21,7 @@ import { SearchField } from '../../kit/SearchField.tsx';
 import { useLatest } from '../../kit/useLatest.ts';
 import { useNow } from '../../kit/useNow.ts';
 import type { SessionTarget } from '../../state/conversationList.ts';
+import { nameWithPlace, projectPlaces } from '../projectPlaces.ts';
 import { ConversationRow, type ConversationRowActions } from './ConversationRow.tsx';
 import { RepositoryBlock, type RepositoryBlockActions } from './RepositoryBlock.tsx';
 import { SidebarDialog, type SidebarDialogState } from './SidebarDialog.tsx';
@@ -113,6 +114,8 @@ export function Sidebar(props: SidebarProps) {
         .filter(({ repository, rows }) => isBlockShown(repository, rows.length, filter)),
     [projects, filter],
   );
+  const places = useMemo(() => projectPlaces(repositories), [repositories]);
+  const nameOf = ({ id, name }: RepositoryGroup) => nameWithPlace(name, places.get(id));
   const sessions = useMemo(() => repositories.flatMap(repository => repository.sessions), [repositories]);
   const archivedCount = sessions.filter(({ archived }) => archived).length;
 
@@ -178,6 +181,7 @@ export function Sidebar(props: SidebarProps) {
     <ConversationRow
       key={session.id}
       repository={repository}
+      projectName={nameOf(repository)}
       session={session}
       inPinnedSection={inPinnedSection}
       active={session.id === activeSessionId}
@@ -292,6 +296,7 @@ export function Sidebar(props: SidebarProps) {
             <RepositoryBlock
               key={id}
               repository={repository}
+              place={places.get(id)}
               view={view}
               expanded={expanded}
               selected={id === selectedRepoId}
@@ -343,7 +348,14 @@ export function Sidebar(props: SidebarProps) {
           onClose={() => setMenu(null)}
         />
       )}
-      {dialog && <SidebarDialog dialog={dialog} callbacks={props} onClose={() => setDialog(null)} />}
+      {dialog && (
+        <SidebarDialog
+          dialog={dialog}
+          projectName={nameOf(dialog.repository)}
+          callbacks={props}
+          onClose={() => setDialog(null)}
+        />
+      )}
     </nav>
   );
 }

@@ -14,11 +14,12 @@ export type SidebarDialogState =
 
 interface SidebarDialogProps {
   dialog: SidebarDialogState;
+  projectName: string;
   callbacks: SidebarCallbacks;
   onClose(): void;
 }
 
-export function SidebarDialog({ dialog, callbacks, onClose }: SidebarDialogProps) {
+export function SidebarDialog({ dialog, projectName, callbacks, onClose }: SidebarDialogProps) {
   const [pending, setPending] = useState(false);
   const confirm = async (action: () => Promise<unknown>) => {
     if (pending) return;
@@ -52,7 +53,7 @@ export function SidebarDialog({ dialog, callbacks, onClose }: SidebarDialogProps
         }
       : {
           title: 'Remove repository?',
-          description: `“${dialog.repository.name}” will be removed from the sidebar. Project files and conversations remain on disk.`,
+          description: `“${projectName}” will be removed from the sidebar. Project files and conversations remain on disk.`,
           confirmLabel: 'Remove',
           onConfirm: () => void confirm(() => callbacks.onRemoveRepository(dialog.repository)),
         };

@@ -15,6 +15,10 @@ export class OAuthProvider {
   nextTokenAnswer: Answer | undefined;
   /** The same for the next request to the MCP server. */
   nextServerAnswer: Answer | undefined;
+  /** Where the MCP server says who signs its users in. */
+  metadataPath = '/.well-known/oauth-protected-resource/mcp';
+  /** Its refusals name that place, and this scope. */
+  scope: string | undefined;
   /** Like Google's servers it knows no sessions, and nothing that begins one. */
   isStateless = false;
   /** What its tools answer. */
@@ -49,10 +53,18 @@ export class OAuthProvider {
     this.#issued++;
   }
 
+  /** The headers of a refusal. */
+  challenge(scope: string, error = 'invalid_token'): Record<string, string> {
+    const metadata = `${this.origin}${this.metadataPath}`;
+    return {
+      'WWW-Authenticate': `Bearer error="${error}", resource_metadata="${metadata}", scope="${scope}"`,
+    };
+  }
+
   #answer(request: ReceivedRequest): Answer {
     const { origin } = this;
     switch (request.path) {
-      case '/.well-known/oauth-protected-resource/mcp':
+      case this.metadataPath:
         return { body: { resource: this.resource, authorization_servers: [origin] } };
       case '/.well-known/oauth-authorization-server':
         return { body: { ...this.#usualMetadata(), ...this.metadata } };
@@ -111,7 +123,10 @@ export class OAuthProvider {
     const { nextServerAnswer } = this;
     this.nextServerAnswer = undefined;
     if (nextServerAnswer) return nextServerAnswer;
-    if (token !== `access-${this.#issued}`) return failure(401, 'invalid_token');
+    if (token !== `access-${this.#issued}`) {
+      const headers = this.scope ? this.challenge(this.scope) : {};
+      return { status: 401, headers, body: { error: 'invalid_token' } };
+    }
     if (method === 'GET') return { status: 405 };
     if (body.id === undefined) return { status: 202 };
     const hello = {

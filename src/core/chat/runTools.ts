@@ -272,7 +272,7 @@ export class RunTools {
     chatAuthAttempts.set(approvalId, attempt);
     try {
       report('opening');
-      if (mcpManager.chatAuthTarget(server)) {
+      if (mcpManager.chatAuthTarget(server, true)) {
         await mcpManager.signInForSession(workspaceRoot, server, url, signal, async authorizationUrl => {
           signal.throwIfAborted();
           await this.#host.openExternal(authorizationUrl);

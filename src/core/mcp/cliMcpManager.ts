@@ -19,7 +19,7 @@ import {
 import { HiddenSecrets } from './hiddenSecrets.ts';
 import { readMcpServerConfigs } from './mcpConfigFile.ts';
 import type { ApprovalForm, McpManager } from './mcpManager.ts';
-import { RefreshRefused } from './signIn/grantRenewal.ts';
+import { RefreshRefused, ScopeRefused } from './signIn/grantRenewal.ts';
 import type { GoogleClient } from './signIn/googleOAuth.ts';
 import { isSameSignIn } from './signIn/grants.ts';
 import type { McpSignInInput } from './signIn/mcpSignIn.ts';
@@ -72,6 +72,8 @@ export interface McpServerEntry extends ConfiguredServer {
   signInProblem?: string;
   /** What the last attempt to connect signed in with. The user may have signed in anew since, from another chat. */
   usedCredential?: string;
+  /** A call was refused because this sign-in allows too little; others may still work with it. */
+  narrowCredential?: string;
   client?: Client;
   transport?: Transport;
   connecting?: Promise<void>;
@@ -142,11 +144,13 @@ export class CliMcpManager implements McpManager {
     await Promise.all([...this.#closings, ...entries.map(entry => closeEntry(entry))]);
   }
 
-  /** Where the chat may offer to sign in to the server, when it waits for that. */
-  chatAuthTarget(serverName: string): string | undefined {
+  /** Where the chat may offer to sign in to the server, when it waits for that or has just refused a call. */
+  chatAuthTarget(serverName: string, hasRefusedCall = false): string | undefined {
     const entry = this.#servers.get(serverName);
     if (!entry || !this.#canSignIn(entry)) return undefined;
-    return this.#needsAuthentication(entry) ? entry.config.url : undefined;
+    const { narrowCredential } = entry;
+    const isNarrow = hasRefusedCall && narrowCredential && !this.#isSignedInAnew(entry, narrowCredential);
+    return isNarrow || this.#needsAuthentication(entry) ? entry.config.url : undefined;
   }
 
   /** Connects every enabled server; null when there is none. */
@@ -228,7 +232,8 @@ export class CliMcpManager implements McpManager {
         return this.callTool(workspaceRoot, serverName, toolName, args);
       }
       if (!isUrlServer(entry) || !isRefused) throw error;
-      this.#authChallenges.add(challengeKey(entry));
+      if (error instanceof ScopeRefused && usedCredential) entry.narrowCredential = usedCredential;
+      else this.#authChallenges.add(challengeKey(entry));
       throw new Error(
         `Authentication required for MCP server "${serverName}". Check its credentials in MCP settings.`,
         { cause: error },
@@ -772,7 +777,7 @@ function hasTimedOut(error: unknown): boolean {
 }
 
 function isSignInRefusal(error: unknown) {
-  return httpStatusOf(error) === 401 || error instanceof RefreshRefused;
+  return httpStatusOf(error) === 401 || error instanceof RefreshRefused || error instanceof ScopeRefused;
 }
 
 function isSessionRefusal(error: unknown) {

@@ -11,8 +11,11 @@ import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { usersEnvironment } from '../programs.ts';
 import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { patiently } from '../service/patientAgent.ts';
+import { discardBody } from '../service/requests.ts';
 import { CLI_VERSION } from '../storage/config.ts';
 import { LEFT_DESTINATION } from './signIn/grantFetch.ts';
+import { ScopeRefused } from './signIn/grantRenewal.ts';
+import { noteChallenge } from './signIn/signInChallenge.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
 import { LONGEST_MESSAGE, StdioTransport } from './stdioTransport.ts';
 
@@ -53,8 +56,14 @@ function createHttpTransport(url: string, send: typeof fetch, headers?: Record<s
   const transport: Transport = new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
     // The transport would only take note that its stream has failed, and leave the call waiting.
-    fetch: async (target, init) =>
-      limitLength(await send(target, { ...init, ...patiently }), () => void transport.close()),
+    fetch: async (target, init) => {
+      const response = await send(target, { ...init, ...patiently });
+      if (noteChallenge(url, response)) {
+        discardBody(response);
+        throw new ScopeRefused();
+      }
+      return limitLength(response, () => void transport.close());
+    },
   });
   return transport;
 }

@@ -81,8 +81,8 @@ export interface RunMcpManager extends McpManager {
   googleRefusal(serverName: string): string | undefined;
   refuse(request: ToolRequest): string | undefined;
   redirect(request: ToolRequest): ToolRequest;
-  /** Where to sign in to the server, when it waits for that. */
-  chatAuthTarget(serverName: string): string | undefined;
+  /** Where to sign in to the server, when it waits for that or has just refused a call. */
+  chatAuthTarget(serverName: string, hasRefusedCall?: boolean): string | undefined;
   callTool(
     workspaceRoot: string,
     serverName: string,

@@ -11,8 +11,8 @@ export async function callMcpTool({ args, toolId, workspaceRoot, options, confir
   const toolName = textOf(args?.toolName);
   const given = args?.arguments;
   const toolArguments = typeof given === 'object' && given ? given : undefined;
-  const signIn = async () => {
-    const url = onMcpAuthentication && mcpManager?.chatAuthTarget(server);
+  const signIn = async (hasRefusedCall = false) => {
+    const url = onMcpAuthentication && mcpManager?.chatAuthTarget(server, hasRefusedCall);
     return url ? onMcpAuthentication(server, url) : undefined;
   };
 
@@ -41,7 +41,7 @@ export async function callMcpTool({ args, toolId, workspaceRoot, options, confir
     result = await manager.callTool(workspaceRoot, server, toolName, toolArguments ?? {});
   } catch (error) {
     // Only the call may have shown that the server wants a sign-in.
-    const outcome = await signIn();
+    const outcome = await signIn(true);
     if (outcome === undefined) throw error;
     throw new Error(`Requested tool did not complete. ${outcome}`);
   }

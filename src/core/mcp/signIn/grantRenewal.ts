@@ -28,6 +28,14 @@ export class RefreshRefused extends Error {
   }
 }
 
+/** The user is signed in, but not with the permissions that the request needs. */
+export class ScopeRefused extends Error {
+  override name = 'ScopeRefused';
+  constructor() {
+    super('Sign in again to allow this.');
+  }
+}
+
 /** A refused refresh token is no ordinary failure; all other answers are left to the caller. */
 export function checkRefreshResponse(response: Response, refreshing: boolean): void {
   if (refreshing && [400, 401, 403].includes(response.status)) throw new RefreshRefused();

@@ -1,9 +1,14 @@
-import { auth, type OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
+import {
+  auth,
+  discoverOAuthProtectedResourceMetadata,
+  type OAuthClientProvider,
+} from '@modelcontextprotocol/sdk/client/auth.js';
 import { siteUrl } from '../../service/baseUrl.ts';
 import { fetchDirectly } from '../../service/fetchDirectly.ts';
 import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { McpAuthCancelled, openMcpOAuthCallback, SIGN_IN_LIMIT_MS } from './oauthCallback.ts';
 import { httpsUrl, readWhole } from './oauthServer.ts';
+import { findChallenge } from './signInChallenge.ts';
 
 /** What a sign-in to a server is given. */
 export interface McpSignInInput {
@@ -53,6 +58,7 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
 
   // Discovery takes a refused request for a missing document and goes on elsewhere.
   let refusal: unknown;
+  const ask = input.fetch ?? fetchDirectly;
   const send: typeof fetch = async (target, init) => {
     try {
       requireHttps(target instanceof Request ? target.url : target);
@@ -60,7 +66,7 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
       refusal = error;
       throw error;
     }
-    return readWhole(await (input.fetch ?? fetchDirectly)(target, { ...init, signal }));
+    return readWhole(await ask(target, { ...init, signal }));
   };
 
   const site = siteUrl();
@@ -101,7 +107,18 @@ export async function signInToMcp(input: McpSignInInput): Promise<string> {
   };
 
   try {
-    const facility = { serverUrl: resource, fetchFn: send };
+    const { resourceMetadataUrl, scope } = await findChallenge(resource, ask, signal);
+    // Some servers name a place where there is nothing, and have their metadata in the usual one.
+    const isThere =
+      resourceMetadataUrl &&
+      (await discoverOAuthProtectedResourceMetadata(resource, { resourceMetadataUrl }, send).then(
+        () => true,
+        () => false,
+      ));
+    const facility = {
+      ...{ serverUrl: resource, fetchFn: send, scope },
+      ...(isThere && { resourceMetadataUrl }),
+    };
     if ((await auth(provider, facility)) !== 'REDIRECT') throw new Error('No authorization was asked for.');
     const authorizationCode = await callback.code;
     await auth(provider, { ...facility, authorizationCode });

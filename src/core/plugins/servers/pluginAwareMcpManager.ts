@@ -133,8 +133,9 @@ export class PluginAwareMcpManager extends CliMcpManager {
 
   // ------------------------------------------------------------ signing in
 
-  override chatAuthTarget(serverName: string): string | undefined {
-    return this.#namesNotForChat.has(serverName) ? undefined : super.chatAuthTarget(serverName);
+  override chatAuthTarget(serverName: string, hasRefusedCall = false): string | undefined {
+    if (this.#namesNotForChat.has(serverName)) return undefined;
+    return super.chatAuthTarget(serverName, hasRefusedCall);
   }
 
   protected override async requiresSignIn(entry: McpServerEntry): Promise<boolean> {

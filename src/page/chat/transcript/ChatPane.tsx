@@ -1,6 +1,7 @@
 import type { Key, ReactNode, RefObject } from 'react';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
 import { JumpToLatestButton } from './JumpToLatestButton.tsx';
+import { Narration } from './Narration.tsx';
 import { TranscriptList, type TranscriptListProps } from './TranscriptList.tsx';
 import './ChatPane.css';
 
@@ -28,6 +29,7 @@ export function ChatPane(props: ChatPaneProps) {
         ref={props.scrollContainerRef}
         className="transcript webview-transcript"
         role="log"
+        aria-live="off"
         aria-label="Conversation"
         tabIndex={0}
         inert={inert}
@@ -35,6 +37,12 @@ export function ChatPane(props: ChatPaneProps) {
         <TranscriptList key={chatViewKey} {...chatViewProps} />
         {jumpToBottom?.visible && <JumpToLatestButton {...jumpToBottom} />}
       </section>
+      <Narration
+        key={chatViewKey}
+        rows={chatViewProps.messages}
+        isRunning={chatViewProps.sessionLoading === true}
+        hasFailed={Boolean(error)}
+      />
       {error && <div className="chat-error-column">{error}</div>}
       <div className="webview-composer" inert={inert}>
         <ChatComposer key={chatBoxKey} {...chatBoxProps} />

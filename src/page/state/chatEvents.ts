@@ -317,8 +317,8 @@ export class ChatEvents {
     const rows = this.#rowsOfRun(session, Boolean(requestId));
     this.#app.setCommittedRows(id, rows);
 
-    const isBackground = this.#app.conversations.isBackgroundConversation(id);
-    if (isBackground) this.#app.conversations.patchConversationSummary(id, { unread: true });
+    const isUnseen = this.#app.conversations.isUnseen(id);
+    if (isUnseen) this.#app.conversations.patchConversationSummary(id, { unread: true });
     if (requestId === this.#app.runOf(id)?.requestId) this.#app.changeRun(id, { requestId: undefined });
     this.#forgetLiveUsage(id);
     // The main process has stored the model and the reading, and knows what was chosen meanwhile.
@@ -326,14 +326,15 @@ export class ChatEvents {
       chat: rows,
       hasSummary: messages.some(isSummaryMessage),
       empty: rows.length === 0,
-      ...(isBackground && { unread: true }),
+      ...(isUnseen && { unread: true }),
     };
+    const isBackground = this.#app.conversations.isBackgroundConversation(id);
     if (!isBackground && this.#app.recordOf(id).liveRows.some(mayChangeFiles)) {
       // The reply names new files, which are to be links.
       void this.#app.selection.refreshWorkspaceFilePaths();
     }
     const saved = this.#save(id, patch, 'Failed to save completed chat snapshot');
-    if (isBackground) this.#app.conversations.keepFlags(id, { unread: true }, saved);
+    if (isUnseen) this.#app.conversations.keepFlags(id, { unread: true }, saved);
     void saved.then(() => this.#app.refreshBootstrap({ keepsError: true }));
     // Another model's reading says nothing about the one that is chosen now.
     const { model = session.model } = this.#app.recordOf(id).modelMode ?? {};
@@ -495,7 +496,7 @@ export class ChatEvents {
           pendingPayload && { retry: { kind: 'submission', payload: pendingPayload } }),
       });
     }
-    if (this.#app.conversations.isBackgroundConversation(id)) this.#app.conversations.markUnread(id);
+    if (this.#app.conversations.isUnseen(id)) this.#app.conversations.markUnread(id);
   }
 
   /** Undoes what the page has done for a turn that isn't part of the history. */

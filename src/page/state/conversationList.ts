@@ -4,7 +4,7 @@ import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
 import type { PageState } from './pageState.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
-import { repositoriesOf, selectedConversation } from './selectors.ts';
+import { isConversationHidden, repositoriesOf, selectedConversation } from './selectors.ts';
 import { hasAlready } from './store.ts';
 
 /** What the user points at in the sidebar. */
@@ -161,6 +161,11 @@ export class ConversationList {
     this.saveFlags(id, { unread: true }).catch(error => {
       console.warn('[Desktop] Failed to mark a conversation unread:', error);
     });
+  }
+
+  /** What happens there now isn't seen. */
+  isUnseen(id: string): boolean {
+    return this.isBackgroundConversation(id) || isConversationHidden(this.#app.get());
   }
 
   isBackgroundConversation(id: string): boolean {

@@ -1025,6 +1025,33 @@ test('a run in a conversation that this page never loaded leaves its stored tran
   ]);
 });
 
+test.each([
+  ['the plugins page', { pluginsOpen: true }, { pluginsOpen: false }],
+  ['a panel over the whole width', { rightMaximized: true }, { rightMaximized: false }],
+])('a reply that ends behind %s is unread until the user is back', async (_, leave, comeBack) => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
+  const stored = desktop.sessions.get('a')!;
+  const complete = async () => {
+    const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
+    push({ type: 'run_started', requestId: 'r' });
+    push({ type: 'complete', requestId: 'r', session: stored });
+    push({ type: 'run_stopped', requestId: 'r' });
+    await settled();
+  };
+  await complete();
+  expect(app.conversations.findSessionSummary('a')?.unread).toBeFalsy();
+
+  app.set(leave);
+  await complete();
+  expect(app.conversations.findSessionSummary('a')?.unread).toBe(true);
+  expect(stored.unread).toBe(true);
+
+  app.set(comeBack);
+  await settled();
+  expect(app.conversations.findSessionSummary('a')?.unread).toBe(false);
+  expect(stored.unread).toBe(false);
+});
+
 test('answers to a prompt show at once, and its failure too', async () => {
   const { app, desktop } = await openPage([{ id: 'a', ...earlier }], {
     answerApproval: () => refusal('Gone.'),

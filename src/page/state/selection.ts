@@ -11,7 +11,13 @@ import type { Preferences } from './preferences.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { SettingsClient } from './SettingsClient.ts';
 import { rememberReadingPosition } from '../kit/readingPosition.ts';
-import { repositoriesOf, selectedConversation, selectedRepository, workspaceRoot } from './selectors.ts';
+import {
+  isConversationHidden,
+  repositoriesOf,
+  selectedConversation,
+  selectedRepository,
+  workspaceRoot,
+} from './selectors.ts';
 import { recoverRows } from './shownRows.ts';
 
 /** Of so many conversations the page keeps the transcript. That of any other is read again. */
@@ -55,6 +61,10 @@ export class Selection {
         state.selectedConversationId,
       ],
       () => this.#keepSelection(),
+    );
+    app.react(
+      state => [isConversationHidden(state)],
+      () => this.#readWhatCame(),
     );
     app.react(
       state => [selectedRepository(state)?.id],
@@ -119,6 +129,15 @@ export class Selection {
   #selectAndRead(repository: RepositoryGroup, session: DesktopSessionSummary) {
     this.select(repository.id, session.id);
     if (session.unread)
+      void this.#app.conversations.setConversationFlags({ repository, session }, { unread: false });
+  }
+
+  /** Back from another page, the user sees how the reply has ended meanwhile. */
+  #readWhatCame() {
+    const state = this.#app.get();
+    const repository = selectedRepository(state);
+    const session = selectedConversation(state);
+    if (!isConversationHidden(state) && repository && session?.unread)
       void this.#app.conversations.setConversationFlags({ repository, session }, { unread: false });
   }
 

@@ -70,6 +70,10 @@ export function shownConversation(state: AppShellState) {
   return current && current.id === selected?.id ? current : selected;
 }
 
+/** Another page, or a panel over the whole width, stands in the conversation's place. */
+export const isConversationHidden = ({ pluginsOpen, rightMaximized }: AppShellState) =>
+  pluginsOpen || rightMaximized;
+
 export const workspaceRoot = (state: AppShellState): string =>
   shownConversation(state)?.workspaceRoot || selectedRepository(state)?.workspaceRoot || '';
 

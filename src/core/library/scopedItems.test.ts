@@ -70,6 +70,18 @@ test('lists the items of both scopes, and skips what is none', async () => {
   expect(await listScopedItems(undefined, 'project')).toEqual([]);
 });
 
+test('with the home folder as the project, each item counts once', async () => {
+  const { workspaceRoot, pathOf } = await libraryWith({ 'rules/a.md': 'Do it', 'commands/b.md': 'Go' });
+  const home = dirname(workspaceRoot);
+  await symlink(home, workspaceRoot);
+  for (const root of [home, workspaceRoot]) {
+    expect(await listScopedItems(root, 'all')).toMatchObject([
+      { path: pathOf('rules/a.md'), scope: 'user' },
+      { path: pathOf('commands/b.md'), scope: 'user' },
+    ]);
+  }
+});
+
 test('names keep apart, also when many are created at once', async () => {
   const { pathOf, read } = await libraryWith();
   const content = '---\ndescription: Steps\n---\nDo it.';

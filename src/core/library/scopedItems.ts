@@ -7,7 +7,7 @@ import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/setti
 import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
-import { contains, inFileOrder } from '../storage/fileOrder.ts';
+import { contains, findRealPath, inFileOrder } from '../storage/fileOrder.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';
@@ -61,8 +61,9 @@ export async function listScopedItems(
   scope: LibraryScope | 'all',
   kind?: LibraryKind,
 ): Promise<ScopedItem[]> {
+  const scopes = scope === 'all' ? await distinctScopes(workspaceRoot) : [scope];
   const places = (kind ? [kind] : KINDS).flatMap(each =>
-    (scope === 'all' ? SCOPES : [scope]).map(itsScope => ({ workspaceRoot, kind: each, scope: itsScope })),
+    scopes.map(itsScope => ({ workspaceRoot, kind: each, scope: itsScope })),
   );
   const items = await Promise.all(places.map(listFolder));
   return items.flat().sort((left, right) => compareNames(left.name, right.name));
@@ -156,6 +157,14 @@ export async function findScopedCommandBySlug(
 }
 
 // ------------------------------------------------------------ folders and files
+
+/** Where the home folder is the project, its items are the user's own. */
+async function distinctScopes(workspaceRoot: string | undefined): Promise<readonly LibraryScope[]> {
+  if (!workspaceRoot) return ['user'];
+  const folders = [getOrvanteelHomeDir(), resolve(workspaceRoot, CODEX_DIR_NAME)];
+  const [usersFolder, projectsFolder] = await Promise.all(folders.map(findRealPath));
+  return usersFolder === projectsFolder ? ['user'] : SCOPES;
+}
 
 function folderOf({ workspaceRoot, kind, scope }: ItemPlace): string | null {
   if (scope === 'user') return join(getOrvanteelHomeDir(), kind);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { access, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
@@ -14,7 +14,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
 import { isProcessAlive } from '../processTree.ts';
 import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cliMcpManager.ts';
-import { getDescriptorRoot } from './descriptorFiles.ts';
+import { getDescriptorRoot, isDescriptorRoot } from './descriptorFiles.ts';
 import type { ApprovalForm } from './mcpManager.ts';
 import { decideProjectServer, listProjectServers } from './projectApprovals.ts';
 import type { ServerConfig } from './serverConfig.ts';
@@ -31,6 +31,15 @@ const server = (settings: object = {}, more: object = {}) => ({
   command: process.execPath,
   args: [program, JSON.stringify(settings)],
   ...more,
+});
+
+test('projects that share a storage folder have descriptors of their own', async () => {
+  const home = await scratchHome();
+  const roots = await Promise.all(
+    ['日本', '中国', 'my_app', 'my app'].map(name => getDescriptorRoot(join(home, name))),
+  );
+  expect(new Set(roots).size).toBe(4);
+  expect(roots.every(root => isDescriptorRoot(basename(root)))).toBe(true);
 });
 
 test('connects all servers, describes them and their tools, and passes calls on unchanged', async () => {

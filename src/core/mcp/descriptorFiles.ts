@@ -23,7 +23,15 @@ export const signInTool = {
 
 /** Where the agent reads what the servers of a workspace offer: a folder for each server. */
 export async function getDescriptorRoot(workspaceRoot: string): Promise<string> {
-  return join((await resolveWorkspaceIdentity(workspaceRoot)).storageRoot, 'mcp');
+  const { workspaceRoot: root, projectId, storageRoot } = await resolveWorkspaceIdentity(workspaceRoot);
+  // The storage folder's name lacks all other characters, and other projects may share it.
+  const isNamedInFull = /^[A-Za-z0-9/\\:-]*$/.test(root);
+  return join(storageRoot, isNamedInFull ? 'mcp' : `mcp-${projectId.slice(0, 8)}`);
+}
+
+/** Whether a folder of that name, beside the other files of a project, is such a place. */
+export function isDescriptorRoot(name: string): boolean {
+  return /^mcp(-[0-9a-f]{8})?$/.test(name);
 }
 
 export async function writeServerDescriptors(

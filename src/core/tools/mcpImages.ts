@@ -31,9 +31,16 @@ export async function sanitizeMcpResult(
     }
     const mimeType = typeof item.mimeType === 'string' ? item.mimeType : 'image/png';
     const bytes = Buffer.from(data, 'base64');
-    const path = await writeMcpBinary(workspaceRoot, server, toolName, bytes, mimeTypeToExtension(mimeType));
-    items.push({ type: 'image', filePath: path, mimeType, size: bytes.length });
-    savedFiles.push({ path, mimeType, size: bytes.length });
+    const extension = mimeTypeToExtension(mimeType);
+    try {
+      const path = await writeMcpBinary(workspaceRoot, server, toolName, bytes, extension);
+      items.push({ type: 'image', filePath: path, mimeType, size: bytes.length });
+      savedFiles.push({ path, mimeType, size: bytes.length });
+    } catch (error) {
+      // The tool has done its work; whoever took this for its failure would do it again.
+      const text = `The tool answered a picture here, which could not be saved: ${(error as Error).message}`;
+      items.push({ type: 'text', text });
+    }
   }
   return { ...result, [key]: items, ...(savedFiles.length > 0 && { savedFiles }) };
 }
@@ -56,7 +63,7 @@ async function writeMcpBinary(
   );
   // Nobody means to commit them, and the project's own .gitignore is its user's. One that is there stays as it is.
   await writeFile(join(outputs, '.gitignore'), '*\n', { flag: 'wx' }).catch(error => {
-    if (error.code !== 'EEXIST') throw error;
+    if (error.code !== 'EEXIST') console.warn('[MCP] Git is not told to ignore saved pictures:', error);
   });
   return toPosix(relative(workspaceRoot, path));
 }

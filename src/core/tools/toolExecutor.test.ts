@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -232,6 +232,12 @@ test('pictures of an MCP result become files inside the folder for them', async 
   // Whoever commits everything doesn't mean them.
   expect(await readFile(join(root, folder, '../.gitignore'), 'utf8')).toBe('*\n');
   expect(await readFile(join(root, savedFiles[1].path), 'utf8')).toBe('two');
+
+  await rm(join(root, '.orvanteel/mcp-outputs'), { recursive: true });
+  await writeFile(join(root, '.orvanteel/mcp-outputs'), 'In the way');
+  const { content: others, ...rest } = await run('CallMcpTool', { server: '..', toolName: '../a b' });
+  const unsaved = { type: 'text', text: expect.stringContaining('could not be saved') };
+  expect([others, rest]).toEqual([[unsaved, text, unsaved, { type: 'image' }], {}]);
 });
 
 test('a server that wants a sign-in gets it before or after the call', async () => {

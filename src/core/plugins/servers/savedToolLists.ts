@@ -1,5 +1,6 @@
-import { lstat, readdir, rm } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isDescriptorRoot } from '../../mcp/descriptorFiles.ts';
 import { sanitizeFolderName } from '../../mcp/serverConfig.ts';
 import { isMissingFileError } from '../../storage/atomicWrites.ts';
 import { getWorkspacesStorageRoot } from '../../storage/identity.ts';
@@ -15,10 +16,11 @@ export async function removeSavedToolLists(entry: PluginEntry): Promise<void> {
   const root = getWorkspacesStorageRoot();
   const projects = await readdir(root, { withFileTypes: true }).catch(ifMissing([]));
   for (const project of projects.filter(entry => entry.isDirectory())) {
-    const folder = join(root, project.name, 'mcp');
-    const status = await lstat(folder).catch(ifMissing(undefined));
-    if (!status?.isDirectory()) continue;
-    for (const name of names) await rm(join(folder, name), { recursive: true, force: true });
+    const folders = await readdir(join(root, project.name), { withFileTypes: true }).catch(ifMissing([]));
+    for (const folder of folders.filter(entry => entry.isDirectory() && isDescriptorRoot(entry.name))) {
+      for (const name of names)
+        await rm(join(root, project.name, folder.name, name), { recursive: true, force: true });
+    }
   }
 }
 

@@ -19,8 +19,8 @@ export function splitFrontMatter(text: string): MarkdownParts {
   const [whole, block] = /^---\r?\n(?!---)([\s\S]*?)\r?\n---(?:\r?\n)?/.exec(text) ?? [];
   if (whole === undefined) return { entries: null, body: text };
   const entries = parseEntries(block!);
-  // Text may stand between two such lines, too, and its headings look like comments.
-  const hasField = entries.some(({ key }) => key !== undefined);
+  // Text may stand between two such lines, too: its headings look like comments, and it may have colons.
+  const hasField = entries.some(({ key }) => key !== undefined && !/\s/.test(key));
   if (entries.length > 0 && !hasField) return { entries: null, body: text };
   return { entries, body: text.slice(whole.length) };
 }

@@ -24,6 +24,7 @@ test.each([
 test.each([
   '---\n---\nBody',
   '---\n# Tests\nRun them all.\n- a: b\n---\nBody',
+  '---\nBefore each commit: run the tests.\nSee https://example.com.\n---\nBody',
   'Body\n---\nname: a\n---',
   '---\nname: a',
 ])('%j is all body', text => {

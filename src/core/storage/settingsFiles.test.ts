@@ -169,6 +169,8 @@ test.each([
   [always, confirming, 'ask'],
   [{ general: { terminalPermissionMode: 'ask' } }, unasked, 'ask'],
   [{}, unasked, 'always'],
+  // Written by hand, or by a newer version.
+  [{ general: { terminalPermissionMode: 'Ask' } }, unasked, 'ask'],
   ['{"general": {,}}', unasked, 'ask'],
   [always, '{"approvalPolicy": ', 'ask'],
   ['{"general": {,}}', { autoApprove: true }, 'ask'],

@@ -158,9 +158,12 @@ function settingsIn({ own, config }: UserFiles): SharedSettings {
   const [configured, chosen] = [settingsInConfig(config.content), normalizePartial(own.content)];
   const settings = mergeSettings(mergeSettings(getDefaultSettings(), configured), chosen);
   const canBeKnown = !own.isUnusable && !config.isUnusable;
+  // As it is written: a word that nobody here knows is no consent.
+  const ownGeneral = asRecord(asRecord(own.content)?.general) ?? {};
   const permissions = permissionsFrom(permission => {
-    const modes = [configured.general?.[permission], chosen.general?.[permission]];
-    return canBeKnown && modes.includes('always') && !modes.includes('ask') ? 'always' : 'ask';
+    const modes = [configured.general?.[permission], ownGeneral[permission]].filter(mode => mode != null);
+    const isGranted = modes.length > 0 && modes.every(mode => mode === 'always');
+    return canBeKnown && isGranted ? 'always' : 'ask';
   });
   Object.assign(settings.general, permissions);
   const { thirdPartyDiscovery, externalSkillEnabled } = settings.rulesSkillsCommands;

@@ -7,6 +7,7 @@ import { ChatRunState, type ChatHost } from './chatHost.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import { updateConfig } from '../storage/config.ts';
+import { saveGlobalSettings } from '../storage/settingsFiles.ts';
 import type { RunHistory } from './runHistory.ts';
 import { chooseInApprovalForm, RunTools, withToolExecutionTimeout } from './runTools.ts';
 import { plugins } from '../plugins/plugins.ts';
@@ -100,6 +101,18 @@ test.each([
   const { answer, asked } = await runTool(options => options.onConfirm(approval), { policy });
   expect(answer).toBe(true);
   expect(asked).toHaveLength(times);
+});
+
+test('a server that is switched off while the question about its tool is open does not run it', async () => {
+  const setServerEnabled = vi.fn();
+  await runTool(
+    async ({ onConfirm }) => {
+      await saveGlobalSettings({ mcp: { serverEnabled: { notes: false } } });
+      await onConfirm({ kind: 'mcp_tool', title: '', body: 'Server notes' });
+    },
+    { mcpManager: { setServerEnabled } },
+  );
+  expect(setServerEnabled).toHaveBeenLastCalledWith({ notes: false });
 });
 
 test('a tool that still works after its run was cancelled does not begin to wait for the user', async () => {

@@ -83,7 +83,7 @@ export class RunTools {
   async onToolRequest(received: ToolRequest): Promise<ToolResultEnvelope> {
     const { runId: sessionId, history, mcpManager, publish } = this.#options;
     // Before anybody hears of the call: from then on a stop has to reach the tool itself.
-    mcpManager.setServerEnabled((await getGlobalSettings()).mcp.serverEnabled);
+    await this.#endSwitchedOffServers();
     if (this.#options.stopSignal.aborted) return { toolId: received.toolId, error: STOPPED_CALL_ERROR };
     const callKey = randomUUID();
     const request = { ...received, tool: normalizeToolName(received.tool), callKey };
@@ -147,6 +147,10 @@ export class RunTools {
     return withSideChatNote(envelope);
   }
 
+  async #endSwitchedOffServers() {
+    this.#options.mcpManager.setServerEnabled((await getGlobalSettings()).mcp.serverEnabled);
+  }
+
   #toolOptions(request: KnownRequest, onPreview: (preview: FileEditPreview) => void): ToolExecutionOptions {
     const { runId: sessionId, history, mcpManager, notifications, stopSignal, mustStop } = this.#options;
     const endsWithApplication = () => stopSignal.aborted && !this.#host.state.cancelledRuns.has(sessionId);
@@ -163,6 +167,8 @@ export class RunTools {
         const isApproved = await this.#askForConsent(approval, request);
         // Nobody has refused it, and the model shouldn't believe so when the conversation goes on.
         if (!isApproved && endsWithApplication()) throw new Error(UNDECIDED_CALL_ERROR);
+        // The question may have been open for long.
+        if (isApproved) await this.#endSwitchedOffServers();
         return isApproved;
       },
       onAskQuestion: async args => {

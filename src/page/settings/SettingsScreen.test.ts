@@ -92,20 +92,31 @@ test('what is taken back before it was saved is not sent, and afterwards it is',
 });
 
 test('what somebody else has changed is shown, and a permission is saved also when it seems to hold', async () => {
-  const { screen, asked, change, tell, saves, sent } = await openSettings();
+  const { screen, asked, change, tell, sent } = await openSettings();
   change({ chatTheme: 'light' });
   const general = { chatTheme: 'ocean', terminalPermissionMode: 'always' };
   tell({ type: 'settings:changed', requestId: asked[0]!.id, data: { effectiveSettings: { general } } });
   expect(screen.get().draft.general).toMatchObject({ ...general, chatTheme: 'light' });
 
+  // The agent's next step goes by it, so it doesn't wait.
   screen.setPermission('terminalPermissionMode', 'always');
-  await vi.advanceTimersByTimeAsync(300);
-  saves()[0]!.refuse('The disk is full.');
+  expect(sent()).toEqual([{ general: { ...general, chatTheme: 'light' } }]);
+});
+
+test('a permission that could not be saved is shown as it still holds', async () => {
+  const { screen, change, saves, sent } = await openSettings();
+  screen.setPermission('terminalPermissionMode', 'always');
+  await saves()[0]!.answer({ effectiveSettings: { general: { terminalPermissionMode: 'always' } } });
+  screen.setPermission('terminalPermissionMode', 'ask');
+  saves()[1]!.refuse('The disk is full.');
   await settled();
+  expect(screen.get()).toMatchObject({
+    error: { text: 'The disk is full.' },
+    draft: { general: { terminalPermissionMode: 'always' } },
+  });
   change({ textSize: 'large' });
   await vi.advanceTimersByTimeAsync(300);
-  const chosen = { ...general, chatTheme: 'light' };
-  expect(sent()).toEqual([{ general: chosen }, { general: { ...chosen, textSize: 'large' } }]);
+  expect(sent()[2]).toEqual({ general: { textSize: 'large' } });
 });
 
 test('a permission that was just refused is not saved as somebody else gives it meanwhile', async () => {

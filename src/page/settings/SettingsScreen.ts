@@ -180,17 +180,18 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     return items;
   }
 
-  /** Changes the draft; the change is saved by itself. */
-  readonly edit = (change: (draft: SharedSettings) => SharedSettings) => {
+  /** Changes the draft; the change is saved by itself. With `atOnce`, the agent's next step goes by it. */
+  readonly edit = (change: (draft: SharedSettings) => SharedSettings, { atOnce = false } = {}) => {
     this.set({ draft: normalizeSettings(change(this.get().draft)) });
     this.#changeNumber++;
     this.#saveSoon();
+    if (atOnce) this.#saveNow();
   };
 
   /** Whatever somebody else has written meanwhile, what the user has chosen here holds from now on. */
   readonly setPermission = (permission: Permission, mode: PermissionMode) => {
     this.#chosen.add(JSON.stringify(['general', permission]));
-    this.edit(draft => ({ ...draft, general: { ...draft.general, [permission]: mode } }));
+    this.edit(draft => ({ ...draft, general: { ...draft.general, [permission]: mode } }), { atOnce: true });
   };
 
   readonly switchModel = (value: string, enabled: boolean) => {
@@ -350,13 +351,25 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       if (this.#savesUnderWay === 1)
         this.#sent = settingsForSave(this.get().draft, this.get().stored, new Map()) ?? new Map();
     } catch (error) {
-      for (const path of chosen) this.#chosen.add(path);
       if (isOvertaken()) return;
       this.#hasUnsaved = true;
+      this.#takeBackPermissions(chosen);
       this.set({ error: { text: invokeErrorMessage(error), canRetry: false } });
     } finally {
       this.#savesUnderWay--;
     }
+  }
+
+  /** What is shown of them is what holds, so a choice that could not be saved has to be made again. */
+  #takeBackPermissions(paths: string[]) {
+    const { draft, stored } = this.get();
+    const general = { ...draft.general };
+    for (const path of paths) {
+      const permission: Permission = JSON.parse(path)[1];
+      general[permission] = stored.general[permission];
+    }
+    this.#sent = new Map([...this.#sent].filter(([path]) => !paths.includes(path)));
+    this.set({ draft: { ...draft, general } });
   }
 
   #takeStored({

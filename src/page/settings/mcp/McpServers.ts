@@ -36,10 +36,10 @@ export class McpServers {
   };
 
   readonly setEnabled = (name: string, enabled: boolean) =>
-    this.#screen.edit(draft => ({
-      ...draft,
-      mcp: { serverEnabled: { ...draft.mcp.serverEnabled, [name]: enabled } },
-    }));
+    this.#screen.edit(
+      draft => ({ ...draft, mcp: { serverEnabled: { ...draft.mcp.serverEnabled, [name]: enabled } } }),
+      { atOnce: true },
+    );
 
   /** Lets a server of the project's own start, or ends it; then the next conversation asks again. */
   readonly approve = async ({ id, name }: ProjectMcpServer, approved: boolean) => {

@@ -13,7 +13,7 @@ import {
   runTerminalCommand,
   stopBackgroundShellTask,
 } from './backgroundShellManager.ts';
-import { listSessionBackgroundTasks } from './backgroundTasks.ts';
+import { listSessionBackgroundTasks, readBackgroundTaskOutput } from './backgroundTasks.ts';
 import { grepHandler } from './grepHandler.ts';
 import { isProcessAlive } from '../processTree.ts';
 
@@ -90,30 +90,69 @@ test('a command that nobody waits for any more goes on in the background at once
 /** Makes the output look as long as this without filling the disk. */
 const outputOf = (bytes: number) => `truncate -s ${bytes} /proc/self/fd/1`;
 
+/** 131 MB. */
+const flood = 'seq -f %0100.0f 1300000';
+
+test('of an output without end the beginning and the end are kept, and the command goes on', async () => {
+  const { run, wait, goOn } = await terminalForTest();
+  const command = `${flood}; echo first; ${wait}; ${flood}; echo second`;
+  const { task_id, output_file_path } = await run({ command, is_background: true });
+  await vi.waitFor(
+    async () =>
+      expect(await awaitShellTask({ task_id, wait_ms: 0 })).toMatchObject({
+        ...{ status: 'running', output_tail: expect.stringMatching(/1300000\nfirst\n$/) },
+        note: expect.stringMatching(/^The output was so long that \d+ MB from its middle were not kept\./),
+      }),
+    10_000,
+  );
+  const { nextOffset } = (await readBackgroundTaskOutput('conversation', task_id, 0))!;
+  await goOn();
+  const tail = expect.stringMatching(/1300000\nsecond\n$/);
+  expect(await awaitShellTask({ task_id })).toMatchObject({ exit_code: 0, output_tail: tail });
+
+  const [, output] = (await readFile(output_file_path, 'utf8')).split('\n---\n');
+  const lines = output!.split('\n');
+  const cut = lines.findIndex(line => /^\[\d+ MB of the output are left out here\]$/.test(line));
+  const numbers = lines.slice(0, -2).map(Number);
+  const areInOrder = (part: number[]) => part.every((number, index) => number === part[0]! + index);
+  expect([numbers[0], areInOrder(numbers.slice(0, cut))]).toEqual([1, true]);
+  expect([numbers.at(-1), areInOrder(numbers.slice(-100))]).toEqual([1_300_000, true]);
+  // Whoever had read up to there goes on behind what is gone by now.
+  const next = await readBackgroundTaskOutput('conversation', task_id, nextOffset);
+  expect(next!.text.split('\n').slice(0, 2)).toEqual(lines.slice(cut, cut + 2));
+});
+
+test('what a command has written all at once is shortened, too', async () => {
+  const { run } = await terminalForTest();
+  const result = await run({ command: flood });
+  expect(result).toMatchObject({ success: true, preview_end: expect.stringMatching(/1300000\n$/) });
+  expect(result.note).toMatch(/ The output was so long that \d+ MB from its middle were not kept\./);
+  expect((await stat(result.full_output_path)).size).toBeLessThan(100_000_000);
+});
+
 test.skipIf(process.platform !== 'linux')(
-  'whatever writes more than a gigabyte is ended, also what a command has left behind',
+  'whatever writes more than a gigabyte where nobody can shorten it is ended, also what a command has left behind',
   async () => {
     const { run } = await terminalForTest();
-    const { task_id } = await run({ command: `${outputOf(1_000_001_000)}; sleep 60`, is_background: true });
-    expect(await awaitShellTask({ task_id, wait_ms: 20_000 })).toMatchObject({
-      status: 'completed',
-      exit_code: 130,
-      output_tail: expect.stringMatching(/\n\[process error: output limit reached\]\n$/),
-    });
-    const left = await run({ command: `(sleep 0.5; ${outputOf(1_000_001_000)}; sleep 60) & echo $!` });
+    const findFile = 'file=$(readlink /proc/$$/fd/1)';
+    const unreachable = `rm "$file"; ${outputOf(1_000_001_000)}; sleep 60`;
+    const { task_id } = await run({ command: `${findFile}; ${unreachable}`, is_background: true });
+    const ended = { status: 'completed', exit_code: 130 };
+    expect(await awaitShellTask({ task_id, wait_ms: 20_000 })).toMatchObject(ended);
+    const left = await run({ command: `${findFile}; (sleep 0.5; ${unreachable}) & echo $!` });
     const child = Number(left.stdout);
     expect(isProcessAlive(child)).toBe(true);
     await vi.waitFor(() => expectEnded(child), 20_000);
-    expect(await awaitShellTask({ task_id: left.task_id })).toMatchObject({ exit_code: 130 });
+    expect(await awaitShellTask({ task_id: left.task_id })).toMatchObject(ended);
   },
 );
 
 test('an answer about a long output comes at its time, and says that it is not the whole truth', async () => {
   const { run } = await terminalForTest();
-  const { task_id } = await run({ command: `${outputOf(900_000_000)}; echo ready`, is_background: true });
+  const { task_id } = await run({ command: `${outputOf(90_000_000)}; echo ready`, is_background: true });
   await awaitShellTask({ task_id });
   const begin = performance.now();
-  const answer = await awaitShellTask({ task_id, wait_ms: 600, output_pattern: 'ready' });
+  const answer = await awaitShellTask({ task_id, wait_ms: 600, output_pattern: '\\0{50}x|ready' });
   expect(performance.now() - begin).toBeLessThan(5000);
   expect(answer).toMatchObject({
     status: 'completed',

@@ -7,6 +7,7 @@ import { PatternWorker } from './patternWorker.ts';
 import { validateShellNotify } from './shellNotifications.ts';
 import type { ProgramStart } from './shell.ts';
 import { OutputReader, readOutputTail } from './shellOutput.ts';
+import { cutOf, inMegabytes } from './shortenedOutput.ts';
 import {
   findEarlierTask,
   findEarlierTasks,
@@ -144,20 +145,22 @@ export async function runTerminalCommand(
     const { own, ...background } = started;
     if (!own && (inBackground || stopSignal?.aborted)) return background;
     if (!own) {
-      const { start, end } = await tasks.get(started.task_id)!.findOutput();
-      const size =
-        end - start > 1_000_000 ? `${Math.round((end - start) / 1_000_000)} MB` : `${end - start} bytes`;
+      const { path, start, end } = await tasks.get(started.task_id)!.findOutput();
+      const written = cutOf(path).toWhole(end) - start;
+      const size = written > 1_000_000 ? inMegabytes(written) : `${written} bytes`;
       const note = `The command has not ended within ${timeout_ms / 1000} s. It still runs in the background, and has written ${size} so far.`;
-      return { ...background, note };
+      return { ...background, note: joined(note, cutOf(path).note) };
     }
     const { exitCode, output } = own;
     const result = await buildTerminalToolResult({ ...terminal, exitCode, stdout: output, stderr: '' });
     const note = `The command has ended, but something that it has started still runs in the background. ${howToEnd(started.pid)}`;
-    return { ...background, ...result, note: [result.note, note].filter(Boolean).join(' ') };
+    return { ...background, ...result, note: joined(result.note, cutOf(output.path).note, note) };
   }
   const { exitCode, failure, output, discard } = started;
   try {
     const result = await buildTerminalToolResult({ ...terminal, exitCode, stdout: output, stderr: '' });
+    const { note } = cutOf(output.path);
+    if (note) result.note = joined(result.note, note);
     // Of a long output the result holds only the beginning, and the reason stands at the end.
     return failure ? { ...result, error: failure } : result;
   } finally {
@@ -203,6 +206,7 @@ export async function awaitShellTask(
         status === 'running' &&
           task.ownExitCode !== undefined &&
           `The command itself has ended with exit code ${task.ownExitCode}, but something that it has started still runs. ${howToEnd(pid)}`,
+        cutOf(output.path).note,
       ].filter(Boolean);
       return {
         status,
@@ -255,6 +259,8 @@ async function startBackgroundShellTask(
     ...(exitCode !== undefined && { own: { exitCode, output: await task.findOutput() } }),
   };
 }
+
+const joined = (...notes: unknown[]) => notes.filter(Boolean).join(' ');
 
 /** The agent would end the shell only, with the number that it is told. */
 const howToEnd = (pid: number) => `To end all of it: kill -- -${pid}`;

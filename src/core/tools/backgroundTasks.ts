@@ -16,6 +16,7 @@ import {
   type ListedShellTask,
 } from './backgroundShellManager.ts';
 import { fromWholeCharacter, readBytes, readOutputTail } from './shellOutput.ts';
+import { cutOf } from './shortenedOutput.ts';
 
 const TAIL_BYTES = 4096;
 const LINE_CHARS = 160;
@@ -87,8 +88,10 @@ function stateOf({
   };
 }
 
+/** `offset` and the next one are positions in the whole output, of which something may have been left out since. */
 async function readOutput({ path, start, end }: FilePart, offset: number, hasEnded: boolean) {
-  let from = Math.max(offset, start);
+  const cut = cutOf(path);
+  let from = Math.max(cut.toFile(offset), start);
   const truncatedHead = offset === 0 && end - from > OUTPUT_HEAD_BYTES;
   if (truncatedHead) from = end - OUTPUT_HEAD_BYTES;
   let chunk = await readBytes(path, from, Math.min(end, from + OUTPUT_CHUNK_BYTES));
@@ -107,7 +110,7 @@ async function readOutput({ path, start, end }: FilePart, offset: number, hasEnd
   if (hasEnded && reachesEnd) {
     // Past what the application has written after the output.
     const { size } = await stat(path);
-    return { text: cleanOutput(chunk.toString('utf8')), nextOffset: size, truncatedHead };
+    return { text: cleanOutput(chunk.toString('utf8')), nextOffset: cut.toWhole(size), truncatedHead };
   }
   // The last line may still grow. One that is longer than a whole chunk has to be shown in parts.
   const wholeLines = chunk.lastIndexOf(LINE_FEED) + 1;
@@ -117,7 +120,7 @@ async function readOutput({ path, start, end }: FilePart, offset: number, hasEnd
     rest.length > UNFINISHED_BYTES ? fromWholeCharacter(rest.subarray(-UNFINISHED_BYTES)) : rest;
   return {
     text: cleanOutput(chunk.toString('utf8', 0, length)),
-    nextOffset: from + length,
+    nextOffset: cut.toWhole(from + length),
     truncatedHead,
     ...(reachesEnd && { unfinishedLine: cleanOutput(unfinished.toString('utf8')) }),
   };

@@ -2,7 +2,9 @@ import { spawn } from 'node:child_process';
 import type { FileHandle } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isProcessTreeAlive } from '../processTree.ts';
+import { shortenOutput } from './shortenedOutput.ts';
 
+/** Only an output that can't be shortened grows so long. */
 const MAX_OUTPUT_BYTES = 1_000_000_000;
 /** A fast program writes a few hundred megabytes in this time. */
 const CHECK_INTERVAL_MS = 250;
@@ -16,8 +18,9 @@ const watched = new Set<WritingCommand>();
 let isWatchedAfterExit = false;
 
 /**
- * Tells once a command has written more than anybody reads, before it fills the disk. What it leaves behind can write on
- * when it has ended and its file is deleted, so the open file is measured until nothing is left. Closes the file.
+ * Keeps the output of a command from filling the disk, and tells when that can't be done. What the command leaves behind
+ * can write on when it has ended and its file is deleted, so the open file is measured until nothing is left. Closes the
+ * file.
  */
 export async function limitOutput(file: FileHandle, command: WritingCommand, onReached: () => void) {
   if (!isWatchedAfterExit) process.on('exit', watchAfterExit);
@@ -25,7 +28,7 @@ export async function limitOutput(file: FileHandle, command: WritingCommand, onR
   watched.add(command);
   try {
     while (isProcessTreeAlive(command.pid)) {
-      if ((await file.stat()).size > MAX_OUTPUT_BYTES) {
+      if (!tryToShorten(command) && (await file.stat()).size > MAX_OUTPUT_BYTES) {
         onReached();
         return;
       }
@@ -36,6 +39,15 @@ export async function limitOutput(file: FileHandle, command: WritingCommand, onR
   } finally {
     watched.delete(command);
     await file.close();
+  }
+}
+
+function tryToShorten({ output_file_path }: WritingCommand) {
+  try {
+    shortenOutput(output_file_path);
+    return true;
+  } catch {
+    return false;
   }
 }
 

@@ -1,5 +1,6 @@
 import { open, stat } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
+import { cutOf } from './shortenedOutput.ts';
 
 // The output file of a command: a header, what the command printed, and once it has ended a footer.
 
@@ -72,11 +73,11 @@ export function fromWholeCharacter(bytes: Buffer): Buffer {
  * so that a pattern is found that lies across them.
  */
 export class OutputReader {
-  /** Up to here the output has been read. */
-  position: number;
   text = '';
   /** 1 when output came before `text`: its first character then only shows what stands before the second. */
   searchFrom = 0;
+  /** In the whole output. */
+  #position: number;
   readonly #path: string;
   readonly #stepBytes: number;
   readonly #keptChars: number;
@@ -88,18 +89,25 @@ export class OutputReader {
     { stepBytes, keptChars }: { stepBytes: number; keptChars: number },
   ) {
     this.#path = path;
-    this.position = start;
+    this.#position = start;
     this.#stepBytes = stepBytes;
     this.#keptChars = keptChars;
   }
 
+  /** Up to here the file has been read. */
+  get position(): number {
+    return cutOf(this.#path).toFile(this.#position);
+  }
+
   /** False when there was nothing more before `end`. */
   async readOn(end: number): Promise<boolean> {
-    const to = Math.min(end, this.position + this.#stepBytes);
-    if (to <= this.position) return false;
-    const bytes = await readBytes(this.#path, this.position, to);
+    const cut = cutOf(this.#path);
+    const from = cut.toFile(this.#position);
+    const to = Math.min(end, from + this.#stepBytes);
+    if (to <= from) return false;
+    const bytes = await readBytes(this.#path, from, to);
     if (bytes.length === 0) return false;
-    this.position += bytes.length;
+    this.#position = cut.toWhole(from + bytes.length);
     if (this.text.length > this.#keptChars) this.searchFrom = 1;
     this.text = this.text.slice(-this.#keptChars) + this.#decoder.write(bytes);
     return true;

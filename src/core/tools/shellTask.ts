@@ -19,6 +19,7 @@ import { limitOutput } from './outputLimit.ts';
 import { isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { inUsersShell, spawnCommand, type ProgramStart } from './shell.ts';
 import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
+import { forgetCut, shortenOutput } from './shortenedOutput.ts';
 
 /** Of what the user or the application has ended. */
 const STOPPED_EXIT_CODE = 130;
@@ -219,6 +220,7 @@ export class ShellTask implements KnownShellTask {
       // Windows keeps a file that something the command has left behind still writes to.
       await rm(path, { force: true }).catch(() => {});
     }
+    forgetCut(this.record.output_file_path);
   }
 
   /** In one step up to the footer, so that nobody takes the footer for output. */
@@ -226,6 +228,11 @@ export class ShellTask implements KnownShellTask {
     const { record } = this;
     if (record.status === 'completed') return;
     const endedAt = new Date();
+    try {
+      shortenOutput(record.output_file_path);
+    } catch {
+      // It stays as long as it is.
+    }
     try {
       if (failure) appendFileSync(record.output_file_path, `\n[process error: ${failure.message}]\n`);
       this.#outputEnd = statSync(record.output_file_path).size;

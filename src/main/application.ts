@@ -27,12 +27,13 @@ import { createServices, type Services } from './services.ts';
 import { DesktopUpdater } from './updater.ts';
 
 /** Puts everything together and opens the window. The platform is ready. */
-export async function startApplication(platform: Platform): Promise<Services> {
+export async function startApplication(platform: Platform, shellProblem?: string): Promise<Services> {
   useProxyOfEnvironment();
   const { app, channels, dialogs, system } = platform;
   await makePrivateFolder(getOrvanteelHomeDir()).catch(error => console.warn(error.message));
   const mainWindow = new MainWindow(platform);
-  const services = await createServices(platform, mainWindow, () => quitting.hasBegun);
+  const isQuitting = () => quitting.hasBegun;
+  const services = await createServices(platform, mainWindow, isQuitting, shellProblem);
   const leaving = new Leaving(mainWindow);
   const quitting = new Quitting(platform, services, mainWindow, leaving);
   void services.serverProcesses.endLeftovers();

@@ -12,6 +12,7 @@ const { app } = platform;
 app.setName('Orvanteel');
 const dataFolder = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR;
 if (dataFolder) app.userDataDir = dataFolder;
+let shellProblem: string | undefined;
 const mayRun = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1' || (await app.lock());
 if (!mayRun) {
   console.log('The window of Orvanteel is open already.');
@@ -19,7 +20,7 @@ if (!mayRun) {
 } else {
   // The window's browser gets what the user's shell sets up, as does every program after that.
   leaveStartersVariables();
-  if (app.packaged && !isStartedInTerminal()) await adoptShellEnvironment(app.scriptMode);
+  if (app.packaged && !isStartedInTerminal()) shellProblem = await adoptShellEnvironment(app.scriptMode);
 }
 app.onAllWindowsClosed(() => {
   if (process.platform !== 'darwin') app.quit();
@@ -29,7 +30,7 @@ app.onAllWindowsClosed(() => {
 await app.whenReady();
 const { startApplication } = await import('./application.ts');
 try {
-  await startApplication(platform);
+  await startApplication(platform, shellProblem);
 } catch (error) {
   await app.tellStartFailure(error as Error);
   app.quit();

@@ -63,7 +63,12 @@ const STOP_PATIENCE_MS = 2000;
 export type Services = Awaited<ReturnType<typeof createServices>>;
 
 /** Everything that lives as long as the process: once each, and known to each other. */
-export async function createServices(platform: Platform, mainWindow: MainWindow, isQuitting: () => boolean) {
+export async function createServices(
+  platform: Platform,
+  mainWindow: MainWindow,
+  isQuitting: () => boolean,
+  shellProblem?: string,
+) {
   const { app, system } = platform;
   const push = (channel: string, ...payload: unknown[]) => mainWindow.push(channel, ...payload);
   const completedTurns = new CompletedTurns();
@@ -105,6 +110,7 @@ export async function createServices(platform: Platform, mainWindow: MainWindow,
     },
     plugins,
     library,
+    shellProblem,
   });
   const getEnabledChatModels: DesktopSettingsHost['getEnabledChatModels'] = (models, workspaceRoot) =>
     settings.getEnabledChatModels(models, workspaceRoot);

@@ -8,15 +8,18 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { adoptShellEnvironment, leaveStartersVariables } from './shellEnvironment.ts';
 
 /** Sets a login shell that runs these lines before it does what it is told. */
-async function useShell(startUpLines: string) {
+async function useShell(startUpLines: string, name = 'shell') {
   const folder = await mkdtemp(join(tmpdir(), "it's a shell-"));
   const environment = { ...process.env };
   onTestFinished(async () => {
     process.env = environment;
     await rm(folder, { recursive: true });
   });
-  const shell = join(folder, 'shell');
-  await writeFile(shell, `#!/bin/sh\ncd "$(dirname "$0")"\n${startUpLines}\neval "$4"\n`);
+  const shell = join(folder, name);
+  await writeFile(
+    shell,
+    `#!/bin/sh\ncd "$(dirname "$0")"\n${startUpLines}\nfor line; do :; done\neval "$line"\n`,
+  );
   await chmod(shell, 0o755);
   await symlink(process.execPath, join(folder, 'node'));
   process.env.SHELL = shell;
@@ -74,6 +77,14 @@ two" SHLVL=9
   },
 );
 
+test.skipIf(process.platform === 'win32')('asks a C shell, which takes no -l beside others', async () => {
+  const warn = warnings();
+  const { scriptMode } = await useShell('[ "$2" = -l ] && exit 1; export FOO=1', 'tcsh');
+  await adoptShellEnvironment(scriptMode);
+  expect(warn).not.toHaveBeenCalled();
+  expect(process.env.FOO).toBe('1');
+});
+
 test.skipIf(process.platform === 'win32').each([
   ['exit 3', /shell ended with exit code 3\.$/],
   ['exit 0', /The shell printed no environment\.$/],
@@ -81,7 +92,7 @@ test.skipIf(process.platform === 'win32').each([
 ])('goes on with the environment it has when the shell does "%s"', async (lines, reason) => {
   const warn = warnings();
   const { scriptMode } = await useShell(`export FOO=1; ${lines}`);
-  await adoptShellEnvironment(scriptMode);
+  expect(await adoptShellEnvironment(scriptMode)).toMatch(reason);
   expect(warn).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(reason));
   expect(process.env.FOO).toBeUndefined();
 });

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { userInfo } from 'node:os';
-import { delimiter } from 'node:path';
+import { basename, delimiter } from 'node:path';
 import { isatty } from 'node:tty';
 import { programEnd } from '../core/programEnd.ts';
 import { isObject } from '../protocol/values.ts';
@@ -34,19 +34,20 @@ export function isStartedInTerminal(): boolean {
 
 /**
  * An application that is started from the desktop doesn't get what the user's shell sets up, first of all the PATH to
- * their tools. Every program started after this does. Never fails.
+ * their tools. Every program started after this does. Never fails, but answers what went wrong.
  */
-export async function adoptShellEnvironment(scriptMode: ScriptMode): Promise<void> {
-  if (process.platform === 'win32') return;
+export async function adoptShellEnvironment(scriptMode: ScriptMode): Promise<string | undefined> {
+  if (process.platform === 'win32') return undefined;
   try {
     const environment = await readShellEnvironment(scriptMode);
     for (const name of [...IGNORED_KEYS, ...Object.keys(scriptMode.env)]) delete environment[name];
     Object.assign(process.env, environment);
+    return undefined;
   } catch (error) {
     const [reason] = (error instanceof Error ? error.message : String(error)).split('\n', 1);
-    console.warn(
-      `[Desktop] Could not read the login shell environment; tools on the shell PATH may not be found. ${reason}`,
-    );
+    const problem = `Could not read the login shell environment; tools on the shell PATH may not be found. ${reason}`;
+    console.warn(`[Desktop] ${problem}`);
+    return problem;
   }
 }
 
@@ -55,7 +56,8 @@ export async function readShellEnvironment({ executable, env }: ScriptMode): Pro
   // The start-up files may print something of their own.
   const mark = `__orvanteel_env_${Math.random().toString(36).slice(2, 12)}__`;
   const script = `console.log("${mark}" + JSON.stringify(process.env) + "${mark}")`;
-  const output = await runInShell(`${quoted(executable)} -e ${quoted(script)}`, env);
+  // For some shells a line that begins with a quotation mark is a text and no command.
+  const output = await runInShell(`exec ${quoted(executable)} -e ${quoted(script)}`, env);
   const start = output.indexOf(mark) + mark.length;
   const end = output.lastIndexOf(mark);
   if (end < start) throw new Error('The shell printed no environment.');
@@ -69,7 +71,10 @@ export async function readShellEnvironment({ executable, env }: ScriptMode): Pro
 /** Resolves with all that was printed. */
 function runInShell(command: string, env: Record<string, string>): Promise<string> {
   const shell = loginShell();
-  const child = spawn(shell, ['-i', '-l', '-c', command], {
+  // The C shells take -l only alone. Their other sign of a login shell is the name that they are started by.
+  const takesLogin = !/^t?csh$/.test(basename(shell));
+  const child = spawn(shell, takesLogin ? ['-i', '-l', '-c', command] : ['-i', '-c', command], {
+    ...(!takesLogin && { argv0: `-${basename(shell)}` }),
     env: { ...process.env, ...env },
     stdio: ['ignore', 'pipe', 'ignore'],
     // An interactive shell would take over the terminal that we may have been started from.

@@ -125,6 +125,8 @@ export interface SettingsPayload extends RemoteSettings {
   projectSettings: PartialSettings | null;
   effectiveSettings: SharedSettings;
   dashboardUrl?: string;
+  /** Why the environment of the user's shell is missing, and their tools perhaps with it. */
+  shellProblem?: string;
 }
 
 /** What depends on the service, the gateways and the MCP servers. */

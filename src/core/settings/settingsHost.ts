@@ -101,6 +101,8 @@ export interface SettingsHostNeeds extends WorkspaceSources {
   mcp: McpServices;
   plugins: PluginServices;
   library: Library;
+  /** Why the environment of the user's shell is missing. */
+  shellProblem?: string;
 }
 
 type ReadConsumer = 'settings' | 'chat-models';
@@ -636,7 +638,7 @@ export class DesktopSettingsHost {
 function remotePartOf<Payload extends SettingsRemoteRefresh['data'] & Partial<SettingsPayload>>(
   payload: Payload,
 ) {
-  const { globalSettings, projectSettings, effectiveSettings, dashboardUrl, ...data } = payload;
+  const { globalSettings, projectSettings, effectiveSettings, dashboardUrl, shellProblem, ...data } = payload;
   return data;
 }
 

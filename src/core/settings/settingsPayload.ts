@@ -15,6 +15,7 @@ export interface PayloadSources {
   gatewayAuthManager: Pick<DesktopCodexAccounts, 'getGatewayConnectionStatus'>;
   mcp: McpServices;
   getProjectRoot(workspaceRoot: string): Promise<string>;
+  shellProblem?: string;
 }
 
 type PayloadWithoutMcp = Omit<
@@ -31,7 +32,7 @@ export interface PayloadOptions {
 
 /** Everything that the settings screens show. */
 export async function buildSettingsPayload(
-  { authManager, gatewayAuthManager, mcp, getProjectRoot }: PayloadSources,
+  { authManager, gatewayAuthManager, mcp, getProjectRoot, shellProblem }: PayloadSources,
   workspaceRoot: string | undefined,
   { cacheOnly = false, onKnown }: PayloadOptions = {},
 ): Promise<SettingsPayload> {
@@ -74,6 +75,7 @@ export async function buildSettingsPayload(
       authProfile,
       plans,
       ...(typeof dashboardUrl === 'string' && { dashboardUrl }),
+      ...(shellProblem && { shellProblem }),
     };
     onKnown?.(payload);
     return payload;

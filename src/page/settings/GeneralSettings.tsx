@@ -1,6 +1,6 @@
 import type { SharedSettings } from '../../protocol/settings.ts';
 import { Button } from '../kit/Button.tsx';
-import { SettingsCard, SettingsRow } from './SettingsCard.tsx';
+import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { SettingsChoice } from './SettingsChoice.tsx';
 import { SignInButton } from './SignInButton.tsx';
 import { useSettings } from './SettingsScreen.ts';
@@ -46,11 +46,17 @@ const permissions = [
 export function GeneralSettings({ screen }: SettingsTabProps) {
   const general = useSettings(screen, state => state.draft.general);
   const projectTextSize = useSettings(screen, state => state.projectTextSize);
+  const shellProblem = useSettings(screen, state => state.shellProblem);
   const change = (fields: Partial<General>) =>
     screen.edit(draft => ({ ...draft, general: { ...draft.general, ...fields } }));
   return (
     <>
       <AccountRows screen={screen} />
+      {shellProblem && (
+        <SettingsCard label="Login shell">
+          <SettingsNote kind="warning">{shellProblem}</SettingsNote>
+        </SettingsCard>
+      )}
       <SettingsCard
         title="General"
         note="Adjust appearance and safety defaults. Changes are saved automatically."

@@ -54,6 +54,8 @@ interface SettingsScreenState extends SettingsLists {
   stored: SharedSettings;
   /** Where the project's own settings have another one than the user's. */
   projectTextSize?: SharedSettings['general']['textSize'];
+  /** Why the environment of the user's shell is missing. */
+  shellProblem?: string;
   /** The user signs in or out here. */
   changingAccount: boolean;
   accountNote: string;
@@ -263,6 +265,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       draft: document,
       stored: document,
       projectTextSize: projectTextSizeIn(payload),
+      shellProblem: payload.shellProblem,
       loadedWorkspaceRoot: pathOf(payload.workspaceRoot),
       shownRoot: this.get().workspaceRoot,
     });

@@ -77,9 +77,9 @@ export function nestedRepositories(entries: readonly GitChangeEntry[]): Map<stri
   const listed = new Set(paths);
   const folders = paths.filter(path => path.endsWith('/'));
   // Git takes a bare one for files like any others.
-  const bareFolders = [...new Set(paths.flatMap(path => /^(.+?\/)objects\//.exec(path)?.[1] ?? []))].filter(
-    folder => listed.has(`${folder}HEAD`) && listed.has(`${folder}config`),
-  );
+  const bareFolders = paths
+    .flatMap(path => /^(.+\/)HEAD$/.exec(path)?.[1] ?? [])
+    .filter(folder => listed.has(`${folder}config`));
   return new Map([
     ...folders.map(path => [path, path] as const),
     ...bareFolders.flatMap(folder =>

@@ -137,7 +137,7 @@ test.each(['Start', ''])('never deletes a repository inside this one, after a co
     for name in own submodule; do
       git init -q $name; echo mine > $name/file; git -C $name add .; git -C $name commit -qm Mine
     done
-    git clone -q --bare own 'bare one'
+    git clone -q --bare own 'bare one'; git init -q --bare empty
     git -C own worktree add -q ../worktree; git add submodule 2> /dev/null; echo x > new`);
   const { entries } = await getGitChanges(root);
   const after = await discardGitChanges(
@@ -148,6 +148,7 @@ test.each(['Start', ''])('never deletes a repository inside this one, after a co
   for (const name of ['own', 'submodule', 'worktree', 'bare one']) {
     expect(sh(`git -C '${name}' show HEAD:file`)).toBe('mine\n');
   }
+  expect(sh('git -C empty rev-parse --is-bare-repository')).toBe('true\n');
   expect(sh('cat own/file submodule/file worktree/file')).toBe('mine\n'.repeat(3));
 });
 
@@ -182,6 +183,25 @@ test.each([
   expect(after).toMatchObject({ entries: [] });
   expect(after.operation).toBeUndefined();
   expect(sh('git rev-parse HEAD; git branch --show-current')).toBe(before);
+});
+
+test.each([
+  ['cherry-pick', 'theirs~2..theirs'],
+  ['revert', 'HEAD HEAD~2'],
+] as const)('what a %s has committed before its conflict stays', async (operation, commits) => {
+  const { root, sh } = await repositoryWith({ a: '1\n', b: '1\n' });
+  sh(`
+    git switch -qc theirs; for file in c a; do echo theirs > $file; git add .; git commit -qm Theirs; done
+    git switch -q main; for text in 2 3; do echo $text > b; git commit -qam $text; done
+    echo x > a; git commit -qam x; git ${operation} --no-edit ${commits} > /dev/null 2>&1 || true`);
+  const before = sh('git log --format=%s%H');
+  expect(before).not.toMatch(/^x/);
+  const { entries } = await getGitChanges(root);
+  const paths = entries.map(entry => entry.relativePath);
+  expect(await discardGitChanges(root, paths, { ending: operation })).toEqual(
+    expect.not.objectContaining({ operation }),
+  );
+  expect(sh('git log --format=%s%H; git status --short')).toBe(before);
 });
 
 test('a discard that git refuses is no success, and changes nothing', async () => {

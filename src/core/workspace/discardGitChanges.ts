@@ -89,8 +89,11 @@ async function discard(
   await Promise.all([...added, ...untracked].map(path => deleteFile(workspaceRoot, path)));
   for (const folder of new Set(added.map(path => dirname(path)))) await deleteEmpty(workspaceRoot, folder);
   await checkOutSubmodules(workspaceRoot, root, prefix, existing);
-  if (isEnding)
-    throwIfFailed(await runGit(root, [ending, '--abort'], 'change'), `Failed to end the ${ending}.`);
+  if (isEnding) {
+    // Of several picked commits, those before this one are done, perhaps with conflicts that were resolved by hand.
+    const end = ending === 'cherry-pick' || ending === 'revert' ? '--quit' : '--abort';
+    throwIfFailed(await runGit(root, [ending, end], 'change'), `Failed to end the ${ending}.`);
+  }
   return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
 }
 

@@ -2,6 +2,7 @@ import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
 import { switchGitBranch } from './gitActions.ts';
 import {
   createGeneratedGitWorktree,
@@ -53,6 +54,10 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     expect(await remove(), use).toBe(false);
     sh(`cd ${workspaceRoot}; ${undo}`);
   }
+  // Git takes a folder for empty that it may not read, as databases in containers have them.
+  makeUnreadableFolder(workspaceRoot, 'data');
+  expect(await remove()).toBe(false);
+  sh(`rm -rf ${workspaceRoot}/data`);
   expect(await remove()).toBe(true);
   expect((await listGitWorktrees(root)).map(worktree => worktree.path)).toEqual([root, own]);
   expect(sh('git branch --list "orvanteel/*"')).toContain(branch);

@@ -36,6 +36,11 @@ export async function findReasonToKeep(folder: string, gitFolder: string): Promi
   if (status.code !== 0 || index.code !== 0)
     return 'Git could not tell whether everything in it is committed.';
 
+  // Git takes a folder for empty that it may not read, and only warns of it.
+  for (const [, path] of status.stderr.matchAll(/['‘«"] ?([^'’»"\n]+)/g)) {
+    if (await isUnreadable(join(folder, path!))) return `“${path}” in it can’t be read.`;
+  }
+
   // Git would forget what is still to be done, and changes that it holds back until then.
   const operation = findOperation(gitFolder);
   if (operation) return `“git ${operation}” is not finished in it.`;
@@ -80,6 +85,13 @@ function pathsThatStatusLeavesOut(listing: string): string[] {
   return [...listing.matchAll(/(?:^|\0)(\S) (\d+) [^\t\0]*\t([^\0]+)/g)]
     .filter(([, tag, mode]) => tag === 'S' || tag !== tag!.toUpperCase() || mode === SUBMODULE)
     .map(([, , , path]) => path!);
+}
+
+function isUnreadable(path: string): Promise<boolean> {
+  return readdir(path).then(
+    () => false,
+    ({ code }: NodeJS.ErrnoException) => code !== 'ENOENT' && code !== 'ENOTDIR',
+  );
 }
 
 async function holdsAnything(path: string): Promise<boolean> {

@@ -76,9 +76,11 @@ export class RunTools {
   constructor(host: ChatHost, options: RunToolsOptions) {
     this.#host = host;
     this.#options = options;
-    const { runId, history } = options;
-    this.#todoList = new TodoList(runId, async () => (await history.latest()).messages);
+    const { runId } = options;
+    this.#todoList = new TodoList(runId, this.#readMessages);
   }
+
+  readonly #readMessages = async () => (await this.#options.history.latest()).messages;
 
   async onToolRequest(received: ToolRequest): Promise<ToolResultEnvelope> {
     const { runId: sessionId, history, mcpManager, publish } = this.#options;
@@ -161,6 +163,7 @@ export class RunTools {
       sessionId,
       notifications,
       todoList: this.#todoList,
+      readMessages: this.#readMessages,
       mcpManager,
       stopSignal,
       onConfirm: async approval => {

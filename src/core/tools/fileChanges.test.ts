@@ -1,7 +1,8 @@
-import { link, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { link, mkdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
 import { protectWindowData } from './consent/protectedFiles.ts';
@@ -86,6 +87,33 @@ test('what the user has saved since the agent saw the file is not written over',
   await rewrite();
   await rewrite();
   expect(await text()).toBe("the agent's");
+});
+
+test('after a restart, the conversation tells what the agent has seen', async () => {
+  const { root, put, text } = await projectForTest();
+  const at = (time: string) => ({ localMeta: { at: `2026-01-${time}:00Z` } });
+  const called = (id: string, name: string, args: object) => ({
+    toolCalls: [{ id, type: 'function' as const, function: { name, arguments: JSON.stringify(args) } }],
+  });
+  const messages: CanonicalMessage[] = [
+    { role: 'user', text: 'Read it', ...at('01T10:00') },
+    { role: 'assistant', ...called('1', 'read_file', { target_file: './f.txt' }), ...at('01T10:01') },
+    { role: 'tool', toolName: 'read_file', toolCallId: '1', text: '{"content":""}' },
+    { role: 'assistant', text: 'Done', ...at('01T10:09') },
+    { role: 'user', text: 'Change it', ...at('03T10:00') },
+    { role: 'assistant', ...called('2', 'write_file', { file_path: 'f.txt' }), ...at('03T10:01') },
+    { role: 'tool', toolName: 'write_file', toolCallId: '2', text: '{"error":"Read it again"}' },
+  ];
+  const rewrite = (sessionId: string) => {
+    const options = { sessionId, readMessages: async () => messages };
+    return writeFileHandler({ file_path: 'f.txt', contents: "the agent's" }, root, options);
+  };
+  await put("the user's");
+  await utimes(join(root, 'f.txt'), new Date(), new Date('2026-01-02T10:00Z'));
+  await expect(rewrite('restarted')).rejects.toThrow('Read it again');
+  expect(await text()).toBe("the user's");
+  await utimes(join(root, 'f.txt'), new Date(), new Date('2026-01-01T10:05Z'));
+  expect(await rewrite('forked')).toMatchObject({ success: true });
 });
 
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {

@@ -1,11 +1,12 @@
 import { mkdir, readFile, realpath, stat, unlink } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
-import { changeSeenFile } from './seenFiles.ts';
+import { changeSeenFile, findLastSight } from './seenFiles.ts';
 import { inFormOf } from './textForm.ts';
 import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
 
@@ -16,13 +17,15 @@ export interface FileEditOptions {
   onFileEdit?: (record: FileEditRecord) => void;
   /** Whose agent it is. */
   sessionId?: string;
+  /** What that has been told and has done so far. */
+  readMessages?: () => Promise<CanonicalMessage[]>;
 }
 
 /** The tool "write_file". */
 export async function writeFileHandler(
   args: any,
   workspaceRoot: string,
-  { onFileEdit, sessionId }: FileEditOptions,
+  { onFileEdit, sessionId, readMessages }: FileEditOptions,
 ) {
   const { file_path, path, contents, content } = Object(args);
   const filePath = trimmedText(typeof file_path === 'string' ? file_path : path);
@@ -32,11 +35,16 @@ export async function writeFileHandler(
   const target = await findToolPath(workspaceRoot, filePath);
   await refuseProtectedFile(target, workspaceRoot);
   const record = await inFileOrder(target, () =>
-    changeSeenFile(sessionId, target, async hasNews => {
-      if (hasNews) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
-      const before = textOf(await readFileIfExists(target));
-      return writeFileWithHistory(target, inFormOf(before ?? '', text), workspaceRoot);
-    }),
+    changeSeenFile(
+      sessionId,
+      target,
+      async hasNews => {
+        if (hasNews) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
+        const before = textOf(await readFileIfExists(target));
+        return writeFileWithHistory(target, inFormOf(before ?? '', text), workspaceRoot);
+      },
+      async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, target),
+    ),
   );
   onFileEdit?.(record);
   return { success: true, file_path: filePath };

@@ -1,6 +1,9 @@
+import { beginsTurn, getMessageTime, type CanonicalMessage } from '../../protocol/messages.ts';
+import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { fileIdentity, type FileIdentity } from '../storage/fileIdentity.ts';
 import { findRealPath } from '../storage/fileOrder.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
+import { findToolPath } from './toolPaths.ts';
 
 /** An agent that has not looked at a file for so long is taken at its word. */
 const KEPT_FILES = 10_000;
@@ -21,20 +24,50 @@ export async function seeFile<Result>(
   return result;
 }
 
-/** The agent changes the file. What others have changed in it before stays news to the agent. */
+/**
+ * The agent changes the file. What others have changed in it before stays news to the agent. `findLastSight` is asked when
+ * this process doesn't know the file yet, as after a restart or a fork.
+ */
 export async function changeSeenFile<Result>(
   sessionId: string | undefined,
   path: string,
   change: (hasNews: boolean) => Promise<Result>,
+  findLastSight: () => Promise<number | undefined> = async () => undefined,
 ): Promise<Result> {
   const key = await keyOf(sessionId, path);
   const known = seen.get(key);
   const present = await identityOrNull(path);
-  const hasNews = known !== undefined && present !== null && !hasSameContent(known, present);
+  const isNews = async ({ mtimeMs }: FileIdentity) => mtimeMs > ((await findLastSight()) ?? Infinity);
+  const hasNews = present !== null && (known ? !hasSameContent(known, present) : await isNews(present));
   const result = await change(hasNews);
   const changed = hasNews ? null : await identityOrNull(path);
   if (changed) seen.set(key, changed, 1);
   return result;
+}
+
+/** When the agent knew all of the file for the last time, as its conversation tells; undefined when it doesn't. */
+export async function findLastSight(
+  messages: CanonicalMessage[],
+  workspaceRoot: string,
+  path: string,
+): Promise<number | undefined> {
+  const realPath = await findRealPath(path);
+  for (let index = messages.length - 1; index > 0; index--) {
+    const { toolName, toolCallId, text } = messages[index]!;
+    if (toolName !== 'read_file' && toolName !== 'write_file') continue;
+    if (parseJsonObject(text)?.error !== undefined) continue;
+    const callIn = ({ toolCalls }: CanonicalMessage) =>
+      Array.isArray(toolCalls) ? toolCalls.find(call => call?.id === toolCallId) : undefined;
+    const asked = messages.slice(0, index).findLast(callIn);
+    const args = parseJsonObject(asked && callIn(asked)!.function?.arguments);
+    const name = trimmedText(args?.target_file ?? args?.file_path ?? args?.path);
+    if (!name || (await findRealPath(await findToolPath(workspaceRoot, name))) !== realPath) continue;
+    // The agent goes on when the tool is done.
+    const next = messages.slice(index).find(each => beginsTurn(each) || getMessageTime(each));
+    const time = next && !beginsTurn(next) ? getMessageTime(next) : getMessageTime(asked);
+    return time ? Date.parse(time) : undefined;
+  }
+  return undefined;
 }
 
 /** Other rights or one more name don't matter. */

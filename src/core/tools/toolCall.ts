@@ -1,3 +1,4 @@
+import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { ApprovalRequest, Question, QuestionAnswers } from '../../protocol/prompts.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
@@ -12,6 +13,8 @@ export interface ToolExecutionOptions {
   notifications?: ShellNotificationSession;
   /** The same for all requests of a run. */
   todoList: TodoList;
+  /** What the conversation holds so far. */
+  readMessages(): Promise<CanonicalMessage[]>;
   mcpManager?: RunMcpManager;
   /** Fires when the run is stopped, and nobody waits for the tool any more. */
   stopSignal?: AbortSignal;

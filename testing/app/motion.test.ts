@@ -174,6 +174,83 @@ test('sending shows the message and what follows; another conversation replaces 
   expect((await whatMoved(app)).emptyFrames).toBe(0);
 });
 
+/** Notes a value in every frame from now on, as it is painted. */
+function watchFrames(app: RunningApp, look: () => string) {
+  return app.evaluate(`{
+    const seen = (globalThis.seen = new Set());
+    const probe = document.body.appendChild(document.createElement('div'));
+    probe.style.cssText = 'position: fixed; height: 1px';
+    // Observers are told before a frame is painted, this one after those of the page.
+    new ResizeObserver(() => seen.add((${String(look)})())).observe(probe);
+    const next = width => {
+      probe.style.width = width + 'px';
+      requestAnimationFrame(() => next(width + 1));
+    };
+    next(1);
+  }`);
+}
+
+const whatWasSeen = async (app: RunningApp) => {
+  await app.evaluate(() =>
+    Promise.all(
+      document
+        .getAnimations()
+        .map(({ finished, effect }) => effect!.getTiming().iterations === 1 && finished),
+    ),
+  );
+  return app.evaluate<[], string[]>('[...seen]');
+};
+
+const wordsAndLinks = (turn: Turn) =>
+  turn.reply(
+    Array.from({ length: 30 }, (_, index) => `${'Many words. '.repeat(20)} [File ${index}](a.ts).`).join(
+      '\n\n',
+    ),
+  );
+
+test('what is read stays where it is while a panel opens and closes beside it', async () => {
+  const { app, service } = await launch();
+  service.turn(wordsAndLinks);
+  await sendMessage(app, 'Begin');
+  await app.waitFor('button', 'Copy reply');
+  await watchFrames(app, () => {
+    const link = [...document.querySelectorAll('.transcript a')].find(
+      each => each.textContent === 'File 25',
+    )!;
+    return String(Math.round(link.getBoundingClientRect().top));
+  });
+  await app.click('link', 'File 25');
+  await app.click('button', 'Hide panel');
+  await app.waitFor('button', /^Show right panel/);
+  expect(await whatWasSeen(app)).toHaveLength(1);
+});
+
+test('another conversation comes with its panels; nothing glides', async () => {
+  const { app, service } = await launch();
+  await app.resize(1400, 700);
+  await app.click('button', 'Show overview');
+  for (const name of ['First', 'Second']) {
+    service.turn(wordsAndLinks);
+    await sendMessage(app, name);
+    await app.waitFor('button', 'Copy reply');
+    if (name === 'Second') break;
+    await app.click('link', 'File 29');
+    await app.click('button', 'Show terminal panel');
+    await app.click('button', 'New Agent');
+    await app.waitFor('heading', 'What should we work on in harbour?');
+  }
+  await watchFrames(app, () => {
+    const rows = document.querySelector('.transcript-rows')!;
+    const { width, height } = rows.getBoundingClientRect();
+    return `${rows.querySelector('.ask-bubble')!.textContent} ${width} ${height}`;
+  });
+  await app.click('button', /^First/);
+  await app.waitFor('button', 'Hide panel');
+  await app.click('button', /^Second/);
+  await app.waitFor('button', /^Show right panel/);
+  expect(await whatWasSeen(app)).toHaveLength(2);
+});
+
 test('a long message is read from its beginning when it is opened, and the next reply is followed again', async () => {
   const { app, service } = await launch();
   await app.click('textbox', /^Message/);

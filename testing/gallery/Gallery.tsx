@@ -30,6 +30,7 @@ export function Gallery() {
   useOverlayPane(layout);
   const centrePaneRef = useElementRef();
   const overview = useOverviewColumn({
+    sessionId,
     centrePane: centrePaneRef.current,
     wanted: overviewWanted,
     setWanted: setOverviewWanted,

@@ -1,4 +1,6 @@
+import { hasGoneOn } from './lastInput.ts';
 import type { ReadingPosition } from './readingPosition.ts';
+import { TextPlace } from './textPlace.ts';
 
 /** So near to the end, the view follows again, and the way down needs no button. */
 const FOLLOW_THRESHOLD_PX = 80;
@@ -22,6 +24,8 @@ const OPENS_MORE = '[aria-expanded], [data-clickable]';
 const INTENT_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'] as const;
 
 type Settling = { movedUp: boolean; until: number };
+/** What the reader looks at, this far below the top of the window, while the view is scrolled to there. */
+type Reading = { place: TextPlace; top: number; scrollTop: number; pressedAt: number };
 type Restore = { position: ReadingPosition; attempts: number; idleFrames: number };
 
 /** Keeps a transcript at its end while it grows, lets go when its reader scrolls away, and brings the reader back to
@@ -46,7 +50,6 @@ export class ScrollFollow {
   #lastHeight = 0;
 
   #checkFrame = 0;
-  #resizeFrame = 0;
   #contentFrame = 0;
   #restTimer: ReturnType<typeof setTimeout> | undefined;
   #stopWatching = () => {};
@@ -57,6 +60,9 @@ export class ScrollFollow {
   /** The room at the end closes by itself, as nothing more will fill it. */
   #isClosingRoom = false;
   #layout = '';
+  #reading: Reading | null = null;
+  /** The texts have wrapped anew, and rows may still be finding their heights. */
+  #keepsReading = false;
 
   constructor(
     container: () => HTMLElement | null,
@@ -80,6 +86,7 @@ export class ScrollFollow {
     this.#smoothTo = null;
     this.#settling = null;
     this.#isClosingRoom = false;
+    this.#reading = null;
     this.#held.remove();
     this.#setAway(false);
   }
@@ -99,7 +106,7 @@ export class ScrollFollow {
     const onClick = ({ target }: Event) => {
       if (target instanceof Element && target.closest(OPENS_MORE)) this.#stayWithOpened(container);
     };
-    const observer = new ResizeObserver(() => this.#onResize());
+    const observer = new ResizeObserver(() => this.#onResize(container));
     let rows: Element | null = null;
     this.#observeRows = () => {
       if (rows === container.firstElementChild) return;
@@ -146,6 +153,7 @@ export class ScrollFollow {
     if (!container) return;
     this.#observeRows();
     this.#isGrowing = instant;
+    this.#keepsReading = false;
     if (this.#restore) return this.#continueRestore(container);
     if (!this.#following) return;
     const jumps = this.#firstPaint || instant || prefersStillness();
@@ -199,6 +207,7 @@ export class ScrollFollow {
     const movedUp = container.scrollTop < this.#lastTop - TOLERANCE;
     this.#lastTop = container.scrollTop;
     this.#holdEnd(container);
+    this.#noteView(container);
 
     if (this.#smoothTo !== null) {
       if (distance > TOLERANCE) return;
@@ -239,6 +248,7 @@ export class ScrollFollow {
   }
 
   #onIntent(event: Event, container: HTMLElement) {
+    if (event instanceof PointerEvent) this.#notePress(event, container);
     if (!isUserScrollIntent(event)) return;
     if (event instanceof WheelEvent) {
       const overflows = container.scrollHeight > container.clientHeight;
@@ -279,26 +289,68 @@ export class ScrollFollow {
       wasFollowing && this.#intent === 'none' ? { movedUp, until: performance.now() + REST_MS } : null;
   }
 
-  #onResize() {
-    if (this.#resizeFrame) return;
-    this.#resizeFrame = requestAnimationFrame(() => {
-      this.#resizeFrame = 0;
-      const container = this.#container();
-      if (!container) return;
-      const layout = layoutOf(container);
-      // All texts have moved anyway, and the room no longer fits.
-      if (layout !== this.#layout) {
-        this.#held.remove();
-        this.#lastHeight = container.clientHeight;
-      }
-      this.#layout = layout;
-      if (this.#following && !this.#restore) {
-        // A smooth scroll under way goes on, to the new end.
-        if (this.#smoothTo === null) this.#toBottom(container, 'instant');
-        else if (this.#smoothTo !== container.scrollHeight) this.#toBottom(container, 'smooth');
-      }
-      this.#check();
-    });
+  /** Called before the frame is painted, so that nothing is seen to move while the column glides to another width. */
+  #onResize(container: HTMLElement) {
+    const layout = layoutOf(container);
+    const isWrapped = layout !== this.#layout;
+    // All texts have moved anyway, and the room no longer fits.
+    if (isWrapped) {
+      this.#held.remove();
+      this.#lastHeight = container.clientHeight;
+    }
+    this.#layout = layout;
+    if (
+      !this.#restore &&
+      !((isWrapped || this.#keepsReading) && this.#keepReading(container)) &&
+      this.#following
+    ) {
+      // A smooth scroll under way goes on, to the new end.
+      if (this.#smoothTo === null) this.#toBottom(container, 'instant');
+      else if (this.#smoothTo !== container.scrollHeight) this.#toBottom(container, 'smooth');
+    }
+    this.#scheduleCheck();
+  }
+
+  #notePress({ clientX, clientY }: PointerEvent, container: HTMLElement) {
+    this.#noteReading(container, TextPlace.at(clientX, clientY, container), performance.now());
+  }
+
+  /** Whoever has scrolled reads what they have scrolled to; from its first line, as far as anybody knows. */
+  #noteView(container: HTMLElement) {
+    // All has wrapped anew in this very frame; what was read before is brought back first.
+    if (layoutOf(container) !== this.#layout) return;
+    const reading = this.#reading;
+    if (reading && Math.abs(container.scrollTop - reading.scrollTop) <= TOLERANCE) {
+      const top = this.#keepsReading ? reading.top : reading.place.top;
+      if (top !== null) return void (reading.top = top);
+    }
+    const { left = 0 } = container.firstElementChild?.getBoundingClientRect() ?? {};
+    const edge = container.getBoundingClientRect().top;
+    this.#noteReading(container, TextPlace.at(left + 1, edge + 1, container));
+  }
+
+  #noteReading({ scrollTop }: HTMLElement, place: TextPlace | null, pressedAt = -Infinity) {
+    const top = place?.top ?? null;
+    this.#keepsReading = false;
+    this.#reading = place && top !== null ? { place, top, scrollTop, pressedAt } : null;
+  }
+
+  /** What is read stays where it is while the text wraps anew; false when that is the end. */
+  #keepReading(container: HTMLElement): boolean {
+    const reading = this.#reading;
+    const top = reading?.place.top ?? null;
+    if (!reading || top === null) return false;
+    // Whoever follows may have opened something beside from further up.
+    const hasPressed = !this.#isGrowing && !hasGoneOn(reading.pressedAt);
+    if (this.#following && !this.#keepsReading && !hasPressed) return false;
+    this.#keepsReading = true;
+    container.scrollTo({ top: container.scrollTop + top - reading.top, behavior: 'instant' });
+    reading.scrollTop = this.#lastTop = container.scrollTop;
+    if (distanceFromBottom(container) >= this.#threshold) {
+      this.#following = false;
+      this.#settling = this.#smoothTo = null;
+    }
+    return true;
   }
 
   #toBottom(container: HTMLElement, behavior: 'instant' | 'smooth') {
@@ -382,9 +434,8 @@ export class ScrollFollow {
   }
 
   #cancelFrames() {
-    for (const frame of [this.#checkFrame, this.#resizeFrame, this.#contentFrame])
-      cancelAnimationFrame(frame);
-    this.#checkFrame = this.#resizeFrame = this.#contentFrame = 0;
+    for (const frame of [this.#checkFrame, this.#contentFrame]) cancelAnimationFrame(frame);
+    this.#checkFrame = this.#contentFrame = 0;
     clearTimeout(this.#restTimer);
   }
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { flushSync } from 'react-dom';
 import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -29,28 +29,26 @@ import './AppShell.css';
 /** The whole window: its panes, and what opens above them. Each fails alone, and begins anew with another conversation. */
 export function AppShell() {
   const app = useAppStore();
-  const layout = usePaneLayout({ sessionId: useApp(state => selectedConversation(state)?.id) });
+  const selectedId = useApp(state => selectedConversation(state)?.id);
+  const layout = usePaneLayout({ sessionId: selectedId });
   const { rightShown, openPane, closePane, setRightWanted, bottomVisible, setBottomVisible } = layout;
   const content = useApp(shownContent);
   const isMaximized = useApp(state => state.rightMaximized) && rightShown;
   const shellRef = useRef<HTMLDivElement>(null);
-  const hasOpenedConversation = useRef(false);
   useShellView(
     useMemo(
       () => ({
         setRightPaneWanted: wanted => {
           // Drawn by itself, it would come after the conversation, whose text would then be laid out twice.
           flushSync(() => setRightWanted(wanted));
-          // The window starts as it was left; later the panes glide.
-          if (!hasOpenedConversation.current)
-            shellRef.current?.getAnimations().forEach(glide => glide.finish());
-          hasOpenedConversation.current = true;
+          endGlides(shellRef.current!);
         },
         setRightPaneOpen: open => (open ? openPane : closePane)('right'),
       }),
       [setRightWanted, openPane, closePane],
     ),
   );
+  useLayoutEffect(() => endGlides(shellRef.current!), [selectedId]);
   useOverlayPane(layout);
   useHostMessageActions(app);
   useTypingToComposer(app.composer.typeAhead);
@@ -125,6 +123,13 @@ export function AppShell() {
       </PanelErrorBoundary>
     </div>
   );
+}
+
+/** Panes glide only when the user opens or closes them. Those of another conversation are there with it. */
+function endGlides(shell: HTMLElement) {
+  for (const element of [shell, ...shell.children]) {
+    for (const glide of element.getAnimations()) glide.finish();
+  }
 }
 
 const shownContent = (state: AppShellState) =>

@@ -60,6 +60,7 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
   const overview = useOverviewColumn({
     // Only then it is known which room the first conversation leaves.
     centrePane: useHasStarted() ? paneRef.current : null,
+    sessionId,
     wanted: useApp(state => state.overviewWanted),
     setWanted: overviewWanted => app.set({ overviewWanted }),
     workspaceSelected,

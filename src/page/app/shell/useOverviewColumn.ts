@@ -6,6 +6,8 @@ import { useOverviewFit } from './useOverviewFit.ts';
 
 interface OverviewColumnOptions {
   centrePane: HTMLElement | null;
+  /** Of the conversation in it. */
+  sessionId: string;
   /** The user wants to see it; survives restarts. */
   wanted: boolean;
   setWanted: (wanted: boolean) => void;
@@ -15,6 +17,7 @@ interface OverviewColumnOptions {
 /** Whether the overview stands beside the chat, lies over it, or is hidden. */
 export function useOverviewColumn({
   centrePane,
+  sessionId,
   wanted,
   setWanted,
   workspaceSelected,
@@ -26,7 +29,7 @@ export function useOverviewColumn({
   const [mode, setMode] = useState<'docked' | 'floating'>('docked');
   const newMode = docked ? 'docked' : shown ? 'floating' : mode;
   if (newMode !== mode) setMode(newMode);
-  const hasSettled = useHasSettled(centrePane);
+  const hasSettled = useHasSettled(centrePane, sessionId);
   const { mounted, open } = useDelayedMount(shown, { atOnce: !hasSettled });
   const isPresent = mounted && workspaceSelected;
 
@@ -65,15 +68,15 @@ export function useOverviewColumn({
   };
 }
 
-/** The pane has been painted once. A column that is there from the start doesn't come in. */
-function useHasSettled(centrePane: HTMLElement | null) {
-  const [hasSettled, setHasSettled] = useState(false);
+/** The pane has been painted once with this conversation. A column that is there from the start doesn't come in. */
+function useHasSettled(centrePane: HTMLElement | null, sessionId: string) {
+  const [settledId, setSettledId] = useState<string | null>(null);
   useEffect(() => {
     if (!centrePane) return;
     let frame = requestAnimationFrame(() => {
-      frame = requestAnimationFrame(() => setHasSettled(true));
+      frame = requestAnimationFrame(() => setSettledId(sessionId));
     });
     return () => cancelAnimationFrame(frame);
-  }, [centrePane]);
-  return hasSettled;
+  }, [centrePane, sessionId]);
+  return settledId === sessionId;
 }

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { overviewFits } from './overviewFit.ts';
 
 /** Presses here don't end a peek. The overview's toggle button carries `data-overview-toggle`. */
@@ -15,7 +16,9 @@ export function useOverviewFit(centrePane: HTMLElement | null, active: boolean) 
     if (!centrePane) return;
     const measure = (width: number) => setFits(didFit => overviewFits(width, didFit));
     measure(centrePane.clientWidth);
-    const observer = new ResizeObserver(entries => measure(entries.at(-1)!.contentRect.width));
+    const observer = new ResizeObserver(entries =>
+      flushSync(() => measure(entries.at(-1)!.contentRect.width)),
+    );
     observer.observe(centrePane);
     return () => observer.disconnect();
   }, [centrePane]);

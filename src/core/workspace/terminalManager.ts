@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import type { Off } from '../../protocol/off.ts';
 import type { TerminalEvent, TerminalPlacement, TerminalRecord } from '../../protocol/terminals.ts';
+import { KeptOutput } from './keptOutput.ts';
 import { openPseudoTerminal, type PseudoTerminal } from './pseudoTerminal.ts';
 import {
   buildEnv,
@@ -13,9 +14,6 @@ import {
   type TerminalColorScheme,
 } from './terminalShell.ts';
 
-/** Characters of a terminal's output that are kept for views that open later. */
-const MAX_BUFFER = 1_000_000;
-const BLOCK_CHARS = 50_000;
 /** Characters that a listener may be behind before the program has to wait for it. All of them are still shown after
  *  the user has interrupted the program. */
 const MAX_WAITING = 64_000;
@@ -37,11 +35,11 @@ type TerminalListener = (event: TerminalEvent) => void | Promise<void>;
 interface Terminal {
   record: TerminalRecord;
   pty: PseudoTerminal;
-  output: OutputEnd;
+  output: KeptOutput;
   /** What this turn of the event loop has read so far. */
   piece: string;
-  /** Characters that the listeners have got, but aren't done with. */
-  waiting: Map<TerminalListener, number>;
+  /** Characters that the listeners, or the kept output, have got but aren't done with. */
+  waiting: Map<TerminalListener | KeptOutput, number>;
   isHeldUp: boolean;
 }
 
@@ -54,13 +52,13 @@ export class TerminalManager {
   create(cwd: string, options: CreateTerminalOptions): TerminalRecord {
     const shell = pickShell();
     checkShellStarts(shell, cwd);
+    const size = { columns: options.cols ?? 80, rows: options.rows ?? 24 };
     const pty = openPseudoTerminal({
       program: shell,
       args: shellArgs(shell),
       cwd,
       env: buildEnv(options.colorScheme),
-      columns: options.cols ?? 80,
-      rows: options.rows ?? 24,
+      ...size,
     });
     const record: TerminalRecord = {
       id: randomUUID(),
@@ -75,7 +73,7 @@ export class TerminalManager {
     const terminal: Terminal = {
       record,
       pty,
-      output: new OutputEnd(),
+      output: new KeptOutput(size),
       piece: '',
       waiting: new Map(),
       isHeldUp: false,
@@ -109,6 +107,7 @@ export class TerminalManager {
     return basename(pty.process) !== basename(record.shell);
   }
 
+  /** What a view has to write to look as if it had been there from the start. */
   getBuffer(id: string): string {
     return this.#terminalById.get(id)?.output.toString() ?? '';
   }
@@ -118,8 +117,11 @@ export class TerminalManager {
   }
 
   resize(id: string, columns: number, rows: number) {
+    const terminal = this.#terminalById.get(id);
+    const size = { columns: Math.max(1, columns), rows: Math.max(1, rows) };
     try {
-      this.#terminalById.get(id)?.pty.resize(Math.max(1, columns), Math.max(1, rows));
+      terminal?.pty.resize(size.columns, size.rows);
+      terminal?.output.resize(size);
     } catch {
       // It is about to end.
     }
@@ -168,25 +170,34 @@ export class TerminalManager {
     if (!data) return;
     terminal.piece = '';
     // Together: whoever asks for the kept output gets the rest by events.
-    terminal.output.append(data);
+    this.#holdUp(terminal, terminal.output, data, terminal.output.append(data));
     for (const listener of this.#listeners) {
-      const done = listener({ type: 'data', id: terminal.record.id, data });
-      if (!done) continue;
-      const waiting = (terminal.waiting.get(listener) ?? 0) + data.length;
-      terminal.waiting.set(listener, waiting);
-      if (waiting > MAX_WAITING && !terminal.isHeldUp) {
-        terminal.isHeldUp = true;
-        terminal.pty.pause();
-      }
-      const takeOff = () => this.#takeOff(terminal, listener, data.length);
-      done.then(takeOff, takeOff);
+      this.#holdUp(terminal, listener, data, listener({ type: 'data', id: terminal.record.id, data }));
     }
   }
 
-  #takeOff(terminal: Terminal, listener: TerminalListener, length: number) {
-    const waiting = (terminal.waiting.get(listener) ?? 0) - length;
-    if (waiting > 0) terminal.waiting.set(listener, waiting);
-    else terminal.waiting.delete(listener);
+  /** Lets the program wait when somebody is done with its output much later than it prints. */
+  #holdUp(
+    terminal: Terminal,
+    reader: TerminalListener | KeptOutput,
+    { length }: string,
+    done: Promise<void> | void,
+  ) {
+    if (!done) return;
+    const waiting = (terminal.waiting.get(reader) ?? 0) + length;
+    terminal.waiting.set(reader, waiting);
+    if (waiting > MAX_WAITING && !terminal.isHeldUp) {
+      terminal.isHeldUp = true;
+      terminal.pty.pause();
+    }
+    const takeOff = () => this.#takeOff(terminal, reader, length);
+    done.then(takeOff, takeOff);
+  }
+
+  #takeOff(terminal: Terminal, reader: TerminalListener | KeptOutput, length: number) {
+    const waiting = (terminal.waiting.get(reader) ?? 0) - length;
+    if (waiting > 0) terminal.waiting.set(reader, waiting);
+    else terminal.waiting.delete(reader);
     if (terminal.isHeldUp && [...terminal.waiting.values()].every(each => each <= MAX_WAITING)) {
       terminal.isHeldUp = false;
       terminal.pty.resume();
@@ -208,22 +219,4 @@ function hasOthersInSession(shellPid: number): boolean {
       return false;
     }
   });
-}
-
-/** In blocks that are dropped as a whole: cutting one long text each time would hold up everything else. */
-class OutputEnd {
-  readonly #blocks: string[] = [];
-  #length = 0;
-
-  append(text: string) {
-    const last = this.#blocks.length - 1;
-    if (last >= 0 && this.#blocks[last]!.length < BLOCK_CHARS) this.#blocks[last] += text;
-    else this.#blocks.push(text);
-    this.#length += text.length;
-    while (this.#length - this.#blocks[0]!.length >= MAX_BUFFER) this.#length -= this.#blocks.shift()!.length;
-  }
-
-  toString(): string {
-    return this.#blocks.join('').slice(-MAX_BUFFER);
-  }
 }

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { KeptOutput } from './keptOutput.ts';
+import { TerminalState } from './terminalState.ts';
+
+const size = { columns: 60, rows: 12 };
+
+/** What a terminal shows and has been told once it has read this. */
+async function stateAfter(...output: string[]) {
+  const state = await TerminalState.start();
+  state.resize(size);
+  for (const text of output) await state.read(text);
+  return String(state);
+}
+
+const redrawn = (count: number) =>
+  Array.from(
+    { length: count },
+    (_, index) => `\x1b[${(index % 9) + 2};5H\x1b[3${index % 8}mload ${index}\x1b[m`,
+  );
+
+test.each([
+  [
+    'fills the screen',
+    ['$ monitor\r\n', '\x1b[?1049h\x1b[?25l\x1b[?1000;1006h\x1b[2;11r\x1b[HMonitor', ...redrawn(70_000)],
+    ['\x1b[?1049l', '\x1b[2J', '\x1b[11;1H\n\n'],
+  ],
+  [
+    'prints lines',
+    Array.from({ length: 50_000 }, (_, index) => `line ${index} with 日本 and 😀 words\r\n`),
+    ['\x1b[H'],
+  ],
+])('a view that opens late finds a program that %s as it is', async (_, printed, next) => {
+  const kept = new KeptOutput(size);
+  // In pieces that tear control sequences.
+  const output = printed.join('').match(/[^]{1,7001}/g)!;
+  for (const piece of output) await kept.append(piece);
+  expect(output.join('').length).toBeGreaterThan(1_500_000);
+  expect(String(kept).length).toBeLessThan(1_200_000);
+  // What the program prints next, such as on its end, has the same effect, too.
+  for (const more of ['', ...next]) {
+    expect(await stateAfter(String(kept), more)).toBe(await stateAfter(...output, more));
+  }
+});

@@ -1,0 +1,77 @@
+import type { SerializeAddon } from '@xterm/addon-serialize';
+import type { Terminal } from '@xterm/headless';
+
+const SCROLLBACK = 1000;
+/** Whether the cursor is seen, and in which form the mouse is told of. The serialiser leaves them out. */
+const FURTHER_MODES = [25, 1006, 1016];
+
+export interface TerminalSize {
+  columns: number;
+  rows: number;
+}
+
+/** A terminal that nobody sees. In place of all the output that it has read, it answers a text that brings any other
+ *  terminal into the same state. */
+export class TerminalState {
+  readonly #terminal: Terminal;
+  readonly #serializer: SerializeAddon;
+  readonly #modes = new Map<number, 'h' | 'l'>();
+  /** The lines that scroll, while others stand still. */
+  #region = '';
+
+  static async start(): Promise<TerminalState> {
+    // Few terminals print so much that they need it.
+    const [{ default: headless }, { SerializeAddon }, { Unicode11Addon }] = await Promise.all([
+      import('@xterm/headless'),
+      import('@xterm/addon-serialize'),
+      import('@xterm/addon-unicode11'),
+    ]);
+    const terminal = new headless.Terminal({ scrollback: SCROLLBACK, allowProposedApi: true });
+    const serializer = new SerializeAddon();
+    terminal.loadAddon(serializer);
+    terminal.loadAddon(new Unicode11Addon());
+    terminal.unicode.activeVersion = '11';
+    return new TerminalState(terminal, serializer);
+  }
+
+  private constructor(terminal: Terminal, serializer: SerializeAddon) {
+    this.#terminal = terminal;
+    this.#serializer = serializer;
+    for (const final of ['h', 'l'] as const) {
+      terminal.parser.registerCsiHandler({ prefix: '?', final }, modes => {
+        for (const mode of modes.flat()) if (FURTHER_MODES.includes(mode)) this.#modes.set(mode, final);
+        return false;
+      });
+    }
+    terminal.parser.registerCsiHandler({ final: 'r' }, edges => {
+      this.#region = edges.some(edge => edge !== 0) ? edges.join(';') : '';
+      return false;
+    });
+    terminal.parser.registerEscHandler({ final: 'c' }, () => {
+      this.#modes.clear();
+      this.#region = '';
+      return false;
+    });
+    // Each screen has a region of its own, which a new size ends, too.
+    terminal.buffer.onBufferChange(() => (this.#region = ''));
+    terminal.onResize(() => (this.#region = ''));
+  }
+
+  resize({ columns, rows }: TerminalSize) {
+    this.#terminal.resize(columns, rows);
+  }
+
+  /** Resolves when the terminal has read it. */
+  read(output: string): Promise<void> {
+    return new Promise(resolve => this.#terminal.write(output, resolve));
+  }
+
+  toString(): string {
+    const modes = [...this.#modes].map(([mode, final]) => `\x1b[?${mode}${final}`).join('');
+    // Setting it moves the cursor.
+    const region = this.#region && `\x1b7\x1b[${this.#region}r\x1b8`;
+    // The serialiser sets the colour of the next letter before it opens the second screen, not behind it.
+    const screens = this.#serializer.serialize().replace('\x1b[?1049h', '\x1b[m$&');
+    return screens + modes + region;
+  }
+}

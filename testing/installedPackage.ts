@@ -10,7 +10,7 @@ const packageScript = join(import.meta.dirname, '../tools/package.mjs');
 
 /** Makes the Debian package and installs it as `apt` would, but below a folder of its own. */
 export async function installPackage() {
-  const { stdout } = await run(process.execPath, [packageScript]);
+  const { stdout } = await run(process.execPath, [packageScript, '--any-node']);
   const file = /^.*\.deb$/m.exec(stdout)![0];
   const root = await mkdtemp(join(tmpdir(), 'installed-'));
   const records = join(root, 'var/lib/dpkg');

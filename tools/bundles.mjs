@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { build as bundle } from 'esbuild';
 import { build } from 'vite';
+import { withholdGrammars } from './grammars.mjs';
 
 const root = join(import.meta.dirname, '..');
 
@@ -75,11 +76,15 @@ export function bundlePageScripts(outdir) {
   });
 }
 
-export function buildPage(outDir, config = {}) {
+/** `plugins` see all that is built, also for the page's workers. */
+export function buildPage(outDir, { plugins = [], ...config } = {}) {
+  const all = [withholdGrammars(), ...plugins];
   return build({
     configFile: join(root, 'vite.config.ts'),
     logLevel: 'warn',
     ...config,
+    plugins: all,
+    worker: { plugins: () => all },
     build: { outDir },
   });
 }

@@ -17,18 +17,32 @@ import {
 } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
+import { gzipSync } from 'node:zlib';
 import { preparePackages } from './prepare.mjs';
 import { withLock } from './lock.mjs';
 
 const run = promisify(execFile);
 const root = join(import.meta.dirname, '..');
 const release = join(root, 'release');
-const { version, description } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
+const { version, description, author } = JSON.parse(await readFile(join(root, 'package.json'), 'utf8'));
+
+/** The versions of Node.js that are kept up for years. */
+const securityFixesEnd = { 20: '2026-04-30', 22: '2027-04-30', 24: '2028-04-30', 26: '2029-04-30' };
 
 /** How desktops with Wayland call the window; the browser makes it from the page's id, which never changes. */
 const waylandName = 'chrome-fpnhfmhgcdiochbdaohjjocfbgknpidj-Default';
 /** Of which one must be there. Their packages bear the same names at their makers'. */
 const browsers = 'chromium | google-chrome-stable | microsoft-edge-stable';
+
+/** With an address once whoever publishes has entered theirs. */
+const maintainer = author ?? 'Orvanteel';
+
+const copyright = `Copyright of Orvanteel's own code: its owner. No licence has been given, so nobody
+may copy, change or pass it on without the owner's permission.
+
+What others have made, and under which licences it is:
+/usr/lib/orvanteel/licences.txt
+`;
 
 const startScript = `#!/bin/sh
 # Started by a link in /usr/bin, too.
@@ -44,7 +58,11 @@ if (process.platform !== 'linux') {
   console.error('Packages can only be made for Linux, on Linux.');
   process.exit(1);
 }
+refuseOutdatedNode();
 await preparePackages();
+/** Says which build this is, and puts each after those before it. */
+const { built, sources } = await whenBuilt();
+const buildVersion = `${version}+${built.toISOString().replace(/\D/g, '').slice(0, 14)}`;
 /** Null on systems without Debian's tools; the archive does for those. */
 const architecture = await run('dpkg', ['--print-architecture']).then(
   ({ stdout }) => stdout.trim(),
@@ -81,6 +99,40 @@ await withLock('package', async () => {
   }
 });
 
+/** The package brings along the Node.js that makes it. */
+function refuseOutdatedNode() {
+  const [major] = process.versions.node.split('.').map(Number);
+  const isServed = Object.entries(securityFixesEnd).filter(([, end]) => new Date(end) > new Date());
+  const newest = Math.max(...Object.keys(securityFixesEnd).map(Number));
+  if (major > newest || isServed.some(([served]) => Number(served) === major)) return;
+  const versions = new Intl.ListFormat('en-GB', { type: 'disjunction' }).format(
+    isServed.map(([served]) => served),
+  );
+  const problem = `This Node.js (${process.versions.node}) gets no more security fixes, and the package would bring it along.`;
+  if (process.argv.includes('--any-node')) return console.warn(problem);
+  console.error(
+    `${problem}\nMake it with Node.js ${versions || `newer than ${newest}`}, from https://nodejs.org.`,
+  );
+  process.exit(1);
+}
+
+/** Of the last commit, so that the same sources make the same package; of now, when something has been changed. */
+async function whenBuilt() {
+  const git = (...args) => run('git', ['-C', root, ...args]).then(({ stdout }) => stdout.trim());
+  try {
+    const [commit, time] = (await git('log', '-1', '--format=%H %ct')).split(' ');
+    if (await git('status', '--porcelain'))
+      return { built: new Date(), sources: `commit ${commit} with changes` };
+    return { built: new Date(time * 1000), sources: `commit ${commit}` };
+  } catch {
+    return { built: new Date(), sources: 'sources without Git' };
+  }
+}
+
+function seconds(date) {
+  return String(Math.floor(date / 1000));
+}
+
 /** Everything that runs, as it lies in the folder of an installed application. */
 async function writeApplication(folder) {
   // Loaded here, since they need the installed packages.
@@ -103,23 +155,26 @@ async function writeApplication(folder) {
     bundlePrograms(dist, mainPrograms, { define: { 'process.env.ORVANTEEL_DRIVER': '""' } }),
     bundleSearchProgram(dist),
     bundlePageScripts(dist),
-    buildPage(join(dist, 'renderer'), { plugins: [noteFiles], worker: { plugins: () => [noteFiles] } }),
+    buildPage(join(dist, 'renderer'), { plugins: [noteFiles] }),
   ]);
   const programFiles = [main, ...others.slice(0, 2)].flatMap(({ metafile }) => Object.keys(metafile.inputs));
   const builtIn = packagesBuiltInto([...programFiles, ...pageFiles]);
   const besides = await packagesBesides(builtIn);
   await copyPackages(besides, join(folder, 'node_modules'));
-  const licences =
-    (await licenceOfNode()) + (await licencesOf([...new Set([...builtIn, ...besides])].sort()));
+  const licences = (await licenceOfNode()) + (await licencesOf([...new Set([...builtIn, ...besides])]));
 
   await copyFile(process.execPath, join(folder, 'node'));
+  // Only debuggers miss what this takes away. Not everybody who makes packages has it.
+  await run('strip', [join(folder, 'node')]).catch(error => {
+    if (error.code !== 'ENOENT') throw error;
+  });
   await writeFile(join(folder, 'orvanteel'), startScript, { mode: 0o755 });
   await mkdir(join(folder, 'resources'));
   await writeFile(join(folder, 'resources/ovsearch'), launcher('node="${0%/*}/../node"'), { mode: 0o755 });
   await cp(join(root, 'build/icon.png'), join(folder, 'build/icon.png'));
   await writeFile(
     join(folder, 'package.json'),
-    JSON.stringify({ name: 'orvanteel', version, type: 'module' }),
+    JSON.stringify({ name: 'orvanteel', version, build: buildVersion, type: 'module' }),
   );
   await writeFile(join(folder, 'orvanteel.desktop'), menuEntry('StartupWMClass=orvanteel'));
   await writeFile(join(folder, 'licences.txt'), licences);
@@ -136,16 +191,20 @@ async function makeReadable(folder) {
 }
 
 async function makeArchive(folder) {
-  const name = `orvanteel-${version}-linux-${process.arch}`;
+  const name = `orvanteel-${buildVersion}-linux-${process.arch}`;
   return finish(`${name}.tar.gz`, async file => {
-    const owner = ['--owner=0', '--group=0', '--numeric-owner', '--sort=name'];
-    await run('tar', ['-czf', file, ...owner, `--transform=s,^\\.,${name},`, '-C', folder, '.']);
+    // The same files make the same archive.
+    const same = ['--owner=0', '--group=0', '--numeric-owner', '--sort=name', `--mtime=@${seconds(built)}`];
+    const compress = ['--use-compress-program', 'gzip -n'];
+    await run('tar', ['-cf', file, ...compress, ...same, `--transform=s,^\\.,${name},`, '-C', folder, '.']);
   });
 }
 
 function makeDebianPackage(packageRoot) {
-  return finish(`orvanteel_${version}_${architecture}.deb`, file =>
-    run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', packageRoot, file]),
+  return finish(`orvanteel_${buildVersion}_${architecture}.deb`, file =>
+    run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', packageRoot, file], {
+      env: { ...process.env, SOURCE_DATE_EPOCH: seconds(built) },
+    }),
   );
 }
 
@@ -158,8 +217,10 @@ async function writeDebianFiles(packageRoot, folder) {
   // There the window can't be given our name, so its own has to lead to ours.
   await writeFile(join(applications, `${waylandName}.desktop`), menuEntry('NoDisplay=true'));
   await writeIcons(join(share, 'icons/hicolor'));
-  await mkdir(join(share, 'doc/orvanteel'), { recursive: true });
-  await symlink('../../../lib/orvanteel/licences.txt', join(share, 'doc/orvanteel/copyright'));
+  const documents = join(share, 'doc/orvanteel');
+  await mkdir(documents, { recursive: true });
+  await writeFile(join(documents, 'copyright'), copyright);
+  await writeFile(join(documents, 'changelog.gz'), gzipSync(changelog(), { level: 9 }));
   await mkdir(join(packageRoot, 'usr/bin'));
   await symlink('../lib/orvanteel/orvanteel', join(packageRoot, 'usr/bin/orvanteel'));
 
@@ -168,9 +229,9 @@ async function writeDebianFiles(packageRoot, folder) {
   await writeFile(
     join(packageRoot, 'DEBIAN/control'),
     `Package: orvanteel
-Version: ${version}
+Version: ${buildVersion}
 Architecture: ${architecture}
-Maintainer: Orvanteel
+Maintainer: ${maintainer}
 Installed-Size: ${parseInt(size)}
 Depends: ${[browsers, ...(await neededPackages())].join(', ')}
 Recommends: git, xdg-utils
@@ -182,6 +243,15 @@ Description: workspace for conversations with a coding agent
  conversation is kept on your disk.
 `,
   );
+}
+
+function changelog() {
+  return `orvanteel (${buildVersion}) unstable; urgency=medium
+
+  * Made from ${sources}.
+
+ -- ${maintainer}  ${built.toUTCString().replace('GMT', '+0000')}
+`;
 }
 
 function menuEntry(lastLine) {

@@ -31,7 +31,7 @@ export function installApplicationMenu(
   os: NodeJS.Platform = process.platform,
 ): void {
   const { app, menu } = platform;
-  menu.setAboutPanel({ name: 'Orvanteel', version: app.version, website: WEBSITE_URL });
+  menu.setAboutPanel({ name: 'Orvanteel', version: app.build, website: WEBSITE_URL });
   installWith = updateItem => {
     const update = { id: 'desktop-update', ...updateItem, click: checkForUpdates };
     menu.install(menuTemplate(platform, os, send, update));

@@ -15,12 +15,17 @@ import type { WindowBrowser } from './windowBrowser.ts';
 /** The built files lie in dist/main or dist/chunks. */
 const APP_DIR = join(import.meta.dirname, '..', '..');
 
+const manifest: { version: string; build?: string } = JSON.parse(
+  readFileSync(join(APP_DIR, 'package.json'), 'utf8'),
+);
+
 /** The life of the process. */
 export class Application implements App {
   readonly appDir = APP_DIR;
   readonly resourcesDir = join(APP_DIR, 'resources');
   readonly packaged = !existsSync(join(APP_DIR, 'src'));
-  readonly version: string = JSON.parse(readFileSync(join(APP_DIR, 'package.json'), 'utf8')).version;
+  readonly version = manifest.version;
+  readonly build = manifest.build ?? manifest.version;
   readonly scriptMode = { executable: process.execPath, env: {} };
   /** For the updater: runs when all has closed, right before the process ends. */
   readonly lastSteps: ((startsAgain: boolean) => void | Promise<void>)[] = [];

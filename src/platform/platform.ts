@@ -25,6 +25,8 @@ export interface App {
   /** False in a checkout. */
   readonly packaged: boolean;
   readonly version: string;
+  /** Tells builds of the same version apart. */
+  readonly build: string;
   /** Holds `dist` and `build`. */
   readonly appDir: string;
   /** The programs that come with the application. */

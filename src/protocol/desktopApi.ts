@@ -224,11 +224,12 @@ export interface OrvanteelDesktop {
   searchWorkspaceText(input: InWorkspace<{ query: string }>): Promise<TextSearchResult>;
   /** A data URL. */
   readMcpImagePreview(input: InSession<{ relativePath: string }>): Promise<string>;
-  readWorkspaceFile(input: WorkspacePath): Promise<FilePreview>;
-  /** Fails when the file no longer holds the text that is to be replaced. */
+  /** Only its beginning when it is long, unless it is being edited. */
+  readWorkspaceFile(input: WorkspacePath & { isEdited?: boolean }): Promise<FilePreview>;
+  /** Fails when the file no longer holds the text that is to be replaced. One that has gone is made anew. */
   writeWorkspaceFile(input: WorkspacePath & { content: string; replaces?: string }): Promise<FilePreview>;
   /** A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked. */
-  readReferenceFile(input: InSession<{ path: string }>): Promise<FilePreview>;
+  readReferenceFile(input: InSession<{ path: string; isEdited?: boolean }>): Promise<FilePreview>;
   writeReferenceFile(
     input: InSession<{ path: string; content: string; replaces?: string }>,
   ): Promise<FilePreview>;

@@ -80,16 +80,31 @@ test('text that is not saved survives other conversations, and is asked about be
   expect(await onDisk()).toContain('typed');
 });
 
-test('the panel follows a folder that is replaced, and saves over a file that has grown long', async () => {
+test('what is typed into a file is saved, however long that gets and whatever becomes of it on the disk', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
   const files = panel.within('region', 'Files');
   await files.click('button', 'a.txt');
   await panel.type('textbox', /a\.txt/, 'typed ');
   await writeFile(join(folder, 'a.txt'), 'long\n'.repeat(200_000));
   await app.press('Control+s');
-  await expect.poll(() => panel.text('alert')).toMatch(/Save again|while you were editing/);
+  await app.click('button', 'Keep my text');
+  const saved = () => readFile(join(folder, 'a.txt'), 'utf8').catch(() => '');
+  await expect.poll(saved).toBe('one\ntyped ');
+
+  await panel.type('textbox', /a\.txt/, 'more ');
+  await rm(join(folder, 'a.txt'));
   await app.press('Control+s');
-  await expect.poll(() => readFile(join(folder, 'a.txt'), 'utf8')).toBe('one\ntyped ');
+  await expect.poll(saved).toBe('one\ntyped more ');
+  for (const key of ['a', 'c', 'End', ...'v'.repeat(20)]) await app.press(`Control+${key}`);
+  const text = 'one\ntyped more '.repeat(21);
+  await app.press('Control+s');
+  await expect.poll(saved).toBe(text);
+  for (const key of ['a', 'c', 'End', ...'v'.repeat(60), 'a', 'c', 'End', ...'v'.repeat(40)])
+    await app.press(`Control+${key}`);
+  await app.press('Control+s');
+  await panel.type('textbox', /a\.txt/, 'the end');
+  await app.press('Control+s');
+  await expect.poll(saved).toBe(`${text.repeat(61 * 41)}the end`);
 
   await rm(folder, { recursive: true });
   await mkdir(folder);

@@ -262,7 +262,7 @@ export interface WorkspaceServices {
     options: { root: string; ignore: IgnoreMatcher },
   ): Promise<string[]>;
   /** Takes any absolute path; fails when it is no file. */
-  readFilePreview(path: string, displayPath: string): Promise<FilePreview>;
+  readFilePreview(path: string, displayPath: string, options?: { isEdited?: boolean }): Promise<FilePreview>;
   listGitWorktrees(folder: string): Promise<{ path: string }[]>;
   createGeneratedGitWorktree(
     projectRoot: string,

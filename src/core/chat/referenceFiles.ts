@@ -23,7 +23,8 @@ export async function readReferenceFile(
   clickedPath?: string,
 ): Promise<FilePreview> {
   const { path, readOnly } = await authorizeReferenceFile(host, request, clickedPath);
-  const preview = await host.workspace.readFilePreview(path, path);
+  const isEdited = isObject(request) && request.isEdited === true;
+  const preview = await host.workspace.readFilePreview(path, path, { isEdited });
   return readOnly ? { ...preview, readOnly } : preview;
 }
 
@@ -33,7 +34,7 @@ export async function writeReferenceFile(host: ReferenceFileHost, request: unkno
   const { path, readOnly } = await authorizeReferenceFile(host, request);
   if (readOnly) throw new Error('This file is open read-only.');
   await overwriteTextFile(path, content, typeof replaces === 'string' ? replaces : undefined);
-  return host.workspace.readFilePreview(path, path);
+  return host.workspace.readFilePreview(path, path, { isEdited: true });
 }
 
 /**

@@ -1,4 +1,4 @@
-import { chmod, link, readFile, symlink, writeFile } from 'node:fs/promises';
+import { chmod, link, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -106,6 +106,30 @@ test('a save that is to replace a certain text leaves any other', async () => {
   await expect(save('')).rejects.toThrow('changed on disk meanwhile');
   const { content: shown } = await readWorkspaceFile(root, 'a.txt');
   expect(await save(shown)).toMatchObject({ content: 'mine' });
+});
+
+test('what is being edited stays whole, however long it gets', async () => {
+  const root = await folderForTest({ 'a.txt': 'short' });
+  const [long, longer] = ['é'.repeat(400_000), 'é'.repeat(500_000)];
+  expect(await writeWorkspaceFile(root, 'a.txt', long, 'short')).toMatchObject({
+    content: long,
+    truncated: false,
+  });
+  expect(await readWorkspaceFile(root, 'a.txt', { isEdited: true })).toMatchObject({ truncated: false });
+  expect(await readWorkspaceFile(root, 'a.txt')).toMatchObject({ truncated: true });
+  expect((await writeWorkspaceFile(root, 'a.txt', longer, long)).content).toBe(longer);
+});
+
+test('text from a file that has gone is saved anew, but through no link', async () => {
+  const root = await folderForTest({});
+  const outside = await folderForTest({});
+  expect(await writeWorkspaceFile(root, 'folder/a.txt', 'mine', 'begun')).toMatchObject({ content: 'mine' });
+  expect(await readFile(join(root, 'folder/a.txt'), 'utf8')).toBe('mine');
+  await symlink(join(outside, 'new.txt'), join(root, 'link.txt'));
+  await expect(writeWorkspaceFile(root, 'link.txt', 'mine', 'begun')).rejects.toThrow('ENOENT');
+  await symlink(outside, join(root, 'elsewhere'));
+  await expect(writeWorkspaceFile(root, 'elsewhere/a.txt', 'mine', 'begun')).rejects.toThrow('outside');
+  expect(await readdir(outside)).toEqual([]);
 });
 
 test('saving reaches only existing files inside the workspace', async () => {

@@ -1,8 +1,9 @@
 import { isUtf8 } from 'node:buffer';
-import { open, readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { mkdir, open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
 import type { FilePreview, WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { createFile } from '../storage/createFile.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
@@ -10,6 +11,8 @@ import { findGenerated } from './generatedFolders.ts';
 import { compareNames } from './nameOrder.ts';
 
 const MAX_PREVIEW_BYTES = 512 * 1024;
+/** What is being edited is read whole, unless somebody has put something quite different in its place. */
+const MAX_EDITED_BYTES = 50 * 1024 * 1024;
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024;
 const MAX_SVG_PREVIEW_BYTES = 2 * 1024 * 1024;
 
@@ -92,13 +95,22 @@ export async function listWorkspaceEntries(
 }
 
 /** Follows links wherever they lead. */
-export async function readWorkspaceFile(workspaceRoot: string, relativePath: string): Promise<FilePreview> {
+export async function readWorkspaceFile(
+  workspaceRoot: string,
+  relativePath: string,
+  options?: { isEdited?: boolean },
+): Promise<FilePreview> {
   const target = resolveWorkspacePath(workspaceRoot, relativePath);
-  return readFilePreview(target, toPosix(relative(resolve(workspaceRoot), target)));
+  return readFilePreview(target, toPosix(relative(resolve(workspaceRoot), target)), options);
 }
 
 /** Takes any absolute path. */
-export async function readFilePreview(target: string, displayPath: string): Promise<FilePreview> {
+export async function readFilePreview(
+  target: string,
+  displayPath: string,
+  { isEdited = false } = {},
+): Promise<FilePreview> {
+  const maxBytes = isEdited ? MAX_EDITED_BYTES : MAX_PREVIEW_BYTES;
   const size = await sizeOfFile(target);
   const mime = IMAGE_TYPES.get(extname(target).toLowerCase());
   const file = { path: target, relativePath: displayPath };
@@ -109,11 +121,11 @@ export async function readFilePreview(target: string, displayPath: string): Prom
   }
 
   const isWholeSvg = mime === SVG_TYPE && size <= MAX_SVG_PREVIEW_BYTES;
-  const bytes = await readStart(target, isWholeSvg ? size : Math.min(size, MAX_PREVIEW_BYTES));
+  const bytes = await readStart(target, isWholeSvg ? size : Math.min(size, maxBytes));
   const preview: FilePreview = {
     ...file,
-    content: bytes.toString('utf8', 0, MAX_PREVIEW_BYTES),
-    truncated: size > MAX_PREVIEW_BYTES,
+    content: bytes.toString('utf8', 0, maxBytes),
+    truncated: size > maxBytes,
     binary: bytes.includes(0),
   };
   if (mime) preview.image = { mime, size, ...(isWholeSvg && { dataUrl: dataUrlOf(mime, bytes) }) };
@@ -124,7 +136,8 @@ export async function readFilePreview(target: string, displayPath: string): Prom
 
 /**
  * Writes over an existing file, which must lie inside the workspace also when links are followed. With `replaces`, it must
- * still hold that text: the agent may have edited it since the user's own text was begun.
+ * still hold that text: the agent may have edited it since the user's own text was begun. One that has gone is then made
+ * anew, as nobody who deleted it knew of that text.
  */
 export async function writeWorkspaceFile(
   workspaceRoot: string,
@@ -134,11 +147,24 @@ export async function writeWorkspaceFile(
 ): Promise<FilePreview> {
   const target = resolveWorkspacePath(workspaceRoot, relativePath);
   await inFileOrder(target, async () => {
-    const [realRoot, realTarget] = await Promise.all([realpath(resolve(workspaceRoot)), realpath(target)]);
+    const realRoot = await realpath(resolve(workspaceRoot));
+    const realTarget = await realpath(target).catch(async error => {
+      const isMade = replaces !== undefined && isMissingFileError(error);
+      if (isMade && (await createMissing(workspaceRoot, relativePath, content))) return null;
+      throw error;
+    });
+    if (realTarget === null) return;
     refuseOutside(realRoot, realTarget);
     await overwriteText(realTarget, content, replaces);
   });
-  return readWorkspaceFile(workspaceRoot, relativePath);
+  return readWorkspaceFile(workspaceRoot, relativePath, { isEdited: true });
+}
+
+/** False where a link stands that leads nowhere. */
+async function createMissing(workspaceRoot: string, relativePath: string, content: string) {
+  const path = await resolveWorkspaceCreationPath(workspaceRoot, relativePath);
+  await mkdir(dirname(path), { recursive: true });
+  return createFile(path, content);
 }
 
 /** Takes the real path of any file. */
@@ -148,11 +174,13 @@ export function overwriteTextFile(path: string, content: string, replaces?: stri
 
 async function overwriteText(path: string, content: string, replaces: string | undefined) {
   const size = await sizeOfFile(path);
-  const present = await readStart(path, Math.min(size, MAX_PREVIEW_BYTES));
-  if (size <= MAX_PREVIEW_BYTES && !present.includes(0)) refuseUnlessUtf8(present);
-  // Of a file that has become longer, the user knows the same part.
-  if (replaces !== undefined && ![replaces, content].includes(present.toString())) {
-    throw new Error('This file was changed on disk meanwhile. Save again to write your text over it.');
+  const present = await readStart(path, Math.min(size, MAX_EDITED_BYTES));
+  if (size <= MAX_EDITED_BYTES && !present.includes(0)) refuseUnlessUtf8(present);
+  // Of a file that has become long, the user may know only the part that is shown.
+  const isPresent = (text: string) =>
+    text === present.toString() || text === present.toString('utf8', 0, MAX_PREVIEW_BYTES);
+  if (replaces !== undefined && !isPresent(replaces) && !isPresent(content)) {
+    throw new Error('This file was changed on disk meanwhile.');
   }
   await overwriteFile(path, content);
 }

@@ -55,7 +55,8 @@ export function answerWorkspaceRequests(
   });
   requests.answerRecords({
     'desktop:list-workspace': input => listWorkspaceEntries(rootOf(input), input.relativePath),
-    'desktop:read-workspace-file': input => readWorkspaceFile(rootOf(input), input.relativePath),
+    'desktop:read-workspace-file': input =>
+      readWorkspaceFile(rootOf(input), input.relativePath, { isEdited: input.isEdited === true }),
     'desktop:open-path': async input => {
       const target = resolveWorkspacePath(rootOf(input), input.relativePath || '.');
       const error = await (input.reveal === true ? system.reveal(target) : system.openPath(target));

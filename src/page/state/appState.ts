@@ -4,7 +4,7 @@ import type { InlineImage } from '../../protocol/messages.ts';
 import type { ApprovalPrompt } from '../../protocol/prompts.ts';
 import type { SlashCatalog } from '../../protocol/settingsRequests.ts';
 import type { SideChatListEntry } from '../../protocol/sideChats.ts';
-import type { WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
+import type { FilePreview, WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
 import type {
   ComposerInsertRequest,
   ComposerRestoreRequest,
@@ -40,6 +40,13 @@ export interface UnsavedFile {
   workbenchId: string;
   tabId: string;
   title: string;
+}
+
+/** A file that was changed on the disk while its user was writing in it, too. */
+export interface OvertakenFile {
+  tabId: string;
+  title: string;
+  onDisk: FilePreview;
 }
 
 /** A change of a sent message that the user has begun. */
@@ -124,6 +131,8 @@ export interface AppShellState {
   workspaceVersion: number;
   /** What the user wants to close, though files in it aren't saved. */
   closing: Closing | null;
+  /** Its user wants to save it, and decides which text stays. */
+  overtakenFile: OvertakenFile | null;
   sideChatToDelete: { parent: string; id: string; title: string; pending?: boolean } | null;
   /** The conversation whose remote control waits for the user's word. */
   remoteControlPrompt: { id: string; title: string; pending?: boolean } | null;
@@ -177,6 +186,7 @@ export const initialState: AppShellState = {
   quickOpenOpen: false,
   workspaceVersion: 0,
   closing: null,
+  overtakenFile: null,
   sideChatToDelete: null,
   remoteControlPrompt: null,
   preferredModel: '',

@@ -11,6 +11,8 @@ import {
   fileTabId,
   followMovedFiles,
   hasUnsavedChanges,
+  movedPath,
+  takeDiskText,
   takeFileRead,
   takeSavedFile,
   takeTyped,
@@ -19,9 +21,11 @@ import {
   type WorkbenchTabs,
 } from './workbenchTabs.ts';
 
-interface FilePlace extends Pick<FileTab, 'workspaceRoot' | 'externalPath'> {
+interface FilePlace extends Pick<FileTab, 'workspaceRoot' | 'externalPath' | 'isEdited'> {
   relativePath: string;
 }
+
+const placeOf = (tab: FileTab): FilePlace => ({ ...tab, relativePath: tab.preview.relativePath });
 
 interface Page extends PageState {
   readonly workbench: {
@@ -35,6 +39,7 @@ export class OpenFiles {
   readonly #app: Page;
   /** By tab, each resolves when the write has ended. */
   readonly #writes = new Map<string, Promise<unknown>>();
+  readonly #renames: { workspaceRoot: string; path: string; newPath: string }[] = [];
   #stopWatching = () => {};
   readonly #stopListening: Off;
   #isUnwatched = false;
@@ -62,12 +67,49 @@ export class OpenFiles {
 
   /** `before` is what stood in the editor until then. */
   readonly edit = (tabId: string, content: string, before?: string) =>
-    this.#app.afterFrame(() =>
-      this.#app.workbench.change(workbench => takeTyped(workbench, tabId, content, before)),
-    );
+    this.#app.afterFrame(() => {
+      this.#app.workbench.change(workbench => takeTyped(workbench, tabId, content, before));
+      const id = workbenchId(this.#app.get());
+      const tab = this.#tab(id, tabId);
+      // All that was typed is undone, and nothing stands against what others have written.
+      if (tab?.isOvertaken && !hasUnsavedChanges(tab)) void this.#showDiskText(id, tab);
+    });
 
-  /** Answers why it could not be saved; nothing when all is well. */
-  readonly save = async (tabId: string, id = workbenchId(this.#app.get())): Promise<string | undefined> => {
+  async #showDiskText(id: string, tab: FileTab) {
+    const preview = await this.read(id, placeOf(tab));
+    if (preview) this.#app.workbench.change(workbench => takeFileRead(workbench, tab, preview), id);
+  }
+
+  /** The user wants it saved. Where others have changed the file meanwhile, they decide which text stays. */
+  readonly saveOrAsk = async (tabId: string, replaces?: string) => {
+    const id = workbenchId(this.#app.get());
+    if ((await this.save(tabId, id, replaces)) === undefined) return;
+    const tab = this.#tab(id, tabId);
+    if (!tab || unsavableReason(tab)) return;
+    const onDisk = await this.#readNow(id, placeOf(tab));
+    // It has failed for another reason.
+    if (!onDisk || onDisk.content === (replaces ?? tab.savedContent)) return;
+    if (id === workbenchId(this.#app.get())) {
+      this.#app.set({ overtakenFile: { tabId, title: tab.title, onDisk } });
+    }
+  };
+
+  /** The answer to that question: the user's own text, or the one on the disk; undefined for neither. */
+  readonly decide = (keeps?: 'typed' | 'onDisk') => {
+    const { overtakenFile: file } = this.#app.get();
+    this.#app.set({ overtakenFile: null });
+    if (!file || !keeps) return;
+    const { tabId, onDisk } = file;
+    if (keeps === 'typed') void this.saveOrAsk(tabId, onDisk.content);
+    else this.#app.workbench.change(workbench => takeDiskText(workbench, tabId, onDisk));
+  };
+
+  /** Answers why it could not be saved; nothing when all is well. Only the text that it replaces may be lost. */
+  readonly save = async (
+    tabId: string,
+    id = workbenchId(this.#app.get()),
+    replaces?: string,
+  ): Promise<string | undefined> => {
     // The text may have changed since that write began.
     while (this.#writes.has(tabId)) await this.#writes.get(tabId);
     const tab = this.#tab(id, tabId);
@@ -77,19 +119,19 @@ export class OpenFiles {
     if (reason) return reason;
     // Nobody has looked at this text for a while. The file may have been changed since, and saved elsewhere.
     if (this.#app.recordOf(id).workbench?.isLeft) {
-      const onDisk = await this.read(id, { ...tab, relativePath: tab.preview.relativePath });
+      const onDisk = await this.read(id, placeOf(tab));
       if (onDisk && onDisk.content !== tab.savedContent) return 'It was changed on disk meanwhile.';
     }
-    const writing = this.#write(id, tab);
+    const writing = this.#write(id, tab, replaces);
     this.#writes.set(tabId, writing);
     const failure = await writing;
     this.#writes.delete(tabId);
     return failure;
   };
 
-  async #write(id: string, tab: FileTab): Promise<string | undefined> {
+  async #write(id: string, tab: FileTab, replaces = tab.savedContent): Promise<string | undefined> {
     const { workbench, desktop } = this.#app;
-    const { content, externalPath: path, workspaceRoot, contentOnDisk: replaces = tab.savedContent } = tab;
+    const { content, externalPath: path, workspaceRoot } = tab;
     const { relativePath } = tab.preview;
     workbench.change(current => changeTab(current, 'file', tab.id, { saving: true, error: undefined }), id);
     try {
@@ -101,18 +143,24 @@ export class OpenFiles {
       return undefined;
     } catch (failure) {
       const error = invokeErrorMessage(failure, 'Failed to save file.');
-      const contentOnDisk = (await this.#readNow(id, { ...tab, relativePath }))?.content;
-      workbench.change(
-        current => changeTab(current, 'file', tab.id, { saving: false, error, contentOnDisk }),
-        id,
-      );
+      workbench.change(current => changeTab(current, 'file', tab.id, { saving: false, error }), id);
       return error;
     }
   }
 
   /** The user has renamed the file or folder, or, without a new path, deleted it. */
-  readonly follow = (workspaceRoot: string, path: string, newPath?: string) =>
-    this.#app.workbench.change(workbench => followMovedFiles(workbench, workspaceRoot, path, newPath));
+  readonly follow = (workspaceRoot: string, path: string, newPath?: string) => {
+    const { workbench, get } = this.#app;
+    const follow = (current: WorkbenchTabs) => followMovedFiles(current, workspaceRoot, path, newPath);
+    workbench.change(follow);
+    // What was typed in other conversations isn't lost with the file.
+    if (newPath === undefined) return;
+    this.#renames.push({ workspaceRoot, path, newPath });
+    const shown = workbenchId(get());
+    for (const [id, record] of get().conversations) {
+      if (record.workbench && id !== shown) workbench.change(follow, id);
+    }
+  };
 
   /** In the application that the system has for it, or selected in the file manager. */
   readonly openOutside = async (workspaceRoot: string, relativePath: string, { reveal = false } = {}) => {
@@ -180,6 +228,16 @@ export class OpenFiles {
     });
   };
 
+  /** As `read`, also when the file was renamed while another conversation was shown. */
+  async readStored(sessionId: string, file: FilePlace) {
+    const preview = await this.read(sessionId, file);
+    if (preview || file.externalPath) return preview;
+    const relativePath = this.#renames
+      .filter(({ workspaceRoot }) => workspaceRoot === file.workspaceRoot)
+      .reduce((place, { path, newPath }) => movedPath(place, path, newPath) ?? place, file.relativePath);
+    return relativePath === file.relativePath ? undefined : this.read(sessionId, { ...file, relativePath });
+  }
+
   /** Undefined when it has gone, or isn't to be read any more. */
   async read(sessionId: string, file: FilePlace) {
     const { externalPath: path, workspaceRoot, relativePath } = file;
@@ -188,12 +246,11 @@ export class OpenFiles {
     return this.#readNow(sessionId, file);
   }
 
-  /** For a write, which can't wait for itself. */
-  #readNow(sessionId: string, { externalPath: path, workspaceRoot, relativePath }: FilePlace) {
+  #readNow(sessionId: string, { externalPath: path, workspaceRoot, relativePath, isEdited }: FilePlace) {
     const { desktop } = this.#app;
     const preview = path
-      ? desktop.readReferenceFile({ sessionId, path })
-      : desktop.readWorkspaceFile({ workspaceRoot, relativePath });
+      ? desktop.readReferenceFile({ sessionId, path, isEdited })
+      : desktop.readWorkspaceFile({ workspaceRoot, relativePath, isEdited });
     return preview.catch(() => undefined);
   }
 
@@ -204,9 +261,7 @@ export class OpenFiles {
       (tab): tab is FileTab =>
         tab.kind === 'file' && !tab.externalPath && tab.workspaceRoot === root && isChosen(tab),
     );
-    const previews = await Promise.all(
-      files.map(file => this.read(id, { ...file, relativePath: file.preview.relativePath })),
-    );
+    const previews = await Promise.all(files.map(file => this.read(id, placeOf(file))));
     if (files.length === 0) return;
     this.#app.workbench.change(
       workbench =>

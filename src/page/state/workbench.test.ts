@@ -505,18 +505,77 @@ test('a save never silently undoes what the agent has written since the text was
   app.files.edit(id, 'mine');
   onDisk = 'by the agent';
   expect(await app.files.save(id)).toBe('Changed meanwhile.');
-  // Typing takes the warning away.
   app.files.edit(id, 'mine too');
-  expect(await app.files.save(id)).toBe('Changed meanwhile.');
-  expect(onDisk).toBe('by the agent');
-  expect(await app.files.save(id)).toBeUndefined();
-  expect(onDisk).toBe('mine too');
+  await app.files.saveOrAsk(id);
+  expect(app.get().overtakenFile).toMatchObject({ title: 'a.ts' });
+  onDisk = 'by the agent again';
+  app.files.decide('typed');
+  await settled();
+  expect(onDisk).toBe('by the agent again');
+  app.files.decide('typed');
+  await settled();
+  expect([onDisk, app.get().overtakenFile]).toEqual(['mine too', null]);
 
   // What is read from the disk reaches the editor a moment later.
   onDisk = 'by the agent';
   await app.files.reload();
   app.files.edit(id, 'mine too!', 'mine too');
-  expect(await app.files.save(id)).toBe('Changed meanwhile.');
+  await app.files.saveOrAsk(id);
+  app.files.decide('onDisk');
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'by the agent' }]);
+  expect(hasUnsavedFiles(app.get())).toBe(false);
+});
+
+test('whoever undoes all that they typed sees what was written meanwhile; the same text counts as saved', async () => {
+  let onDisk = 'begun';
+  const { app } = await openPage([{ id: 'a' }], {
+    ...reading,
+    readWorkspaceFile: ({ relativePath }) => file(relativePath, onDisk),
+  });
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  const id = 'file:/project:a.ts';
+  const read = async (text: string) => {
+    onDisk = text;
+    await app.files.reload();
+    return app.recordOf('a').workbench!.tabs[0];
+  };
+  app.files.edit(id, 'begun!');
+  expect(await read('by the agent')).toMatchObject({ error: expect.stringMatching(/updated/) });
+  app.files.edit(id, 'begun');
+  await settled();
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'by the agent', error: undefined }]);
+
+  app.files.edit(id, 'by both');
+  expect(await read('by both')).toMatchObject({ savedContent: 'by both', error: undefined });
+});
+
+test('files that are renamed keep their tabs in all conversations, with what was typed', async () => {
+  const names = new Set(['src/a.ts', 'src/b.ts']);
+  const { app } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    ...reading,
+    readWorkspaceFile: ({ relativePath }) => {
+      if (!names.has(relativePath)) throw new Error('ENOENT');
+      return file(relativePath);
+    },
+  });
+  for (const name of names) {
+    app.workbench.openFileInWorkbench(name);
+    await settled();
+    if (name === 'src/a.ts') app.files.edit('file:/project:src/a.ts', 'typed');
+  }
+  await select(app, 'b');
+  names.clear();
+  names.add('lib/a.ts').add('lib/b.ts');
+  app.files.follow('/project', 'src', 'lib');
+  expect(allUnsavedFiles(app.get())).toMatchObject([{ tabId: 'file:/project:lib/a.ts' }]);
+  await select(app, 'a');
+  const { tabs, activeTabId } = app.recordOf('a').workbench!;
+  expect(tabs).toMatchObject([
+    { id: 'file:/project:lib/a.ts', content: 'typed', error: undefined },
+    { id: 'file:/project:lib/b.ts' },
+  ]);
+  expect(activeTabId).toBe('file:/project:lib/b.ts');
 });
 
 test('the agent opens, sizes and closes web pages of the open conversation, and is told after each', async () => {

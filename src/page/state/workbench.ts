@@ -363,7 +363,9 @@ export class Workbench {
       tabs.map(async tab => {
         const terminal =
           tab.kind === 'terminal' ? terminals.find(({ id }) => id === tab.terminalId) : undefined;
-        const preview = tab.kind === 'file' ? await this.#app.files.read(id, tab) : undefined;
+        const isEdited = left.some(each => each.id === tab.id && each.kind === 'file' && each.isEdited);
+        const preview =
+          tab.kind === 'file' ? await this.#app.files.readStored(id, { ...tab, isEdited }) : undefined;
         return restoredTab(tab, { preview, terminal });
       }),
     );
@@ -372,7 +374,10 @@ export class Workbench {
     if (!isLatest()) return this.#restored;
     const before = this.#app.recordOf(id).workbench?.tabs ?? [];
     const error = failure ? invokeErrorMessage(failure, 'Failed to restore workbench tabs.') : undefined;
-    let workbench: WorkbenchTabs = { ...restoredWorkbench(stored, restored, before), unreachable, error };
+    // Its file may have another name by now.
+    const active = restored[tabs.findIndex(tab => tab.id === stored?.activeTabId)];
+    const storedNow = stored && active ? { ...stored, activeTabId: active.id } : stored;
+    let workbench: WorkbenchTabs = { ...restoredWorkbench(storedNow, restored, before), unreachable, error };
     for (const tab of unsaved) {
       const read = restored.find(each => each?.id === tab.id) as FileTab | undefined;
       // One outside the workspace may only be out of reach.

@@ -29,8 +29,10 @@ export interface FileTab extends TabOf<'file'>, Workspace {
   content: string;
   /** What stands on the disk, as far as known. */
   savedContent: string;
-  /** The same, where the user has just been told that it is no longer what their text was made from. */
-  contentOnDisk?: string;
+  /** Others have written to it since, which shows once nothing is typed that would be lost. */
+  isOvertaken?: boolean;
+  /** The user has typed into it. It is read whole from then on, however long it gets. */
+  isEdited?: boolean;
   mode: 'preview' | 'source';
   saving: boolean;
   error?: string;
@@ -285,14 +287,25 @@ export function takeFileRead(
   const tab = workbench.tabs.find(({ id }) => id === before.id) as FileTab | undefined;
   // A save meanwhile is newer than what was read.
   if (!tab || tab.savedContent !== before.savedContent) return workbench;
+  // Whoever has written the same text has saved it.
+  if (preview?.content === tab.content && !preview.truncated) return takeDiskText(workbench, tab.id, preview);
   if (hasUnsavedChanges(tab)) {
     // The watch tells of discarded changes too, a moment after the user has discarded them.
     if (preview?.content === tab.savedContent || tab.error === DISCARDED_WARNING) return workbench;
-    return changeTab(workbench, 'file', tab.id, { error: warning, contentOnDisk: preview?.content });
+    return changeTab(workbench, 'file', tab.id, { error: warning, isOvertaken: preview !== undefined });
   }
-  if (!preview) return closeTab(workbench, tab.id);
-  if (!tab.error && shareUnchanged(tab.preview, preview) === tab.preview) return workbench;
-  return changeTab(workbench, 'file', tab.id, { ...unchanged(preview), error: undefined });
+  return preview ? takeDiskText(workbench, tab.id, preview) : closeTab(workbench, tab.id);
+}
+
+/** Shows what stands on the disk. What was typed is only left to the editor's undo. */
+export function takeDiskText(workbench: WorkbenchTabs, id: string, preview: FilePreview): WorkbenchTabs {
+  const tab = workbench.tabs.find(tab => tab.id === id) as FileTab | undefined;
+  const isShown = tab && !hasUnsavedChanges(tab) && !tab.error && !tab.isOvertaken;
+  if (isShown && shareUnchanged(tab.preview, preview) === tab.preview) return workbench;
+  return changeTab(workbench, 'file', id, {
+    ...unchanged(preview),
+    ...{ error: undefined, isOvertaken: undefined },
+  });
 }
 
 /** The user has typed. A text that came from the disk a moment before may not have reached the editor yet. */
@@ -303,9 +316,13 @@ export function takeTyped(workbench: WorkbenchTabs, id: string, content: string,
     content,
     ...(isLate && { savedContent: before }),
     error: undefined,
-    contentOnDisk: undefined,
+    isEdited: true,
   });
 }
+
+/** Where the file lies after what was at `path` has got a new one; undefined when that leaves it alone. */
+export const movedPath = (file: string, path: string, newPath: string) =>
+  `${file}/`.startsWith(`${path}/`) ? newPath + file.slice(path.length) : undefined;
 
 /** What the user did to the file or folder at `path`: without a new path it is deleted, whatever was typed into it. */
 export function followMovedFiles(
@@ -318,11 +335,11 @@ export function followMovedFiles(
     tab.kind === 'file' &&
     !tab.externalPath &&
     tab.workspaceRoot === workspaceRoot &&
-    `${tab.preview.relativePath}/`.startsWith(`${path}/`);
+    movedPath(tab.preview.relativePath, path, '') !== undefined;
   const moved = workbench.tabs.filter(isMoved);
   if (newPath === undefined) return moved.reduce((changed, { id }) => closeTab(changed, id), workbench);
   return moved.reduce((changed, tab) => {
-    const relativePath = newPath + tab.preview.relativePath.slice(path.length);
+    const relativePath = movedPath(tab.preview.relativePath, path, newPath)!;
     const id = fileTabId(workspaceRoot, relativePath);
     // What stood there before was deleted behind our back, and may still have unsaved text.
     if (changed.tabs.some(other => other.id === id)) return changed;
@@ -354,7 +371,7 @@ export function takeSavedFile(
     content: isDone ? preview.content : tab?.content,
     saving: false,
     error: undefined,
-    contentOnDisk: undefined,
+    isOvertaken: undefined,
   });
 }
 
@@ -459,7 +476,8 @@ export function restoredWorkbench(
     .map(tab => {
       const earlier = before.find(({ id }) => id === tab.id);
       if (tab.kind !== 'file' || earlier?.kind !== 'file') return tab;
-      return hasUnsavedChanges(earlier) ? earlier : { ...tab, editorKey: earlier.editorKey };
+      const { editorKey, isEdited } = earlier;
+      return hasUnsavedChanges(earlier) ? earlier : { ...tab, editorKey, isEdited };
     });
   const tabs = [
     ...readable,

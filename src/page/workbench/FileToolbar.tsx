@@ -42,7 +42,7 @@ export function FileToolbar({ tab, isTreeShown }: FileToolbarProps) {
             disabled={!hasUnsavedChanges(file) || unsavableReason(file) !== ''}
             pending={file.saving}
             onClick={() => {
-              void app.files.save(file.id);
+              void app.files.saveOrAsk(file.id);
               // The button can't be pressed a second time, and would lose the keyboard to the message.
               document.querySelector<HTMLElement>('.right-pane .file-preview .cm-content')?.focus();
             }}

@@ -69,7 +69,7 @@ export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
     const active = workbench && activeTab(workbench);
     if (active?.kind !== 'file' || event.defaultPrevented) return;
     event.preventDefault();
-    void app.files.save(active.id);
+    void app.files.saveOrAsk(active.id);
   };
   return (
     <HeldContext value={isHeld}>
@@ -303,7 +303,7 @@ function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineT
       {...tab}
       location={lineToShow?.tabId === tab.id ? lineToShow : undefined}
       onContentChange={(text, before) => files.edit(tab.id, text, before)}
-      onSave={() => void files.save(tab.id)}
+      onSave={() => void files.saveOrAsk(tab.id)}
     />
   );
 }

@@ -14,6 +14,7 @@ import { useApp, useAppStore } from '../../state/useApp.ts';
 import { QuickOpen } from '../../workbench/files/QuickOpen.tsx';
 import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
 import { ClosingDialog } from '../../workbench/ClosingDialog.tsx';
+import { OvertakenFileDialog } from '../../workbench/OvertakenFileDialog.tsx';
 import { Workbench } from '../../workbench/Workbench.tsx';
 import { CentrePane } from './CentrePane.tsx';
 import { goInto } from './ThreadHeader.tsx';
@@ -117,6 +118,7 @@ export function AppShell() {
         <RemoteControlDialog />
         <SideChatDialog />
         <ClosingDialog />
+        <OvertakenFileDialog />
         <FilesByName />
         <SettingsDialog />
         <TooltipLayer />

@@ -65,7 +65,7 @@ export class PlainPage {
     this.guest = {
       id: 7,
       destroyed: false,
-      debugger: new PageDebugger({ connection, targetId, reload, inputBegins: never }),
+      debugger: new PageDebugger({ connection, targetId, reload, acts: never, inputBegins: never }),
       reload: options => reload(options?.ignoreCache),
       onLoadFinished: this.#loaded.on,
       onLoadFailed: never,

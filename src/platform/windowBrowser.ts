@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
 import { Chromium } from './chromium.ts';
 import type { Connection } from './connection.ts';
+import { Downloads } from './downloads.ts';
 import { Emitter } from './emitter.ts';
 import { findChromiums } from './findChromium.ts';
 import { PAGE_ORIGIN } from './pageAddress.ts';
@@ -26,6 +27,7 @@ export class WindowBrowser {
   /** The browser ended without having been asked to. */
   readonly died = new Emitter();
   #starting: Promise<Chromium> | null = null;
+  #downloads: Downloads | null = null;
   readonly #startGivenUp = new AbortController();
   #closing = false;
   #layerScript = '';
@@ -44,6 +46,7 @@ export class WindowBrowser {
       const found = findChromiums();
       const [profileDir] = await Promise.all([claimProfile(), this.server.listen()]);
       const chromium = await this.#startAny(found, profileDir, spawned);
+      this.#downloads = new Downloads(chromium.connection, join(profileDir, 'downloads'));
       chromium.connection.onClose(() => {
         if (!this.#closing) this.died.emit();
       });
@@ -107,6 +110,11 @@ export class WindowBrowser {
       html: `<!doctype html><html style="color-scheme: dark"><title>${title}</title><body></body>`,
     });
     return host;
+  }
+
+  /** There as soon as a window is open. */
+  get downloads(): Downloads {
+    return this.#downloads!;
   }
 
   /** Used by the windows. */

@@ -74,6 +74,9 @@ export class WindowHost {
   get targetId() {
     return this.#targetId;
   }
+  get downloads() {
+    return this.#browser.downloads;
+  }
   get isOpen() {
     return this.#session !== null && !this.#isGone;
   }

@@ -1,4 +1,4 @@
-import type { PageDialog } from './guestPage.ts';
+import type { PageDialog, PageDownload } from './guestPage.ts';
 import type { Rect } from './rect.ts';
 
 /** What `<orvanteel-guest>` offers beside an HTMLElement: a page of the built-in browser, which lives as long as the
@@ -41,6 +41,8 @@ export interface GuestElementEvents {
   favicons: { urls: string[] };
   /** Null once it has been answered or given up. */
   dialog: PageDialog | null;
+  /** A file that the page has the browser save. One that nobody asked for here is refused. */
+  download: PageDownload;
   found: { activeMatchOrdinal?: number; matches?: number };
   /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */
   loadfail: { code: number; description: string; url: string; mainFrame: boolean };

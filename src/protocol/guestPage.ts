@@ -24,6 +24,12 @@ export interface PageDialog {
   value: string;
 }
 
+/** The path is where the file lies in the end, perhaps by another name. */
+export type PageDownload =
+  | { state: 'running' | 'failed'; name: string }
+  | { state: 'saved'; path: string }
+  | { state: 'refused' };
+
 export interface Picture {
   readonly empty: boolean;
   size(): Size;
@@ -62,6 +68,8 @@ export interface GuestPage {
     fn: (event: { code: number; description: string; url: string; mainFrame: boolean }) => void,
   ): Off;
   onConsole(fn: (message: { level: string; message: string }) => void): Off;
+  /** The page wanted to save a file, which only its user may start. */
+  onDownloadRefused(fn: (url: string) => void): Off;
   /** What the page asks by `alert`, `confirm` or `prompt`. It stands still until its user answers. */
   dialog(): PageDialog | null;
   onDialog(fn: (dialog: PageDialog) => void): Off;

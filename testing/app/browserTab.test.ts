@@ -240,6 +240,8 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   // A file is no page: the old one stays, and can be used.
   await go(app, `${address}/file`);
   await expect.poll(() => shownAddress(app)).toBe(`${late.address}/`);
+  await expect.poll(() => app.outline()).toContain('Saved a to Downloads');
+  expect(await readFile(join(app.home, 'Downloads', 'a'), 'utf8')).toBe('a');
   await isReady(app);
 
   await go(app, `${address}/start`);

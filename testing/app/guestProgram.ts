@@ -58,6 +58,7 @@ window.page.onGuestAttached(guest => {
     if (event.url.includes('forbidden')) event.cancel();
   });
   guest.onWindowRequest(url => log('window', url));
+  guest.onDownloadRefused(url => log('download refused', url));
   guest.onUserInput(kind => log('input', kind));
   guest.onLoadFailed(({ code, description, mainFrame }) => log('failed', code, description, mainFrame));
   guest.onConsole(({ level, message }) => log('console', level, message));

@@ -1,4 +1,6 @@
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { GuestElement } from '../../src/protocol/guestElement.ts';
@@ -21,7 +23,7 @@ const pageScript = `
     const guest = document.createElement('orvanteel-guest');
     Object.assign(guest, { partition, src });
     guest.style.cssText = 'width: 600px; height: 400px';
-    for (const type of ['loadstart', 'domready', 'loadstop', 'navigate', 'titlechange', 'favicons', 'found', 'loadfail', 'dialog']) {
+    for (const type of ['loadstart', 'domready', 'loadstop', 'navigate', 'titlechange', 'favicons', 'found', 'loadfail', 'dialog', 'download']) {
       guest.addEventListener(type, ({ detail }) => told.push(type + (detail ? ' ' + JSON.stringify(detail) : '')));
     }
     document.body.append(guest);
@@ -47,6 +49,9 @@ const answer: RequestListener = (request, response) => {
     return response
       .writeHead(401, { 'www-authenticate': 'Basic realm="x"', 'content-type': 'text/html' })
       .end('Keep out');
+  }
+  if (path === '/file') {
+    return response.writeHead(200, { 'content-disposition': 'attachment; filename=tides.txt' }).end('high');
   }
   if (path === '/icon') return response.writeHead(200, { 'content-type': 'image/gif' }).end('GIF89a');
   if (path === '/script.js') return response.writeHead(200, { 'cache-control': 'max-age=999' }).end();
@@ -515,6 +520,57 @@ test('a page that stays after all can go on asking', async () => {
     await app.evaluate(() => guest.answerDialog(true));
     expect(await asked).toBe(true);
   }
+});
+
+test('what its user has a page save lies in their downloads; it saves nothing by itself, nor for anybody else', async () => {
+  const { app, call, hears, told: hasTold } = await launchWithGuest();
+  const shown = await app.guest();
+  const downloads = join(app.home, 'Downloads');
+  await mkdir(downloads);
+  await writeFile(join(downloads, 'tides.txt'), 'low');
+  const next = `document.links[1]`;
+  const refused = async () => {
+    await hasTold('download {"state":"refused"}');
+    await hears(`download refused ${address}/file`);
+    await app.evaluate('told.length = 0');
+  };
+
+  await shown.evaluate(`${next}.href = '/file'`);
+  await shown.click('link', 'next');
+  const path = join(downloads, 'tides (1).txt');
+  await hasTold(`download ${JSON.stringify({ state: 'saved', path })}`);
+  expect(await app.evaluate(() => told.filter(one => one.startsWith('download')))).toEqual([
+    'download {"state":"running","name":"tides.txt"}',
+    `download ${JSON.stringify({ state: 'saved', path })}`,
+  ]);
+
+  await call('debugger.attach', '1.3');
+  await call('debugger.send', 'Runtime.evaluate', { expression: `${next}.click()`, userGesture: true });
+  await refused();
+  await expect(call('load', `${address}/file`)).rejects.toThrow('ERR_ABORTED');
+  await refused();
+  await app.evaluate(url => void (guest.src = url), `${address}/file`);
+  await hasTold('download {"state":"saved"');
+
+  // One press is not for any number of files.
+  await shown.click('button', 'press');
+  await shown.evaluate(async () => {
+    for (let n = 0; n < 11; n++) {
+      const link = document.createElement('a');
+      link.href = `data:text/plain,${n}`;
+      link.download = 'many.txt';
+      link.click();
+      // The browser itself drops what comes in one moment.
+      await new Promise(resolve => setTimeout(resolve, 200));
+    }
+  });
+  await hasTold('download {"state":"refused"}');
+  const names = [1, 2, 3, 4, 5, 6, 7, 8, 9].map(n => `many (${n}).txt`);
+  await expect
+    .poll(async () => (await readdir(downloads)).sort())
+    .toEqual([...names, 'many.txt', 'tides (1).txt', 'tides (2).txt', 'tides.txt'].sort());
+  expect(await readFile(join(downloads, 'tides.txt'), 'utf8')).toBe('low');
+  expect(await readFile(path, 'utf8')).toBe('high');
 });
 
 test('a page may ask for a security key once after a press in it', async () => {

@@ -53,6 +53,7 @@ function openGuest(browser: BrowserController, id: number) {
         'LoadFinished',
         'LoadStopped',
         'Dialog',
+        'DownloadRefused',
       ].map(name => [`on${name}`, on(name)]),
     ),
   };

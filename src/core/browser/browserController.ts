@@ -98,6 +98,12 @@ export class BrowserController implements BrowserBackend {
       if (mainFrame) guest.failedUrl = url;
       record('load-error', `${mainFrame ? 'Main frame' : 'Subframe'}: ${code} ${description}`);
     });
+    page.onDownloadRefused(url =>
+      record(
+        'warning',
+        `Download of ${url} refused: only the user can start one, and has to take over for it.`,
+      ),
+    );
     page.onLoadFinished(() => (guest.failedUrl = undefined));
     page.onUserInput(kind => {
       if (kind !== 'other') this.#onUserInput(guest);

@@ -6,6 +6,8 @@ interface DebuggerNeeds {
   connection: Connection;
   targetId: string;
   reload(ignoreCache: boolean): void;
+  /** Somebody else than the user is about to do something in the page. */
+  acts(): void;
   /** Input that is dispatched from now on is not the user's, until the returned function is called. */
   inputBegins(): () => void;
 }
@@ -59,6 +61,7 @@ export class PageDebugger implements GuestDebugger {
     if (!opening) throw new Error('The debugger is not attached to this page.');
     const session = await opening;
     if (this.#session !== opening) throw new ConnectionClosedError('The debugger was detached.');
+    this.#needs.acts();
     // The protocol's own method reloads the page around the guest, which is the whole application.
     if (method === 'Page.reload') {
       this.#needs.reload(params.ignoreCache === true);

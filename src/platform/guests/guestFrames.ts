@@ -23,6 +23,7 @@ export class GuestFrames {
   readonly message = new Emitter<[message: GuestMessage]>();
   readonly console = new Emitter<[message: ConsoleMessage]>();
   readonly navigationStarted = new Emitter<[frameId: string]>();
+  readonly downloadStarted = new Emitter<[id: string, name: string]>();
   /** Where the guest script runs, oldest first; the top document comes before what it embeds. */
   readonly #contexts = new Set<FrameContext>();
   readonly #sessions = new Set<Session>();
@@ -65,6 +66,9 @@ export class GuestFrames {
     });
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (!/sameDocument/i.test(navigationType)) this.navigationStarted.emit(frameId);
+    });
+    session.on('Page.downloadWillBegin', ({ guid, suggestedFilename }) => {
+      this.downloadStarted.emit(guid, suggestedFilename);
     });
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const child = this.#connection.session(sessionId);

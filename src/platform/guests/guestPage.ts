@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { cutText } from '../../protocol/values.ts';
 import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
+import type { Downloads } from '../downloads.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
 import type { PageDialog } from '../../protocol/guestPage.ts';
@@ -26,12 +27,15 @@ const CAPTURE_LIMIT = 3000;
 const STUCK_SCRIPT_MS = 2000;
 const LONGEST_TITLE = 1000;
 const LONGEST_QUESTION = 5000;
+/** Files that a page may save each time that its user has done something in it. */
+const MOST_DOWNLOADS = 10;
 const BLOCKED = { code: -20, description: 'ERR_BLOCKED_BY_CLIENT' };
 
 interface GuestNeeds {
   connection: Connection;
   session: Session;
   targetId: string;
+  downloads: Downloads;
   /** To the element in the application's page. */
   tellElement(type: string, detail: unknown, state: GuestState): void;
   /** What only the element can do. */
@@ -54,6 +58,7 @@ export class GuestPageView implements GuestPage {
   readonly #loadStopped = new Emitter();
   readonly #loadFailed = new Emitter<[event: LoadFailure]>();
   readonly #console = new Emitter<[message: ConsoleMessage]>();
+  readonly #downloadRefused = new Emitter<[url: string]>();
   readonly #dialogOpened = new Emitter<[dialog: PageDialog]>();
   readonly #windowRequested = new Emitter<[url: string]>();
   readonly #mailRequested = new Emitter<[url: string]>();
@@ -86,6 +91,7 @@ export class GuestPageView implements GuestPage {
   /** The blank entry from before the first address. */
   #blankEntry: 'there' | 'removed' = 'there';
   #debuggerInputs = 0;
+  #downloadsLeft = 0;
   /** Keeps the element's events in order, since some wait for the browser. */
   #telling: Promise<void> = Promise.resolve();
 
@@ -96,6 +102,7 @@ export class GuestPageView implements GuestPage {
       connection: needs.connection,
       targetId: needs.targetId,
       reload: ignoreCache => this.reload({ ignoreCache }),
+      acts: () => (this.#downloadsLeft = 0),
       inputBegins: () => this.#debuggerInputBegins(),
     });
     this.#session.onEnd(() => this.destroy());
@@ -107,6 +114,7 @@ export class GuestPageView implements GuestPage {
   readonly onLoadStopped = this.#loadStopped.on;
   readonly onLoadFailed = this.#loadFailed.on;
   readonly onConsole = this.#console.on;
+  readonly onDownloadRefused = this.#downloadRefused.on;
   readonly onDialog = this.#dialogOpened.on;
   readonly onWindowRequest = this.#windowRequested.on;
   readonly onMailRequest = this.#mailRequested.on;
@@ -157,6 +165,12 @@ export class GuestPageView implements GuestPage {
     this.#find = new FindInPage(frames);
     frames.message.on(message => this.#onMessage(message));
     frames.console.on(message => this.#console.emit(message));
+    frames.downloadStarted.on((id, name) => {
+      this.#tell('download', { state: 'running', name });
+      void this.#needs.downloads.ended(id).then(path => {
+        this.#tell('download', path ? { state: 'saved', path } : { state: 'failed', name });
+      });
+    });
     frames.navigationStarted.on(frameId => {
       const mainFrame = frameId === this.#needs.targetId;
       if (mainFrame) {
@@ -177,6 +191,7 @@ export class GuestPageView implements GuestPage {
   }
 
   async load(url: string) {
+    this.#downloadsLeft = 0;
     // Some addresses never reach the network, where navigations are guarded otherwise.
     if (!this.#mayNavigate(url)) {
       this.failed({ ...BLOCKED, url, mainFrame: true });
@@ -290,6 +305,18 @@ export class GuestPageView implements GuestPage {
     this.#tell('loadfail', failure);
   }
 
+  /** The user has done something in the page, or sent it somewhere. */
+  touched() {
+    this.#downloadsLeft = MOST_DOWNLOADS;
+  }
+
+  mayDownload(url: string): boolean {
+    if (this.#downloadsLeft > 0) return --this.#downloadsLeft >= 0;
+    this.#downloadRefused.emit(url);
+    this.#tell('download', { state: 'refused' });
+    return false;
+  }
+
   /** An address for which a new window was wanted. */
   windowRequested(url: string) {
     if (!this.destroyed) this.#windowRequested.emit(url);
@@ -397,8 +424,9 @@ export class GuestPageView implements GuestPage {
       case 'left':
         return this.#needs.keyLeft(message.key);
       case 'input':
-        if (this.#debuggerInputs === 0) this.#userInput.emit(message.input);
-        return;
+        if (this.#debuggerInputs > 0) return;
+        if (message.input !== 'mouseWheel') this.touched();
+        return this.#userInput.emit(message.input);
       case 'mail':
         if (this.#debuggerInputs === 0) this.#mailRequested.emit(message.url);
         return;

@@ -41,6 +41,8 @@ export class Guests {
           .load(url)
           .catch(() => {}),
     );
+    link.handle('guest:touched', (token: string) => page(token).touched());
+    link.handle('guest:download', (token: string, url: string) => page(token).mayDownload(url));
     link.handle('guest:go', (token: string, direction: 1 | -1) => page(token).go(direction));
     link.handle('guest:stop', (token: string) => page(token).stop());
     link.handle('guest:reload', (token: string, ignoreCache: boolean) => page(token).reload({ ignoreCache }));
@@ -103,6 +105,7 @@ export class Guests {
       connection,
       session: connection.session(sessionId),
       targetId,
+      downloads: this.#host.downloads,
       tellElement: (type, detail, state) => link.post('guest:event', token, type, detail, state),
       command: (...command) => link.post('guest:command', token, ...command),
       keyLeft: this.#keyLeft,

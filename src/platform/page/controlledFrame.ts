@@ -24,5 +24,5 @@ export interface NewWindowEvent extends Event {
 
 export interface PermissionRequestEvent extends Event {
   permission: string;
-  request: { allow(): void };
+  request: { allow(): void; deny(): void; url?: string };
 }

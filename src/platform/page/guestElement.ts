@@ -75,7 +75,7 @@ export function installGuestElement(line: Line) {
       const url = String(value ?? '').trim();
       this.#src = url;
       if (!url) this.#close();
-      else if (this.#id !== null) line.post('guest:load', this.#token, url);
+      else if (this.#id !== null) this.#send('guest:load', url);
       else void this.#open();
     }
 
@@ -111,11 +111,11 @@ export function installGuestElement(line: Line) {
     reload() {
       // After a crash there is nothing left to reload.
       if (this.#id === null) void this.#open();
-      else this.#post('guest:reload', false);
+      else this.#send('guest:reload', false);
     }
     reloadIgnoringCache() {
       if (this.#id === null) void this.#open();
-      else this.#post('guest:reload', true);
+      else this.#send('guest:reload', true);
     }
     stop() {
       this.#post('guest:stop');
@@ -191,6 +191,12 @@ export function installGuestElement(line: Line) {
       if (this.#id !== null) line.post(method, this.#token, ...args);
     }
 
+    /** The page goes where its user may have sent it. */
+    #send(method: string, ...args: unknown[]) {
+      this.#post(method, ...args);
+      if (navigator.userActivation.isActive) this.#post('guest:touched');
+    }
+
     #emit<Type extends keyof GuestElementEvents>(type: Type, detail: GuestElementEvents[Type]) {
       this.dispatchEvent(new CustomEvent(type, { detail }));
     }
@@ -199,7 +205,7 @@ export function installGuestElement(line: Line) {
       // For the main process alone: through the class the page could reach them.
       born = (element, id) => {
         element.#id = id;
-        line.post('guest:load', element.#token, element.#src);
+        element.#send('guest:load', element.#src);
       };
       happened = (element, type, detail, state) => {
         element.#state = state;
@@ -235,10 +241,16 @@ export function installGuestElement(line: Line) {
       window.discard();
       line.post('guest:window', token, targetUrl);
     });
-    // Escape always gives the pointer back. Everything else, downloads too, is refused unless allowed.
+    // Escape always gives the pointer back. Everything else is refused unless allowed.
     frame.addEventListener('permissionrequest', event => {
       const { permission, request } = event as PermissionRequestEvent;
       if (permission === 'pointerLock') request.allow();
+      if (permission !== 'download') return;
+      event.preventDefault();
+      line.call('guest:download', token, request.url).then(
+        isAllowed => (isAllowed ? request.allow() : request.deny()),
+        () => request.deny(),
+      );
     });
   };
 

@@ -1,6 +1,6 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
 import type { GuestElement, GuestElementEvents } from '../../../protocol/guestElement.ts';
-import type { PageDialog } from '../../../protocol/guestPage.ts';
+import type { PageDialog, PageDownload } from '../../../protocol/guestPage.ts';
 import type { Off } from '../../../protocol/off.ts';
 import type { Rect } from '../../../protocol/rect.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
@@ -40,6 +40,8 @@ export interface BrowserPageState {
   loadError: LoadError | null;
   /** What the page asks its user. */
   dialog: PageDialog | null;
+  /** The last one since something was loaded. */
+  download: PageDownload | null;
   /** What went wrong last. */
   message: string;
   isPicking: boolean;
@@ -102,6 +104,7 @@ export class BrowserPage extends Store<BrowserPageState> {
         canGoForward: false,
         loadError: null,
         dialog: null,
+        download: null,
         message: '',
         isPicking: false,
         picked: null,
@@ -123,7 +126,7 @@ export class BrowserPage extends Store<BrowserPageState> {
       guest.addEventListener(type, event => listener((event as CustomEvent).detail), {
         signal: listening.signal,
       });
-    on('loadstart', () => this.set({ isLoading: true, message: '', loadError: null }));
+    on('loadstart', () => this.set({ isLoading: true, message: '', download: null, loadError: null }));
     on('domready', () => this.#onDocument(guest));
     on('loadstop', () => {
       // Without a new document, as when a file was offered instead, the old one is still there.
@@ -142,6 +145,7 @@ export class BrowserPage extends Store<BrowserPageState> {
       this.set({ favicon });
     });
     on('dialog', dialog => this.set({ dialog }));
+    on('download', download => this.set({ download, message: '' }));
     on('found', ({ activeMatchOrdinal: active = 0, matches = 0 }) => {
       const { search } = this.get();
       if (search?.text) this.set({ search: { ...search, active, matches } });

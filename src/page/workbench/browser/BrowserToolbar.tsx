@@ -36,7 +36,8 @@ interface BrowserToolbarProps {
 
 export function BrowserToolbar(props: BrowserToolbarProps) {
   const { page, state, addressRef, isResponsive, onToggleResponsive, onFind, onAddScreenshot } = props;
-  const { hasPage, isReady, isLoading, isPicking, isCapturing, message } = state;
+  const { hasPage, isReady, isLoading, isCapturing } = state;
+  const message = messageOf(state);
   return (
     <div className="browser-toolbar">
       <IconButton name="Back" disabled={!state.canGoBack} onClick={page.goBack}>
@@ -54,14 +55,14 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
         <Icon of={isLoading ? X : RotateCw} />
       </IconButton>
       <AddressBar page={page} state={state} inputRef={addressRef} />
-      {(isPicking || message) && (
+      {message && (
         <span
           className="browser-message"
           role="status"
-          data-error={message ? true : undefined}
-          title={message || 'Select an element in the page'}
+          data-error={message.isError}
+          title={message.detail ?? message.text}
         >
-          {message || 'Select an element'}
+          {message.text}
         </span>
       )}
       <IconButton
@@ -81,8 +82,8 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
       </IconButton>
       <IconButton
         name="Inspect element"
-        aria-pressed={isPicking}
-        disabled={!isReady || isPicking}
+        aria-pressed={state.isPicking}
+        disabled={!isReady || state.isPicking}
         onClick={() => void page.inspect()}
       >
         <Icon of={SquareDashedMousePointer} />
@@ -93,6 +94,32 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
       <MoreActions page={page} state={state} onFind={onFind} />
     </div>
   );
+}
+
+interface Message {
+  text: string;
+  /** Where there is no room for it. */
+  detail?: string;
+  isError?: true;
+}
+
+function messageOf({ message, isPicking, download }: BrowserPageState): Message | null {
+  if (message) return { text: message, isError: true };
+  if (isPicking) return { text: 'Select an element', detail: 'Select an element in the page' };
+  switch (download?.state) {
+    case 'running':
+      return { text: `Downloading ${download.name}…` };
+    case 'saved': {
+      const [folder, name] = download.path.split(/[/\\]/).slice(-2);
+      return { text: `Saved ${name} to ${folder}`, detail: `Saved as ${download.path}` };
+    }
+    case 'failed':
+      return { text: `Failed to download ${download.name}.`, isError: true };
+    case 'refused':
+      return { text: 'Blocked a download that you didn’t start.', isError: true };
+    default:
+      return null;
+  }
 }
 
 interface AddressBarProps {

@@ -1,0 +1,28 @@
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { folderForTest } from '../../testing/folderForTest.ts';
+import { moveToNewName } from './downloads.ts';
+
+test.each([
+  ['tides.txt', 'tides (1).txt'],
+  ['tides.tar.gz', 'tides (1).tar.gz'],
+  ['tides', 'tides (1)'],
+  ['.tides', '.tides (1)'],
+])('a second %s becomes %s', async (name, second) => {
+  const folder = await folderForTest({ [name]: 'first', new: 'second' });
+  expect(await moveToNewName(join(folder, 'new'), folder, name)).toBe(join(folder, second));
+  expect(await readFile(join(folder, name), 'utf8')).toBe('first');
+  expect(await readFile(join(folder, second), 'utf8')).toBe('second');
+});
+
+test('any name becomes one that can be written, in that folder', async () => {
+  const folder = await folderForTest();
+  for (const name of ['../../evil', '', '..', `${'潮'.repeat(300)}.txt`]) {
+    await writeFile(join(folder, 'new'), name);
+    const path = await moveToNewName(join(folder, 'new'), join(folder, 'kept'), name);
+    expect(await readFile(path, 'utf8')).toBe(name);
+  }
+  expect(await readdir(folder)).toEqual(['kept']);
+  expect(await readdir(join(folder, 'kept'))).toHaveLength(4);
+});

@@ -1,5 +1,10 @@
 import { createPlatform } from '../platform/index.ts';
-import { adoptShellEnvironment, isStartedInTerminal, leaveStartersVariables } from './shellEnvironment.ts';
+import {
+  adoptShellEnvironment,
+  isStartedInTerminal,
+  leaveStartersVariables,
+  leaveUnusableTemporaryFolders,
+} from './shellEnvironment.ts';
 
 // A terminal that was closed takes no more output. Without a listener each report of that would cause the next one.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
@@ -12,6 +17,8 @@ const { app } = platform;
 app.setName('Orvanteel');
 const dataFolder = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR;
 if (dataFolder) app.userDataDir = dataFolder;
+// First, as the lock may lie there.
+leaveUnusableTemporaryFolders();
 let shellProblem: string | undefined;
 const mayRun = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1' || (await app.lock());
 if (!mayRun) {

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { accessSync, constants } from 'node:fs';
 import { userInfo } from 'node:os';
 import { basename, delimiter } from 'node:path';
 import { isatty } from 'node:tty';
@@ -27,6 +28,22 @@ export function leaveStartersVariables(): void {
   }
 }
 
+/** A folder for temporary files that can't be used would keep the browser from starting, and others from their work;
+ *  the system's own serves as well. */
+export function leaveUnusableTemporaryFolders(): void {
+  if (process.platform === 'win32') return;
+  for (const name of ['TMPDIR', 'TMP', 'TEMP']) {
+    const folder = process.env[name];
+    if (!folder) continue;
+    try {
+      accessSync(folder, constants.W_OK | constants.X_OK);
+    } catch (error) {
+      console.warn(`${name} names a folder that can't be used: ${(error as Error).message}`);
+      delete process.env[name];
+    }
+  }
+}
+
 /** What was set up there, such as a virtual environment, is what its user wants. */
 export function isStartedInTerminal(): boolean {
   return [0, 1, 2].some(isatty);
@@ -42,6 +59,7 @@ export async function adoptShellEnvironment(scriptMode: ScriptMode): Promise<str
     const environment = await readShellEnvironment(scriptMode);
     for (const name of [...IGNORED_KEYS, ...Object.keys(scriptMode.env)]) delete environment[name];
     Object.assign(process.env, environment);
+    leaveUnusableTemporaryFolders();
     return undefined;
   } catch (error) {
     const [reason] = (error instanceof Error ? error.message : String(error)).split('\n', 1);

@@ -186,16 +186,12 @@ export class Application implements App {
   }
 
   async #lockFolder(folder: string, onAsked: () => Holder | void) {
-    const tell = () => console.log('Orvanteel is still closing; the new window opens after that.');
-    const slow = setTimeout(tell, 3000);
     try {
       return await InstanceLock.take(folder, onAsked);
     } catch (error) {
       return this.#cannotStart(
         new CannotStartError(`Orvanteel cannot use its data folder. ${(error as Error).message}`),
       );
-    } finally {
-      clearTimeout(slow);
     }
   }
 

@@ -14,7 +14,7 @@ type TargetInfo = { type: string; url: string; targetId: string };
 /** A slow computer with a full disk needs half of it. */
 const LONGEST_START_MS = 60_000;
 /** It won't start the next time either. */
-const FORBIDDEN = /disallowed by the system admin/i;
+const HOPELESS = /disallowed by the system admin|Failed to create socket directory/i;
 
 interface ChromiumOptions {
   executable: string;
@@ -57,7 +57,7 @@ export class Chromium {
             'Orvanteel needs a display for its window, and there is none: start it from a desktop session, or set DISPLAY.',
           );
         }
-        if (Date.now() > patience || FORBIDDEN.test(chromium.#complaints())) {
+        if (Date.now() > patience || HOPELESS.test(chromium.#complaints())) {
           throw new Error(`${options.executable} does not start. What it wrote: ${chromium.#complaints()}`);
         }
         await new Promise(resolve => setTimeout(resolve, 200));

@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Application } from './application.ts';
+import { CannotStartError } from './cannotStartError.ts';
 import { Channels } from './channels.ts';
 import { DrawnDialogs } from './dialogs.ts';
 import { relayToDriver } from './driverRelay.ts';
@@ -8,6 +9,7 @@ import { Guests } from './guests/guests.ts';
 import { ApplicationMenu } from './menu.ts';
 import { decodePicture } from './pictures.ts';
 import type { AppWindow, Platform, WindowOptions } from './platform.ts';
+import { tellStartFailure } from './startFailure.ts';
 import { DesktopShell } from './system.ts';
 import { installerFor } from './updateInstallers.ts';
 import { Updater } from './updater.ts';
@@ -16,6 +18,7 @@ import type { WindowHost } from './windowHost.ts';
 
 /** Once per process. */
 export function createPlatform(): Platform {
+  endWithoutHome();
   const browser = new WindowBrowser();
   const channels = new Channels();
   const app = new Application(browser, channels);
@@ -76,6 +79,18 @@ export function createPlatform(): Platform {
     windows: () => browser.hosts.map(host => host.window),
     focusedWindow: () => focused,
   };
+}
+
+/** In a container, the user may be a mere number that the system knows nothing of. */
+function endWithoutHome() {
+  try {
+    homedir();
+  } catch {
+    tellStartFailure(
+      new CannotStartError('Orvanteel needs a home folder, and this user has none: let HOME name one.'),
+    );
+    process.exit(1);
+  }
 }
 
 function cacheRoot() {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { mkdir, rm, rmdir, stat } from 'node:fs/promises';
 import { createConnection, createServer, type Server } from 'node:net';
-import { tmpdir, userInfo } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { makePrivateFolder } from './privateFolder.ts';
@@ -21,13 +21,21 @@ export class InstanceLock {
   static async take(folder: string, onAsked: () => Holder | void): Promise<InstanceLock | null> {
     await makePrivateFolder(folder);
     const path = socketPath(folder);
-    for (;;) {
+    const patience = Date.now() + 3000;
+    for (let isTold = false; ;) {
       const server = await listen(path, onAsked);
       if (server) return new InstanceLock(server);
       const holder = await askHolder(path);
       if (holder === 'here') return null;
-      if (holder === 'leaving') await sleep(50);
-      else await removeStale(path);
+      if (holder !== 'leaving') {
+        await removeStale(path);
+        continue;
+      }
+      if (!isTold && Date.now() > patience) {
+        isTold = true;
+        console.log('Orvanteel is still closing; the new window opens after that.');
+      }
+      await sleep(50);
     }
   }
 
@@ -46,7 +54,7 @@ function socketPath(folder: string) {
   if (process.platform === 'win32') return `\\\\.\\pipe\\orvanteel-${digest}`;
   const path = join(folder, 'running.sock');
   if (Buffer.byteLength(path) <= LONGEST_SOCKET_PATH) return path;
-  return join(tmpdir(), `orvanteel-${userInfo().uid}-${digest}.sock`);
+  return join(tmpdir(), `orvanteel-${process.getuid!()}-${digest}.sock`);
 }
 
 async function listen(path: string, onAsked: () => Holder | void): Promise<Server | null> {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { statfs } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { CannotStartError } from './cannotStartError.ts';
 
 /** Less than the browser writes for an empty profile. */
@@ -32,6 +33,11 @@ export async function explainStartFailure(error: Error, folder: string, executab
   if (/by policy|by the system admin|kFailedErrorPageLoaded/i.test(error.message)) {
     return new CannotStartError(
       `A policy on this computer keeps ${executable} from showing Orvanteel. Ask whoever looks after the computer, or name another browser in ORVANTEEL_CHROMIUM.`,
+    );
+  }
+  if (/Failed to create socket directory/.test(error.message)) {
+    return new CannotStartError(
+      `Orvanteel needs a folder for temporary files, and ${executable} can't write to ${tmpdir()}.`,
     );
   }
   return error;

@@ -59,10 +59,18 @@ test('a start that can show no window of its own says why', async () => {
   await expect(appForTest({ env })).rejects.toThrow(/code 1[^]*cannot use its data folder.*file'\n$/);
 
   if (process.platform !== 'linux') return;
+  const unmakeable = { ORVANTEEL_DESKTOP_USER_DATA_DIR: '/proc/settings/orvanteel' };
+  await expect(appForTest({ env: unmakeable })).rejects.toThrow(/cannot use its data folder.*settings'\n$/);
+
   const noDisplay = { DISPLAY: undefined, WAYLAND_DISPLAY: undefined };
   await expect(appForTest({ display: true, env: noDisplay })).rejects.toThrow(
     /code 1\. It printed:\nOrvanteel needs a display for its window, .*\n$/,
   );
+});
+
+test('the window opens where the folder for temporary files is missing', async () => {
+  const app = await appForTest({ env: { TMPDIR: join(await folderForTest(), 'missing') } });
+  await app.waitFor('button', 'New Agent');
 });
 
 test('without a service the window names the missing setting, also to those who sign in', async () => {

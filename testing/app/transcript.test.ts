@@ -38,6 +38,22 @@ test('a long list draws only the rows near the view', async () => {
   await app.waitFor('button', 'file-99.ts');
 });
 
+test('a screen reader goes from one of the messages to the next, also to those out of view, and keeps its place', async () => {
+  await show('many/200/10');
+  await expect.poll(async () => (await app.findAll('heading', /^Question/)).length).toBe(20);
+  const isDrawn = 'document.querySelector(\'[data-message-key="id:row-50"]\') !== null';
+  expect(await app.evaluate(isDrawn)).toBe(false);
+  await app.evaluate(() => {
+    const headings = [...document.querySelectorAll('.transcript [role=heading]')];
+    const heading = headings.find(({ textContent }) => textContent === 'Question 50')!;
+    heading.scrollIntoView();
+    Object.assign(globalThis, { heading });
+  });
+  await app.waitUntil(isDrawn);
+  expect(await app.evaluate('heading.isConnected')).toBe(true);
+  expect(await app.findAll('heading', 'Question 50')).toHaveLength(1);
+});
+
 test('the view stays where it is when the list begins to leave rows out', async () => {
   await show('many/39');
   await app.evaluate(() => {

@@ -20,6 +20,13 @@ const question: TranscriptRow = {
   ],
   submittedAnswers: null,
 };
+const message = (index: number): TranscriptRow => ({
+  type: 'ask',
+  id: `row-${index}`,
+  text: `Question ${index}`,
+  mentions: [],
+  images: [],
+});
 const row = (index: number): TranscriptRow => ({
   type: 'file_edit_progress',
   id: `row-${index}`,
@@ -32,15 +39,19 @@ const row = (index: number): TranscriptRow => ({
   lines: [],
 });
 
-/** A question and as many rows of one height as the address names: "#many/200". */
+/** A question and as many rows of one height as the address names: "#many/200". With "#many/200/10" every tenth is a
+ *  message of the user's. */
 export function ManyRows() {
-  const [count, setCount] = useState(Number(location.hash.split('/')[1]));
+  const [, firstCount, messageEvery] = location.hash.split('/').map(Number);
+  const [count, setCount] = useState(firstCount!);
   const [answers, setAnswers] = useState<AnswersByQuestion | null>(null);
   const [asks, setAsks] = useState(false);
   useEffect(() => {
     Object.assign(globalThis, { setCount, ask: () => setAsks(true) });
   }, []);
-  const rows = Array.from({ length: count }, (_, index) => row(index));
+  const rows = Array.from({ length: count }, (_, index) =>
+    messageEvery && index % messageEvery === 0 ? message(index) : row(index),
+  );
   const messages = asks ? [{ ...question, submittedAnswers: answers }, ...rows] : rows;
   return (
     <div className="rows-page">

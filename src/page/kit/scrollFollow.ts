@@ -217,8 +217,10 @@ export class ScrollFollow {
       this.#updateAway(distance);
       return;
     }
-    // Only the content has grown; the next update brings the view down again.
-    if (this.#following && distance >= this.#threshold) return;
+    // Only the content has grown; the next update brings the view down again. If the view has moved up, a screen reader
+    // or the like has taken its user there.
+    const isTaken = movedUp && !this.#isClosingRoom;
+    if (this.#following && distance >= this.#threshold && !isTaken) return;
     if (this.#intent === 'returning' && distance <= TOLERANCE) this.#intent = 'none';
     this.#following = this.#intent === 'none' && distance < this.#threshold;
     this.#updateAway(distance);

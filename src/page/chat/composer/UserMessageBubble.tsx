@@ -20,6 +20,8 @@ const COPIED_SHOWN_MS = 1500;
 interface UserMessageBubbleProps {
   /** Without one the message can only be read. */
   messageId?: string;
+  /** Screen readers go from one heading to the next. */
+  isHeading?: boolean;
   text: string;
   mentions?: TabMention[];
   references?: MessageReference[];
@@ -56,6 +58,7 @@ const NO_IMAGES: InlineImage[] = [];
 export function UserMessageBubble(props: UserMessageBubbleProps) {
   const {
     messageId,
+    isHeading = false,
     text,
     isEditing,
     editDraft: draft,
@@ -106,7 +109,11 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
             ))}
           </div>
         )}
-        {text && <FoldedText text={text} mentions={mentions} references={references} />}
+        {text ? (
+          <FoldedText {...{ text, mentions, references, isHeading }} />
+        ) : (
+          isHeading && <div role="heading" aria-level={2} aria-label="Picture" />
+        )}
       </div>
       <div className="ask-actions">
         <CopyButton text={text} onCopy={props.onCopy} />
@@ -152,6 +159,7 @@ function CopyButton({ text, onCopy }: { text: string; onCopy: UserMessageBubbleP
 }
 
 interface FoldedTextProps {
+  isHeading: boolean;
   text: string;
   mentions: TabMention[];
   references: MessageReference[];
@@ -162,7 +170,8 @@ function FoldedText(props: FoldedTextProps) {
   const box = useRef<HTMLDivElement>(null);
   const [isExpanded, setExpanded] = useState(false);
   const [isLonger, setLonger] = useState(false);
-  const { text, mentions, references } = props;
+  const { isHeading, ...message } = props;
+  const { text, mentions, references } = message;
 
   useLayoutEffect(() => {
     if (isExpanded) return;
@@ -176,8 +185,13 @@ function FoldedText(props: FoldedTextProps) {
 
   return (
     <>
-      <div ref={box} className="ask-text" data-folded={!isExpanded || undefined}>
-        <MessageText {...props} />
+      <div
+        ref={box}
+        className="ask-text"
+        {...(isHeading && { role: 'heading', 'aria-level': 2 })}
+        data-folded={!isExpanded || undefined}
+      >
+        <MessageText {...message} />
       </div>
       {isLonger && (
         <button

@@ -69,6 +69,8 @@ interface MessageRowProps extends SharedRowProps {
   message: TranscriptRow;
   /** Which of the user's messages it is; -1 for other rows. */
   askIndex?: number;
+  /** The user's message is a heading for screen readers, unless one stands before it. */
+  isHeading?: boolean;
   /** A summary has taken the message's place in the history. */
   sessionSummarized?: boolean;
 }
@@ -84,6 +86,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       return (
         <UserMessageBubble
           messageId={row.id}
+          isHeading={props.isHeading}
           text={row.text}
           mentions={row.mentions}
           references={row.references}
@@ -189,6 +192,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
 const fieldsByType: Record<TranscriptRow['type'], (keyof MessageRowProps)[]> = {
   ask: [
     'askIndex',
+    'isHeading',
     'slashCatalog',
     'editingMessageId',
     'sessionLoading',

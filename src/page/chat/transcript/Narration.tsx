@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react';
 import { isDialogOpen } from '../../kit/isDialogOpen.ts';
 import type { TranscriptRow } from '../../rows/types.ts';
 import { TurnNarrator } from './TurnNarrator.ts';
-import './Narration.css';
 
 /** What comes within this time is one text: screen readers don't keep the order of several at once. */
 const COLLECTED_MS = 400;
@@ -36,5 +35,5 @@ export function Narration({ rows, isRunning, hasFailed }: NarrationProps) {
     };
     setTimeout(speak, COLLECTED_MS);
   }, [narrator, rows, isRunning, hasFailed]);
-  return <div ref={ref} className="narration" aria-live="polite" />;
+  return <div ref={ref} className="sr-only" aria-live="polite" />;
 }

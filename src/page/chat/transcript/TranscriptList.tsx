@@ -1,10 +1,12 @@
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react';
+import { lineOf } from '../../kit/lineOf.ts';
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
 import type { TranscriptRow } from '../../rows/types.ts';
 import { ForkBanner } from './ForkBanner.tsx';
 import { EntryList, type Entry, type RowEntry } from './listEntries.ts';
 import { MessageRow, type SharedRowProps } from './MessageRow.tsx';
-import { useWindowedEntries, type Measure } from './useWindowedEntries.ts';
+import { ROW_GAP, rowText } from './rowHeights.ts';
+import { useWindowedEntries, type Measure, type Outlined } from './useWindowedEntries.ts';
 import './TranscriptList.css';
 
 /** From so many rows on, only those near the view are drawn. */
@@ -33,12 +35,17 @@ export function TranscriptList(props: TranscriptListProps) {
     [entryList, rows, showForkBanner, forkBannerBeforeMessageId],
   );
   const listRef = useRef<HTMLDivElement>(null);
+  // The same elements each time: there can be a thousand.
+  const [outlines] = useState(() => new WeakMap<RowEntry, DrawnOutline>());
   const isWindowed = rows.length >= WINDOWED_FROM;
   const { drawn, measure } = useWindowedEntries(entries, { listRef, isWindowed, editingMessageId });
   const summaryIndex = rows.at(-1)?.summaryIndex ?? -1;
   const seenKeys = new Set<string>();
 
-  const drawRow = ({ row, key, size, index, askIndex, needsSpace }: RowEntry) => {
+  const drawRow = (entry: RowEntry) => {
+    const { row, key, size, index, askIndex, needsSpace } = entry;
+    // A screen reader may have come by it, and would lose its place.
+    const heading = outlines.get(entry)?.heading;
     // Stored rows can have the same id by mistake; React would drop one of them.
     const ownKey = seenKeys.has(key) ? `${key} ${index}` : key;
     seenKeys.add(key);
@@ -50,12 +57,14 @@ export function TranscriptList(props: TranscriptListProps) {
         needsSpace={needsSpace}
         size={size}
         measure={measure}
+        heading={heading}
       >
         <PanelErrorBoundary label="This message">
           <MessageRow
             {...rowProps}
             message={row}
             askIndex={askIndex}
+            isHeading={!heading}
             // Only there, so that a new catalogue draws no other row again.
             slashCatalog={row.id !== undefined && row.id === editingMessageId ? slashCatalog : undefined}
             sessionSummarized={sessionSummarized && (summaryIndex < 0 || index < summaryIndex)}
@@ -65,10 +74,26 @@ export function TranscriptList(props: TranscriptListProps) {
     );
   };
 
+  const drawOutlined = ({ outlined: entry, height }: Outlined) => {
+    const { key, size, needsSpace, row } = entry;
+    const known = outlines.get(entry);
+    if (known?.height === height) return known.element;
+    const heading = known?.heading ?? (
+      <div className="sr-only" role="heading" aria-level={2}>
+        {lineOf(rowText(row, 'text')) || 'Picture'}
+      </div>
+    );
+    const frame = { type: row.type, needsSpace, size, measure: null, heading, height: height - ROW_GAP };
+    const element = <RowFrame key={key} {...frame} />;
+    outlines.set(entry, { height, heading, element });
+    return element;
+  };
+
   return (
     <div ref={listRef} className="transcript-rows">
       {drawn.map((part, place) => {
         if (typeof part === 'number') return <div key={`space ${place}`} style={{ height: part }} />;
+        if ('outlined' in part) return drawOutlined(part);
         if (part.row) return drawRow(part as RowEntry);
         const banner = <ForkBanner key={part.key} onDismiss={onDismissForkBanner} />;
         return isWindowed ? (
@@ -83,28 +108,52 @@ export function TranscriptList(props: TranscriptListProps) {
   );
 }
 
+interface DrawnOutline {
+  height: number;
+  heading: ReactNode;
+  element: ReactNode;
+}
+
 interface RowFrameProps {
-  entryKey: string;
+  /** Absent while the row itself isn't drawn. */
+  entryKey?: string;
   type?: string;
   needsSpace?: boolean;
   size: Entry['size'];
   /** Absent while heights don't matter. */
   measure: Measure | null;
-  children: ReactNode;
+  /** Otherwise that of what it holds. */
+  height?: number;
+  /** Only for screen readers. */
+  heading?: ReactNode;
+  children?: ReactNode;
 }
 
+/** Who says what is in rows of these types, for screen readers. */
+const speakers: Partial<Record<string, string>> = {
+  ask: 'You',
+  llm_message: 'Agent',
+  plan_stream: 'Agent',
+} satisfies Partial<Record<TranscriptRow['type'], string>>;
+
 /** The same element whether it is measured or not: what the row holds must live on when the list grows long. */
-function RowFrame({ entryKey, type, needsSpace, size, measure, children }: RowFrameProps) {
+function RowFrame(props: RowFrameProps) {
+  const { entryKey, type = '', needsSpace, size, measure, height, heading, children } = props;
   const ref = useRef<HTMLDivElement>(null);
+  const speaker = speakers[type];
   useLayoutEffect(() => measure?.(ref.current!, size), [measure, size]);
   return (
     <div
       ref={ref}
       className="transcript-row"
+      role={speaker && 'article'}
+      aria-label={speaker}
       data-message-key={entryKey}
-      data-message-type={type}
+      data-message-type={type || undefined}
       data-needs-space={needsSpace || undefined}
+      style={height === undefined ? undefined : { height, contain: 'strict' }}
     >
+      {heading}
       {children}
     </div>
   );

@@ -1,14 +1,23 @@
-import { useLayoutEffect, useMemo, useReducer, useState, type RefObject } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useReducer, useState, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
 import type { Off } from '../../../protocol/off.ts';
-import { isOpenQuestion, type Entry, type EntrySize } from './listEntries.ts';
+import { isOpenQuestion, type Entry, type EntrySize, type RowEntry } from './listEntries.ts';
 import { rangeInView, ROW_GAP, viewportOf, type Viewport } from './rowHeights.ts';
 
 /** A list that grows row by row is still shorter than this when it begins to leave rows out. */
 const MOST_DRAWN_WHOLE = 100;
 
-/** What to draw in this order: entries, and the heights of spaces that stand for the others. */
-type Drawn = (Entry | number)[];
+/** What to draw in this order: entries, the heights of spaces that stand for the others, and in between the user's
+ *  messages that are only there to be found. */
+type Drawn = (Entry | number | Outlined)[];
+
+/** One of the user's messages out of view. Who reads with a screen reader goes from one to the next by their headings,
+ *  and what is not in the page doesn't exist for them. */
+export interface Outlined {
+  outlined: RowEntry;
+  /** With the space that follows: the fewer elements there are, the sooner the browser has placed them. */
+  height: number;
+}
 
 /** Keeps the size up to date with that of the element. */
 export type Measure = (element: HTMLElement, size: EntrySize) => Off;
@@ -32,6 +41,13 @@ export function useWindowedEntries(
   const [isWhole, setIsWhole] = useState(!isWindowed);
   const [measurement, remeasured] = useReducer((count: number) => count + 1, 0);
   const [sizes] = useState(() => new MeasuredSizes(remeasured));
+  // The conversation is shown first.
+  const [hasOutline, setHasOutline] = useState(false);
+  useEffect(() => {
+    if (!isWindowed) return;
+    const idle = requestIdleCallback(() => setHasOutline(true));
+    return () => cancelIdleCallback(idle);
+  }, [isWindowed]);
 
   const offsets = useMemo(
     () => offsetsOf(isWindowed ? entries : []),
@@ -81,8 +97,8 @@ export function useWindowedEntries(
     // What a reader has written in a row would be lost if the row left the page.
     const isKept = ({ row }: Entry) =>
       row !== null && (isOpenQuestion(row) || (row.id !== undefined && row.id === editingMessageId));
-    return entriesInView(entries, offsets, viewport, isKept);
-  }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId]);
+    return entriesInView(entries, offsets, viewport, { isKept, hasOutline });
+  }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId, hasOutline]);
   return { drawn, measure: isWindowed ? sizes.measure : null };
 }
 
@@ -150,19 +166,22 @@ function entriesInView(
   entries: readonly Entry[],
   offsets: Float64Array,
   viewport: Viewport,
-  isKept: (entry: Entry) => boolean,
+  { isKept, hasOutline }: { isKept: (entry: Entry) => boolean; hasOutline: boolean },
 ): Drawn {
   const [start, end] = rangeInView(offsets, viewport);
   const drawn: Drawn = [];
   let drawnTo = 0;
   const leaveSpaceUpTo = (index: number) => {
     const space = offsets[index]! - offsets[drawnTo]!;
-    if (space > 0) drawn.push(space);
+    const last = drawn.at(-1);
+    if (typeof last === 'object' && 'outlined' in last) last.height += space;
+    else if (space > 0) drawn.push(space);
   };
   entries.forEach((entry, index) => {
-    if ((index < start || index >= end) && !isKept(entry)) return;
+    const isOut = (index < start || index >= end) && !isKept(entry);
+    if (isOut && !(hasOutline && entry.row?.type === 'ask')) return;
     leaveSpaceUpTo(index);
-    drawn.push(entry);
+    drawn.push(isOut ? { outlined: entry as RowEntry, height: entry.size.height } : entry);
     drawnTo = index + 1;
   });
   leaveSpaceUpTo(entries.length);

@@ -94,7 +94,7 @@ export function nestedRepositories(entries: readonly GitChangeEntry[]): Map<stri
  */
 export function operationEndedBy(
   discarded: readonly GitChangeEntry[],
-  { operation, entries }: GitChangesSnapshot,
+  { operation, entries, stagedElsewhere }: GitChangesSnapshot,
   scope: GitDiffScope,
 ): GitOperation | undefined {
   if (!operation || operation === 'paused rebase') return undefined;
@@ -107,9 +107,10 @@ export function operationEndedBy(
   // Ending these puts all tracked files back.
   const isWhole = operation === 'rebase' || operation === 'am';
   if (left.some(({ staged }) => staged || isWhole)) return undefined;
-  return discarded.some(({ staged, relativePath }) => staged && gone.has(relativePath))
-    ? operation
-    : undefined;
+  const changed = discarded.filter(entry => !isUntracked(entry) && gone.has(entry.relativePath));
+  // Also what was unstaged may have come with it; only its last change tells that nothing of it remains.
+  const isLast = changed.some(({ staged }) => staged) || (left.length === 0 && !stagedElsewhere);
+  return changed.length > 0 && isLast ? operation : undefined;
 }
 
 export interface GitLineStats {

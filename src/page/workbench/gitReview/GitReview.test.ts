@@ -226,6 +226,19 @@ test('a discard of everything ends the merge, and leaves repositories inside alo
     relativePaths: ['a', 'b'],
     ending: 'merge',
   });
+
+  // Unstaged, what the others have changed is still part of the merge.
+  const unstaged = { ...snapshot({ a: ' M', b: ' M', new: '??' }), operation: 'merge' };
+  void review.load();
+  await answer('getGitChanges', unstaged);
+  for (const [start, ending] of [
+    [0, 'merge'],
+    [1, undefined],
+    [2, undefined],
+  ] as const) {
+    review.askToDiscard(unstaged.entries.slice(start));
+    expect(review.get().discarding!.ending).toBe(ending);
+  }
 });
 
 test('a commit waits for files that are being staged, and is possible after they could not be', async () => {

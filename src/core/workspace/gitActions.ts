@@ -7,9 +7,10 @@ import type {
   GitIndexAction,
   GitSyncAction,
 } from '../../protocol/git.ts';
+import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
-import { BRANCH_NAME, getGitChanges } from './gitChanges.ts';
+import { BRANCH_NAME, findOperation, getGitChanges } from './gitChanges.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,
@@ -51,6 +52,11 @@ export async function switchGitBranch(
   }
   if (!(await isClean(root))) {
     throw new Error('Commit or stash your workspace changes before switching branches. Nothing was changed.');
+  }
+  if (await hasCommitsOnNoBranch(root)) {
+    throw new Error(
+      'The last commits are on no branch and would be lost. Make one for them with “git switch -c <name>” in a terminal. Nothing was changed.',
+    );
   }
   // Ignored files don't count as changes, but a local one must not give way to one of the branch.
   const result = await inFileOrder(root, () =>
@@ -310,6 +316,16 @@ async function publish(root: string, signal?: AbortSignal): Promise<GitRunResult
 
 /** Leaves the files alone. Forced, since git else keeps each file that was edited after it was staged. */
 const REMOVE_FROM_INDEX = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch'];
+
+/** Git itself only warns of it, in a terminal. */
+async function hasCommitsOnNoBranch(root: string): Promise<boolean> {
+  if ((await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'])).code === 0) return false;
+  const gitFolder = withoutLineEnd((await runGit(root, ['rev-parse', '--absolute-git-dir'])).stdout);
+  // In the middle of a rebase, git refuses to switch and says so.
+  if (findOperation(gitFolder)) return false;
+  const args = ['rev-list', '--max-count=1', 'HEAD', '--not', '--branches', '--tags', '--remotes'];
+  return (await runGit(root, args)).stdout !== '';
+}
 
 /** False also when that can't be found out. */
 async function isClean(folder: string): Promise<boolean> {

@@ -226,6 +226,12 @@ test('switches branches only where no file would be lost', async () => {
   await expect(switchGitBranch(root, 'none')).rejects.toThrow('does not exist locally');
   sh('rm new; git tag other');
   expect(await switchGitBranch(root, 'other')).toMatchObject({ currentBranch: 'other', entries: [] });
+
+  // Nobody would find these commits again.
+  sh('git switch -q --detach; git commit -q --allow-empty -m mine');
+  await expect(switchGitBranch(root, 'main')).rejects.toThrow('The last commits are on no branch');
+  sh('git branch kept');
+  expect(await switchGitBranch(root, 'main')).toMatchObject({ currentBranch: 'main' });
 });
 
 test('publishes, pushes and pulls, and says why it could not', async () => {

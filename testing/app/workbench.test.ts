@@ -263,15 +263,36 @@ test('a file is saved from everywhere in its tab, and after a click on Save writ
   await expect.poll(async () => (await onDisk()).length).toBe(3);
 });
 
-test('typing in a file that can only be read writes no message', async () => {
+test('what a text search has found follows its files, and what can’t be created is told in words', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'ebb' });
+  const files = panel.within('region', 'Files');
+  await files.click('button', 'New file');
+  await app.type('textbox', 'Name', 'a.txt/b.txt');
+  await app.press('Enter');
+  await expect.poll(() => app.text('alert')).toMatch(/^There is (something|no folder) at .*a\.txt/);
+  await app.click('button', 'Cancel');
+  await files.click('button', 'Search inside files');
+  await files.fill('textbox', 'Search inside files', 'tide');
+  await files.waitFor('StaticText', 'No matches.');
+  await writeFile(join(folder, 'a.txt'), 'tide\ntide');
+  await expect.poll(() => files.text('status')).toBe('2 matching lines in 1 file');
+});
+
+test('typing in a file that can only be read writes no message, and all that is selected is copied', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': '' });
-  await writeFile(join(folder, 'a.txt'), Buffer.from('caf\xe9', 'latin1'));
+  await writeFile(join(folder, 'a.txt'), Buffer.from('caf\xe9\n'.repeat(5000), 'latin1'));
   await panel.within('region', 'Files').click('button', 'a.txt');
   await panel.waitFor('StaticText', /Editing is disabled/);
   await panel.click('textbox', 'a.txt');
   await app.press('x');
   expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('a.txt');
   expect(await app.text('textbox', /^Message/)).toBe('');
+  await app.press('Control+a');
+  await panel.click('textbox', 'a.txt', { button: 'right' });
+  await app.click('menuitem', /^Copy/);
+  await expect
+    .poll(() => app.evaluate(async () => (await navigator.clipboard.readText()).length))
+    .toBe(25_000);
 });
 
 test('text that is not saved outlives a crash of the page, until its user gives it up', async () => {

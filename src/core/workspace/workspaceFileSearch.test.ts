@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
+import { repositoryWith } from '../../../testing/gitRepository.ts';
 import * as programs from '../programs.ts';
 import { WorkspaceFileSearch } from './workspaceFileSearch.ts';
 
@@ -28,15 +29,30 @@ test.each(['worker.mjs', 'failing.mjs', 'missing.mjs'])('finds and lists files w
   const root = await workspaceWith(['src/b.ts', 'a.txt', '.hidden/b.ts', 'node_modules/b.ts', 'x/.git/b.ts']);
   await writeFile(join(root, '.gitignore'), 'ignored.ts');
   await writeFile(join(root, 'ignored.ts'), '');
+  await symlink('a.txt', join(root, 'link.txt'));
+  await symlink('src', join(root, 'linked folder'));
   const search = startSearch(script);
   expect(await search.search({ workspaceRoot: root, query: 'b', limit: 1 })).toEqual([
     { relativePath: 'src/b.ts', name: 'b.ts', directory: 'src' },
   ]);
-  expect(await search.listPaths(root)).toEqual(['.gitignore', '.hidden/b.ts', 'a.txt', 'src/b.ts']);
+  expect(await search.listPaths(root)).toEqual([
+    '.gitignore',
+    '.hidden/b.ts',
+    'a.txt',
+    'link.txt',
+    'src/b.ts',
+  ]);
   expect(await search.search({ workspaceRoot: root, recentPaths: ['src/b.ts', 3], limit: 2 })).toMatchObject([
     { relativePath: 'src/b.ts' },
     { relativePath: '.gitignore', directory: '' },
   ]);
+});
+
+test('links to files are found unless git ignores them', async () => {
+  const { root } = await repositoryWith({ '.gitignore': 'venv\n', 'AGENTS.md': 'Be brief.' });
+  await mkdir(join(root, 'venv'));
+  for (const link of ['CLAUDE.md', 'venv/python']) await symlink(join(root, 'AGENTS.md'), join(root, link));
+  expect(await startSearch().listPaths(root)).toEqual(['.gitignore', 'AGENTS.md', 'CLAUDE.md']);
 });
 
 test('lists again only after an invalidation, also one that came during the listing', async () => {

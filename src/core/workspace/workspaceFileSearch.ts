@@ -3,12 +3,16 @@ import { resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import type { QuickOpenHit } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
+import { untilAborted } from '../service/requests.ts';
 import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';
 import type { WorkerAnswer, WorkerMessage } from './fileSearchWorker.ts';
 import { namesNotSearched } from './generatedFolders.ts';
+import { findLinkedFiles } from './linkedFiles.ts';
 
 const MAX_CATALOG_BYTES = 64 * 1024 * 1024;
 const UNWATCHED_LISTING_MS = 2000;
+/** Beyond what the listing itself takes. */
+const LINKS_PATIENCE_MS = 300;
 const MAX_CACHED_WORKSPACES = 4;
 const MAX_ERROR_CHARS = 2000;
 const MAX_QUERY_CHARS = 512;
@@ -220,9 +224,11 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
   const ripgrep = await inspectRipgrepBinary();
   if (!ripgrep) throw fail('ripgrep is missing');
   const args = ['--files', '--hidden', '--no-require-git', '--null'];
-  for (const folder of [...namesNotSearched(root), '.git', '.orvanteel'])
-    args.push('--glob', `!**/${folder}/**`);
-  return new Promise((resolve, reject) => {
+  const leftOut = [...namesNotSearched(root), '.git', '.orvanteel'];
+  for (const folder of leftOut) args.push('--glob', `!**/${folder}/**`);
+  const isLate = new AbortController();
+  const links = findLinkedFiles(root, leftOut, isLate.signal);
+  const listing = new Promise<Buffer[]>((resolve, reject) => {
     const child = startRipgrep(ripgrep.path, args, root);
     const chunks: Buffer[] = [];
     let size = 0;
@@ -239,14 +245,20 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
     child.once('error', error => reject(fail(error.message)));
     child.once('close', (code, signal) => {
       // 2 means that some folders could not be read, and 1 that there are no files.
-      if (code === 0 || code === 1 || (code === 2 && size > 0)) resolve(inSharedMemory(chunks, size));
+      if (code === 0 || code === 1 || (code === 2 && size > 0)) resolve(chunks);
       else
         reject(fail(errors.trim() || `ripgrep ${signal ? `was ended by ${signal}` : `exited with ${code}`}`));
     });
   });
+  const giveUp = () => setTimeout(() => isLate.abort(), LINKS_PATIENCE_MS);
+  const timer = await listing.then(giveUp, giveUp);
+  const linked = await untilAborted(links, isLate.signal).catch(() => []);
+  clearTimeout(timer);
+  return inSharedMemory([...(await listing), ...linked.map(path => Buffer.from(`${path}\0`))]);
 }
 
-function inSharedMemory(chunks: Buffer[], size: number): Uint8Array {
+function inSharedMemory(chunks: Buffer[]): Uint8Array {
+  const size = chunks.reduce((sum, chunk) => sum + chunk.length, 0);
   const bytes = new Uint8Array(new SharedArrayBuffer(size));
   let end = 0;
   for (const chunk of chunks) {

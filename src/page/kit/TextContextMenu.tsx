@@ -38,7 +38,9 @@ export function TextContextMenu({ position, target, onAddQuote, onDismiss, onErr
     if (target.kind !== 'editable') return;
     const isRestored = restoreEditableSelection(target.element, target.selection);
     onDismiss();
-    if (!isRestored) return;
+    if (isRestored) await run(command);
+  };
+  const run = async (command: 'cut' | 'copy' | 'paste') => {
     try {
       const { ok } = await orvanteelDesktop.editCommand(command);
       if (!ok) onError(CLIPBOARD_ERROR);
@@ -80,7 +82,13 @@ export function TextContextMenu({ position, target, onAddQuote, onDismiss, onErr
       icon={<Icon of={Copy} />}
       label={label}
       shortcut={`${PRIMARY_SHORTCUT_PREFIX}C`}
-      onClick={() => void copy(selectedText)}
+      onClick={() => {
+        const editor = target.kind === 'selection' && target.editor;
+        if (!editor) return void copy(selectedText);
+        onDismiss();
+        editor.focus({ preventScroll: true });
+        void run('copy');
+      }}
     />
   );
 

@@ -7,7 +7,8 @@ type SavedSelection = { kind: 'offsets'; start: number; end: number } | { kind: 
 export type ContextTarget =
   | { kind: 'editable'; element: HTMLElement; selectedText: string; selection: SavedSelection | null }
   | { kind: 'link'; href: string; selectedText: string }
-  | { kind: 'selection'; selectedText: string };
+  /** An editor that is only read draws a part of a long text, so that it must copy the selected text itself. */
+  | { kind: 'selection'; selectedText: string; editor?: HTMLElement };
 
 type TextField = HTMLInputElement | HTMLTextAreaElement;
 
@@ -29,7 +30,8 @@ export function classifyContextTarget(
   const selectedText = isSelected ? selection!.toString() : '';
   const href = node.closest('a[href]')?.getAttribute('href')?.trim() ?? '';
   if (isWebAddress(href)) return { kind: 'link', href, selectedText };
-  return selectedText ? { kind: 'selection', selectedText } : null;
+  const editor = node.closest<HTMLElement>('[role="textbox"]') ?? undefined;
+  return selectedText ? { kind: 'selection', selectedText, editor } : null;
 }
 
 function editableTarget(element: HTMLElement, selection: Selection | null): ContextTarget {

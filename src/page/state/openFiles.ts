@@ -11,7 +11,6 @@ import {
   fileTabId,
   followMovedFiles,
   hasUnsavedChanges,
-  movedPath,
   takeDiskText,
   takeFileRead,
   takeSavedFile,
@@ -20,6 +19,7 @@ import {
   type FileTab,
   type WorkbenchTabs,
 } from './workbenchTabs.ts';
+import { movedPath } from './workspacePaths.ts';
 
 interface FilePlace extends Pick<FileTab, 'workspaceRoot' | 'externalPath' | 'isEdited'> {
   relativePath: string;
@@ -234,7 +234,7 @@ export class OpenFiles {
     if (preview || file.externalPath) return preview;
     const relativePath = this.#renames
       .filter(({ workspaceRoot }) => workspaceRoot === file.workspaceRoot)
-      .reduce((place, { path, newPath }) => movedPath(place, path, newPath) ?? place, file.relativePath);
+      .reduce((place, { path, newPath }) => movedPath(place, path, newPath), file.relativePath);
     return relativePath === file.relativePath ? undefined : this.read(sessionId, { ...file, relativePath });
   }
 

@@ -8,7 +8,11 @@ import type { AppStore } from './appStore.ts';
 import { allUnsavedFiles, currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
 import { changeTab, fileTab, openTab } from './workbenchTabs.ts';
 
-const file = (relativePath: string, content = '') => ({ relativePath, path: '', content });
+const file = (relativePath: string, content = '') => ({
+  relativePath,
+  path: relativePath,
+  content,
+});
 const reading = {
   readWorkspaceFile: ({ relativePath }: { relativePath: string }) => file(relativePath),
   readReferenceFile: ({ path }: { path: string }) => file(path),
@@ -62,6 +66,16 @@ test('a Windows path is found in its workspace, and outside it by its drive', as
     { preview: { relativePath: 'src/a.py' } },
     { externalPath: 'D:/b.py', title: 'b.py' },
   ]);
+});
+
+test('a file outside the workspace has one tab, whatever link leads to it', async () => {
+  const { app } = await openPage([{ id: 'a' }], { readReferenceFile: () => file('/home/me/x.txt') });
+  for (const path of ['~/x.txt', '/home/me/x.txt', '/link/x.txt']) {
+    app.workbench.openFileInWorkbench(path);
+    await settled();
+    app.files.edit('file:external:/home/me/x.txt', 'typed');
+  }
+  expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ kind: 'files' }, { content: 'typed' }]);
 });
 
 test('two clicks on a link read the file once; an answer that comes too late opens nothing elsewhere', async () => {

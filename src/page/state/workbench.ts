@@ -290,8 +290,7 @@ export class Workbench {
   #openExternalFile(externalPath: string, line?: Line) {
     const path = withoutDetours(externalPath);
     const sessionId = this.#app.get().currentConversation?.id ?? '';
-    const read = async () =>
-      externalFileTab(path, await this.#app.desktop.readReferenceFile({ sessionId, path }));
+    const read = async () => externalFileTab(await this.#app.desktop.readReferenceFile({ sessionId, path }));
     return this.#openFile(externalFileTabId(path), read, openTab, 'Failed to open the file.', line);
   }
 

@@ -29,7 +29,8 @@ import {
 } from './workbenchTabs.ts';
 
 const project = { workspaceRoot: '/project', workspaceName: 'project' };
-const preview = (relativePath: string, content = '') => ({ relativePath, content }) as FilePreview;
+const preview = (relativePath: string, content = '') =>
+  ({ relativePath, path: relativePath, content }) as FilePreview;
 const file = (path: string, workspace = project) => fileTab(workspace, path, preview(path));
 const terminal = terminalTab({ id: 't1', title: 'zsh' } as never);
 const withTabs = (...tabs: WorkbenchTab[]): WorkbenchTabs =>
@@ -82,7 +83,7 @@ test.each([
 });
 
 test('open files follow a folder that is renamed, and close with one that is deleted', () => {
-  const external = externalFileTab('/src/a.ts', preview('/src/a.ts'));
+  const external = externalFileTab(preview('/src/a.ts'));
   const workbench = withTabs(
     file('src.ts'),
     external,
@@ -104,7 +105,7 @@ test('open files follow a folder that is renamed, and close with one that is del
 test('tabs are named after what they show', () => {
   const output = (command: string, description = '') =>
     outputTab({ taskId: '1', command, description }).title;
-  const external = (path: string) => externalFileTab(path, preview(path)).title;
+  const external = (path: string) => externalFileTab(preview(path)).title;
   expect([
     output('  npm   run dev'),
     output(''),
@@ -176,7 +177,7 @@ test('stored tabs come back as they were, read anew', () => {
     { ...browser, favicon: 'data:,', viewport: { width: 1, height: 1 } },
     outputTab({ taskId: '1', command: 'ls' }),
     markdown,
-    externalFileTab('/x.txt', preview('/x.txt')),
+    externalFileTab(preview('/x.txt')),
     terminal,
     changesTab(project),
   );

@@ -3,6 +3,7 @@ import type { TerminalRecord } from '../../protocol/terminals.ts';
 import { lastPathSegment, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
 import type { FilePreview } from '../../protocol/workspaceFiles.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
+import { isInside, movedPath } from './workspacePaths.ts';
 
 // The tabs of the panel beside the chat, without anything that draws or loads them. Every change makes a new record, in
 // which the tabs that didn't change are the same objects.
@@ -132,7 +133,9 @@ export function fileTab(
   };
 }
 
-export function externalFileTab(externalPath: string, preview: FilePreview): FileTab {
+/** Its real path is the same whatever link has led to it, and so is its tab. */
+export function externalFileTab(preview: FilePreview): FileTab {
+  const externalPath = preview.path;
   return {
     id: externalFileTabId(externalPath),
     kind: 'file',
@@ -320,10 +323,6 @@ export function takeTyped(workbench: WorkbenchTabs, id: string, content: string,
   });
 }
 
-/** Where the file lies after what was at `path` has got a new one; undefined when that leaves it alone. */
-export const movedPath = (file: string, path: string, newPath: string) =>
-  `${file}/`.startsWith(`${path}/`) ? newPath + file.slice(path.length) : undefined;
-
 /** What the user did to the file or folder at `path`: without a new path it is deleted, whatever was typed into it. */
 export function followMovedFiles(
   workbench: WorkbenchTabs,
@@ -335,11 +334,11 @@ export function followMovedFiles(
     tab.kind === 'file' &&
     !tab.externalPath &&
     tab.workspaceRoot === workspaceRoot &&
-    movedPath(tab.preview.relativePath, path, '') !== undefined;
+    isInside(tab.preview.relativePath, path);
   const moved = workbench.tabs.filter(isMoved);
   if (newPath === undefined) return moved.reduce((changed, { id }) => closeTab(changed, id), workbench);
   return moved.reduce((changed, tab) => {
-    const relativePath = movedPath(tab.preview.relativePath, path, newPath)!;
+    const relativePath = movedPath(tab.preview.relativePath, path, newPath);
     const id = fileTabId(workspaceRoot, relativePath);
     // What stood there before was deleted behind our back, and may still have unsaved text.
     if (changed.tabs.some(other => other.id === id)) return changed;
@@ -450,7 +449,7 @@ export function restoredTab(
     case 'file': {
       if (!preview) return null;
       const tab = stored.externalPath
-        ? externalFileTab(stored.externalPath, preview)
+        ? externalFileTab(preview)
         : fileTab(stored, stored.relativePath, preview);
       return { ...tab, title: tab.title || stored.title, mode: stored.mode };
     }

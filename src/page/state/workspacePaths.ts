@@ -21,8 +21,7 @@ export function withoutDetours(path: string): string {
 export function workspaceRelativeLinkPath(path: string, workspaceRoot: string): string {
   const normalized = normalize(path);
   const root = normalizeRoot(workspaceRoot);
-  const isInside = root !== '' && (normalized === root || normalized.startsWith(`${root}/`));
-  return isInside ? normalized.slice(root.length + 1) : normalized;
+  return root !== '' && isInside(normalized, root) ? normalized.slice(root.length + 1) : normalized;
 }
 
 /** Where a file outside the workspace lies; empty for one inside. Takes the answer of the function above. */
@@ -32,3 +31,9 @@ export function externalLinkPath(path: string, workspaceRoot: string): string {
   const root = normalizeRoot(workspaceRoot);
   return root && /^\.\.(\/|$)/.test(trimmed) ? `${root}/${trimmed}` : '';
 }
+
+export const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
+
+/** Where something lies once an entry has another name. */
+export const movedPath = (path: string, from: string, to: string) =>
+  isInside(path, from) ? to + path.slice(from.length) : path;

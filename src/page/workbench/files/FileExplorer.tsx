@@ -6,15 +6,17 @@ import { IconButton } from '../../kit/Button.tsx';
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import type { FileSearchRequest } from '../../state/workbenchTabs.ts';
+import { isInside, movedPath } from '../../state/workspacePaths.ts';
 import { FileActionsMenu } from './FileActionsMenu.tsx';
 import { FileSearch } from './FileSearch.tsx';
 import { FileTree, type FileTreeActions } from './FileTree.tsx';
 import { NameDialog } from './NameDialog.tsx';
-import { isInside, movedPath, WorkspaceTree } from './WorkspaceTree.ts';
+import { WorkspaceTree } from './WorkspaceTree.ts';
 import './FileExplorer.css';
 
 export interface FileExplorerProps {
@@ -119,7 +121,12 @@ function WorkspaceFiles(props: FileExplorerProps) {
           <Icon of={RefreshCw} size={14} />
         </IconButton>
       </header>
-      <FileSearch workspaceRoot={workspaceRoot} request={props.searchRequest} onOpenMatch={props.onOpenMatch}>
+      <FileSearch
+        workspaceRoot={workspaceRoot}
+        refreshToken={refreshToken}
+        request={props.searchRequest}
+        onOpenMatch={props.onOpenMatch}
+      >
         {workspaceRoot ? (
           <FileTree
             tree={tree}
@@ -208,7 +215,7 @@ function EntryDialog(props: EntryDialogProps) {
     onFailed(undefined);
     try {
       const answer = await change();
-      if (!answer.ok) return onFailed(answer.error || failure);
+      if (!answer.ok) return onFailed(plainErrorText(answer.error ?? '') || failure);
       onClose();
       onDone(answer);
     } catch (error) {

@@ -19,6 +19,8 @@ const TEXT_DELAY_MS = 220;
 
 interface FileSearchProps {
   workspaceRoot: string;
+  /** Another number whenever the files may hold something else. */
+  refreshToken: number;
   /** Each object is acted upon once. */
   request?: FileSearchRequest;
   onOpenMatch(relativePath: string, line?: number): void;
@@ -30,7 +32,8 @@ interface FileSearchProps {
 const handledRequests = new WeakSet<FileSearchRequest>();
 
 /** Looks for files by their names, or for text in them. */
-export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: FileSearchProps) {
+export function FileSearch(props: FileSearchProps) {
+  const { workspaceRoot, refreshToken, request, onOpenMatch, children } = props;
   const [mode, setMode] = useState<FileSearchRequest['mode']>('names');
   const [query, setQuery] = useState('');
   const fieldRef = useRef<HTMLInputElement>(null);
@@ -61,6 +64,7 @@ export function FileSearch({ workspaceRoot, request, onOpenMatch, children }: Fi
     delay: TEXT_DELAY_MS,
     search: () => orvanteelDesktop.searchWorkspaceText({ workspaceRoot, query: wanted }),
     failure: 'Could not search files.',
+    refreshToken,
   });
   const isSearching = names.isSearching || texts.isSearching;
   const { outcome } = texts.isSearching ? {} : texts;

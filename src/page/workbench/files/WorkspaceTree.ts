@@ -2,6 +2,7 @@ import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { Store } from '../../state/store.ts';
+import { movedPath } from '../../state/workspacePaths.ts';
 
 export interface TreeRow {
   entry: WorkspaceEntry;
@@ -17,12 +18,6 @@ interface TreeState {
   /** Why nothing is known. */
   error: string;
 }
-
-export const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
-
-/** Where something lies once an entry has another name. */
-export const movedPath = (path: string, from: string, to: string) =>
-  isInside(path, from) ? to + path.slice(from.length) : path;
 
 /** The folders and files of a workspace. Lists a folder only once it is opened, and keeps what it has listed. */
 export class WorkspaceTree extends Store<TreeState> {

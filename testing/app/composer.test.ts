@@ -96,8 +96,16 @@ test('sending while a command is being typed chooses the command', async () => {
   await show('Empty');
   await app.type('textbox', FIELD, '/fi');
   await app.waitFor('option', /fix/);
+  // What a screen reader is told of the menu.
+  const marked = () =>
+    app.evaluate(() => {
+      const id = document.querySelector('.chat-input')!.getAttribute('aria-activedescendant');
+      return id && document.getElementById(id)?.ariaSelected;
+    });
+  expect(await marked()).toBe('true');
   await app.click('button', 'Send message');
   await app.waitFor('button', 'Remove /fix');
+  expect(await marked()).toBe(null);
   expect(await events()).toEqual([]);
   await app.press('Enter');
   await expect.poll(events).toMatchObject([{ sent: '/fix', references: [{ kind: 'command', slug: 'fix' }] }]);

@@ -8,6 +8,7 @@ export function MentionMenu({ menu, className }: { menu: MentionMenuState; class
   if (menu.items.length === 0) return null;
   return (
     <EditorMenu
+      id={menu.id}
       label="Files & Folders"
       groups={[{ id: 'paths', label: 'Files & Folders', items: menu.items }]}
       activeKey={menu.activeKey}

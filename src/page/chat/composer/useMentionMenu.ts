@@ -45,6 +45,7 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
   };
 
   const keys = useMenuKeys({
+    editor,
     items,
     typedIndex: items.findIndex(({ key }) => isTypedPath(key, query ?? '')),
     onPick: pick,

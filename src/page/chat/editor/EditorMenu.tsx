@@ -14,6 +14,7 @@ export interface EditorMenuItem {
 }
 
 interface EditorMenuProps<Item extends EditorMenuItem> {
+  id: string;
   /** The menu's accessible name. */
   label: string;
   groups: { id: string; label: string; items: Item[] }[];
@@ -29,6 +30,7 @@ interface EditorMenuProps<Item extends EditorMenuItem> {
 
 /** A list of what can be put into the text at the caret. The editor keeps the focus and hands the keys on. */
 export function EditorMenu<Item extends EditorMenuItem>({
+  id,
   label,
   groups,
   activeKey,
@@ -55,6 +57,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
   return (
     <div
       ref={list}
+      id={id}
       role="listbox"
       aria-label={label}
       className={classNames('menu-panel editor-menu', className)}
@@ -68,6 +71,7 @@ export function EditorMenu<Item extends EditorMenuItem>({
           {group.items.map(item => (
             <div
               key={item.key}
+              id={`${id}-${items.indexOf(item)}`}
               ref={item.key === activeKey ? active : undefined}
               role="option"
               aria-selected={item.key === activeKey}

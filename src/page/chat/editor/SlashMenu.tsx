@@ -10,6 +10,7 @@ export function SlashMenu({ menu, className }: { menu: SlashMenuState; className
   if (!menu.isOpen) return null;
   return (
     <EditorMenu
+      id={menu.id}
       label="Commands and skills"
       groups={menu.groups}
       activeKey={menu.activeKey}

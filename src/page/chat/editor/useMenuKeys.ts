@@ -1,6 +1,8 @@
-import { useState } from 'react';
+import { useId, useLayoutEffect, useState } from 'react';
+import type { ChipEditor } from './ChipEditor.ts';
 
 interface MenuKeysOptions<Item> {
+  editor: ChipEditor;
   items: Item[];
   /** The item that what is typed asks for, which Enter takes. -1 when it may as well be text. */
   typedIndex: number;
@@ -10,6 +12,7 @@ interface MenuKeysOptions<Item> {
 
 /** The marked item of an `EditorMenu`, and what the editor's keys do there. */
 export function useMenuKeys<Item extends { key: string }>({
+  editor,
   items,
   typedIndex,
   onPick,
@@ -20,12 +23,31 @@ export function useMenuKeys<Item extends { key: string }>({
   // The list may have become shorter meanwhile.
   const activeIndex = Math.min(chosenIndex ?? typedIndex, count - 1);
   const active = items[activeIndex];
+
+  const id = useId();
+  const isOpen = count > 0;
+  const activeId = active && `${id}-${activeIndex}`;
+  useLayoutEffect(() => {
+    if (!isOpen) return;
+    // The editor keeps the focus, so it has to tell screen readers what is marked.
+    const field = editor.element;
+    field.setAttribute('aria-expanded', 'true');
+    field.setAttribute('aria-controls', id);
+    if (activeId) field.setAttribute('aria-activedescendant', activeId);
+    return () => {
+      for (const state of ['expanded', 'controls', 'activedescendant'])
+        editor.element.removeAttribute(`aria-${state}`);
+    };
+  }, [editor, isOpen, id, activeId]);
+
   /** False when nothing is marked. */
   const pickActive = () => {
     if (active) onPick(active);
     return active !== undefined;
   };
   return {
+    /** Of the menu; that of an item ends in its place. */
+    id,
     activeKey: active?.key,
     moveTo,
     /** To be called when other text asks for an item. */

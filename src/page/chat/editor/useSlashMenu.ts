@@ -59,6 +59,7 @@ export function useSlashMenu({ editor, commands, skills, actions, onAction }: Sl
   };
 
   const keys = useMenuKeys({
+    editor,
     items,
     typedIndex: trigger ? findTypedItem(items, trigger.query) : -1,
     onPick: pick,

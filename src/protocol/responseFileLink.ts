@@ -1,4 +1,4 @@
-interface ResponseFileLink {
+export interface ResponseFileLink {
   path: string;
   /** From 1. */
   line?: number;

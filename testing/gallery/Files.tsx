@@ -87,6 +87,7 @@ export function Files() {
               countEdit();
               change(activePath, { content });
             }}
+            onOpenLink={({ path }) => void open(path)}
             onSave={async () => {
               const { content } = known.current[activePath]!;
               const file = { workspaceRoot, relativePath: activePath, content };

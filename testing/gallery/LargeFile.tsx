@@ -53,6 +53,7 @@ export function LargeFile() {
           {...tab}
           onContentChange={content => setTab(tab => tab && { ...tab, content })}
           onSave={() => {}}
+          onOpenLink={() => {}}
         />
       ) : (
         <div className="bare-editor" style={{ height: '100%' }} />

@@ -6,7 +6,7 @@ import type { WorkbenchState } from '../../protocol/workbench.ts';
 import { EXTERNAL_FILE_REFUSALS } from '../../protocol/workspaceFiles.ts';
 import type { AppStore } from './appStore.ts';
 import { allUnsavedFiles, currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
-import { changeTab, fileTab, openTab } from './workbenchTabs.ts';
+import { changeTab, fileTab, openTab, type FileTab } from './workbenchTabs.ts';
 
 const file = (relativePath: string, content = '') => ({
   relativePath,
@@ -45,6 +45,21 @@ test.each([
   expect(app.get().currentConversation!.workbench?.visible === true).toBe(tab !== null);
   expect(workbench!.tabs.at(-1)).toMatchObject(tab ?? { kind: 'files' });
   expect(workbench!.lineToShow?.line).toBe(line);
+});
+
+test.each([
+  ['docs/guide.md', 'more/a.md', 'file:/project:docs/more/a.md'],
+  ['docs/guide.md', '../LICENSE', 'file:/project:LICENSE'],
+  ['docs/guide.md', '/src/a.ts', 'file:/project:src/a.ts'],
+  ['/other/docs/guide.md', '../a.md', 'file:external:/other/a.md'],
+])('in the document %s, a link to %s leads there', async (document, path, tabId) => {
+  const { app } = await openPage([{ id: 'a' }], reading);
+  app.workbench.openFileInWorkbench(document);
+  await settled();
+  const tab = app.recordOf('a').workbench!.tabs.at(-1);
+  app.workbench.openLinkInDocument(tab as FileTab, { path });
+  await settled();
+  expect(currentWorkbench(app.get())!.activeTabId).toBe(tabId);
 });
 
 test('a line that was asked for once is not shown again with a file that opens anew', async () => {

@@ -10,7 +10,7 @@ import type { Conversation } from './appState.ts';
 import type { OpenFiles } from './openFiles.ts';
 import type { PageState } from './pageState.ts';
 import type { References } from './references.ts';
-import { parseNamedLine } from '../../protocol/responseFileLink.ts';
+import { parseNamedLine, type ResponseFileLink } from '../../protocol/responseFileLink.ts';
 import {
   currentWorkbench,
   effectiveTheme,
@@ -47,7 +47,12 @@ import {
   type WorkbenchTabs,
   type Workspace,
 } from './workbenchTabs.ts';
-import { externalLinkPath, withoutDetours, workspaceRelativeLinkPath } from './workspacePaths.ts';
+import {
+  externalLinkPath,
+  pathFromDocument,
+  withoutDetours,
+  workspaceRelativeLinkPath,
+} from './workspacePaths.ts';
 
 /** Missing is one that could not be loaded, too. */
 type Presence = 'loading' | 'loaded' | 'missing';
@@ -167,6 +172,13 @@ export class Workbench {
     const externalPath = externalLinkPath(relativePath, root);
     if (externalPath) void this.#openExternalFile(externalPath, line);
     else if (relativePath && root) void this.openWorkspaceFile(relativePath, line);
+  };
+
+  /** Follows a link in a document of the project, or in one from elsewhere. */
+  readonly openLinkInDocument = (tab: FileTab, { path, line }: ResponseFileLink) => {
+    const target = pathFromDocument(tab.externalPath ?? tab.preview.relativePath, path);
+    if (tab.externalPath) this.openFileInWorkbench(target, { line });
+    else void this.openWorkspaceFile(target, line, tab);
   };
 
   /** Shows the text of a command or a skill. */

@@ -17,6 +17,13 @@ export function withoutDetours(path: string): string {
   return start + names.join('/');
 }
 
+/** Where a link in a document leads, from the folder that the document's path begins in. */
+export function pathFromDocument(documentPath: string, link: string): string {
+  // As websites of projects understand it.
+  const isFromTop = link.startsWith('/') && !externalLinkPath(documentPath, '');
+  return withoutDetours(isFromTop ? link.slice(1) : documentPath.replace(/[^/\\]*$/, link));
+}
+
 /** The path as the workspace has it. One that lies elsewhere stays as it is. */
 export function workspaceRelativeLinkPath(path: string, workspaceRoot: string): string {
   const normalized = normalize(path);

@@ -297,13 +297,14 @@ function PassingSurface({ tab, workbench, sessionId, visible }: PassingSurfacePr
 }
 
 function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineToShow'>) {
-  const { files } = useAppStore();
+  const { files, workbench } = useAppStore();
   return (
     <FilePreviewPane
       {...tab}
       location={lineToShow?.tabId === tab.id ? lineToShow : undefined}
       onContentChange={(text, before) => files.edit(tab.id, text, before)}
       onSave={() => void files.saveOrAsk(tab.id)}
+      onOpenLink={link => workbench.openLinkInDocument(tab, link)}
     />
   );
 }

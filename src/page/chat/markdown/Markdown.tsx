@@ -24,14 +24,16 @@ interface MarkdownProps {
   text: string;
   /** More of it will come: then it costs only as much as the end that changes. */
   streaming?: boolean;
+  /** It is a whole document, whose harmless HTML is drawn. */
+  drawsHtml?: boolean;
   /** Drawn in place of the HTML elements of these names; the same object each time. */
   components?: Components;
 }
 
-/** Text with GitHub's Markdown. HTML in it is shown as it is written. */
-export function Markdown({ text, streaming = false, components }: MarkdownProps) {
+/** Text with GitHub's Markdown. HTML in it is shown as it is written, unless it is to be drawn. */
+export function Markdown({ text, streaming = false, drawsHtml, components }: MarkdownProps) {
   const id = useId();
-  const [reader] = useState(() => new MarkdownReader(`${id}-`));
+  const [reader] = useState(() => new MarkdownReader(`${id}-`, { drawsHtml }));
   return <MarkdownPieces pieces={reader.read(text, streaming)} components={components} />;
 }
 

@@ -1,4 +1,4 @@
-import { createContext, useContext, useEffect, useState, type ReactNode } from 'react';
+import { createContext, useContext, useEffect, useState, type ComponentProps, type ReactNode } from 'react';
 import { Image } from 'lucide-react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
@@ -10,32 +10,28 @@ import './TextPicture.css';
 /** The folder whose pictures a text can show. */
 export const PictureFolder = createContext('');
 
-interface TextPictureProps {
-  src?: string;
-  alt?: string;
-  title?: string;
-}
+type TextPictureProps = Pick<ComponentProps<'img'>, 'alt' | 'title' | 'width' | 'height'> & { src?: string };
 
-/** A picture in what the agent writes. */
-export function TextPicture({ src = '', alt = '', title }: TextPictureProps) {
-  if (isWebAddress(src)) return <WebPicture address={src} alt={alt} />;
+/** A picture in what the agent writes, or in a document. */
+export function TextPicture({ src = '', alt = '', ...props }: TextPictureProps) {
+  if (isWebAddress(src)) return <WebPicture address={src} alt={alt} {...props} />;
   const missing = <MissingPicture title={src.slice(0, 200)}>{alt || 'Picture'}</MissingPicture>;
-  if (/^data:image\//i.test(src))
-    return <ForeignPicture src={src} alt={alt} title={title} instead={missing} />;
-  return <ProjectPicture link={src} alt={alt} title={title} missing={missing} />;
+  if (/^data:image\//i.test(src)) return <ForeignPicture src={src} alt={alt} {...props} instead={missing} />;
+  return <ProjectPicture link={src} alt={alt} {...props} missing={missing} />;
 }
 
 /** What the user has asked to see. A picture that comes back into view needn't be asked for again. */
 const wantedAddresses = new Set<string>();
 
 /** Whoever deceives the agent could make it write a secret into the address, so nothing is looked up unasked. */
-function WebPicture({ address, alt }: { address: string; alt: string }) {
+function WebPicture({ address, alt, ...props }: TextPictureProps & { address: string }) {
   const [wanted, setWanted] = useState(() => (wantedAddresses.has(address) ? address : ''));
   const host = URL.canParse(address) ? new URL(address).host : address;
   if (wanted === address) {
     const failure = `${alt || 'Picture'}: nothing could be loaded from ${host}`;
     return (
       <ForeignPicture
+        {...props}
         src={address}
         alt={alt}
         instead={<MissingPicture title={address}>{failure}</MissingPicture>}
@@ -61,14 +57,12 @@ function WebPicture({ address, alt }: { address: string; alt: string }) {
   );
 }
 
-interface ProjectPictureProps {
+interface ProjectPictureProps extends TextPictureProps {
   link: string;
-  alt: string;
-  title?: string;
   missing: ReactNode;
 }
 
-function ProjectPicture({ link, alt, title, missing }: ProjectPictureProps) {
+function ProjectPicture({ link, missing, ...props }: ProjectPictureProps) {
   const workspaceRoot = useContext(PictureFolder);
   const relativePath = workspaceRelativeLinkPath(parseResponseFileLink(link)?.path ?? '', workspaceRoot);
   const [data, setData] = useState('');
@@ -82,7 +76,7 @@ function ProjectPicture({ link, alt, title, missing }: ProjectPictureProps) {
     );
     return () => void (isOver = true);
   }, [workspaceRoot, relativePath]);
-  return data ? <ForeignPicture src={data} alt={alt} title={title} instead={missing} /> : missing;
+  return data ? <ForeignPicture {...props} src={data} instead={missing} /> : missing;
 }
 
 /** Stands where a picture would. */

@@ -2,6 +2,7 @@ import type { Element, ElementContent, Properties, Text } from 'hast';
 import MarkdownIt, { type StateBlock, type Token } from 'markdown-it';
 import footnotes from 'markdown-it-footnote';
 import { needsManyFonts, partsInTurn } from '../../kit/manyFonts.ts';
+import { readHtml, type HtmlPart } from './htmlParts.ts';
 import { linesFor, partsOfLongText, partsOfManyLines } from './longTexts.ts';
 import { setDirections } from './textDirection.ts';
 
@@ -22,6 +23,25 @@ const CODE_BLOCK_ELEMENTS = 40;
 const TASK_ELEMENTS = 6;
 /** A picture has to be fetched, too. */
 const PICTURE_ELEMENTS = 20;
+
+/** What a document's HTML may become. Nothing of it can do anything, or load anything by itself. */
+const harmless = new Set(
+  (
+    'a abbr b blockquote br caption center code dd del details div dl dt em h1 h2 h3 h4 h5 h6 hr i img ins kbd li ' +
+    'mark ol p pre q s samp small strike strong sub summary sup table tbody td tfoot th thead tr u ul var'
+  ).split(' '),
+);
+const withoutContent = new Set(['br', 'hr', 'img']);
+/** What ends an element whose own end was left out. */
+const endedBy: Partial<Record<string, RegExp>> = {
+  p: /^(?:p|div|h[1-6]|[uod]l|li|table|pre|blockquote|details|hr|section)$/,
+  li: /^li$/,
+  dt: /^d[td]$/,
+  dd: /^d[td]$/,
+  td: /^t[dhr]$/,
+  th: /^t[dhr]$/,
+  tr: /^tr$/,
+};
 
 /** A block that isn't part of another one. */
 export interface MarkdownBlock {
@@ -82,21 +102,28 @@ function takeAsWritten(state: StateBlock, startLine: number, endLine: number, si
   if (silent) return true;
   let end = startLine + 1;
   while (end < endLine && !state.isEmpty(end) && state.sCount[end]! >= state.blkIndent) end++;
-  const token = state.push('html_block', '', 0);
+  const token = state.push('as_written', '', 0);
   token.content = state.getLines(startLine, end, state.blkIndent, false);
   token.map = [startLine, end];
   state.line = end;
   return true;
 }
 
-/** `idPrefix` keeps the footnotes of several texts apart; for the letters in `searched` the text before it needs fonts. */
+interface ReadOptions {
+  /** Keeps the footnotes of several texts apart. */
+  idPrefix: string;
+  /** The letters for which the text before it needs fonts. */
+  searched?: Set<string>;
+  /** Its HTML is drawn, as far as that is harmless. Otherwise it stands as it is written. */
+  drawsHtml?: boolean;
+}
+
 export function readMarkdown(
   text: string,
-  idPrefix: string,
-  searched?: Set<string>,
+  { idPrefix, searched, drawsHtml = false }: ReadOptions,
 ): { blocks: MarkdownBlock[]; elements: number } {
   const notes: { footnotes?: { list?: { label: string }[] } } = {};
-  const builder = new BlockBuilder(text, idPrefix);
+  const builder = new BlockBuilder(text, idPrefix, drawsHtml);
   builder.add(reader.parse(text, notes));
   builder.addNotes(notes.footnotes?.list?.map(({ label }) => label) ?? []);
   const inTurn = needsManyFonts(text, searched);
@@ -171,6 +198,9 @@ function asWritten(text: string): Element {
   return element('p', {}, [element('span', { className: ['as-written'] }, content)]);
 }
 
+/** It has no end yet, and begins in this line. */
+type OpenElement = { node: Element; line: number };
+
 /** The number of the note, and of the reference to it, both from 0. */
 type NoteReference = { id: number; subId: number };
 
@@ -180,20 +210,22 @@ class BlockBuilder {
   readonly #text: string;
   readonly #lineStarts: number[];
   readonly #idPrefix: string;
-  /** The elements that have no end yet, with the line where each begins. */
-  readonly #open: { node: Element; line: number }[] = [];
+  readonly #drawsHtml: boolean;
+  readonly #open: OpenElement[] = [];
+  readonly #fromHtml = new Set<Element>();
   readonly #noteByLabel = new Map<string, Element>();
   /** They are numbered in the order in which the text refers to them. */
   #highestNote = -1;
   elements = 0;
 
-  constructor(text: string, idPrefix: string) {
+  constructor(text: string, idPrefix: string, drawsHtml: boolean) {
     this.#text = text;
     this.#lineStarts = [
       0,
       ...Array.from(text.matchAll(/\r\n?|\n/g), ({ 0: end, index }) => index + end.length),
     ];
     this.#idPrefix = idPrefix;
+    this.#drawsHtml = drawsHtml;
   }
 
   add(tokens: Token[]) {
@@ -224,6 +256,8 @@ class BlockBuilder {
         return this.#append(element('pre', {}, [code]), token);
       }
       case 'html_block':
+      case 'as_written':
+        if (this.#drawsHtml && token.type === 'html_block') return this.#addHtml(token);
         return this.#append(asWritten(token.content.trimEnd()), token);
       case 'footnote_reference_open': {
         const note = element('li');
@@ -233,7 +267,7 @@ class BlockBuilder {
     }
     // Paragraphs of a list without blank lines.
     if (token.hidden) return;
-    if (token.nesting === -1) return void this.#open.pop();
+    if (token.nesting === -1) return this.#close(this.#open);
     const node = element(token.tag, propertiesOf(token));
     this.#append(node, token);
     if (token.nesting === 1) this.#open.push({ node, line: token.map?.[0] ?? this.#open.at(-1)!.line });
@@ -241,6 +275,7 @@ class BlockBuilder {
 
   #append(node: Element, { map }: Token) {
     this.elements++;
+    this.#closeBefore(node);
     const parent = this.#open.at(-1)?.node;
     const start = this.#lineStarts[map?.[0] ?? 0]!;
     if (!parent) return void this.blocks.push({ start, lastItemStart: start, node });
@@ -270,9 +305,9 @@ class BlockBuilder {
   }
 
   #addInlineTokens(parent: Element, tokens: Token[]) {
-    const open = [parent];
+    const open: OpenElement[] = [{ node: parent, line: -1 }];
     for (const token of tokens) {
-      const { children } = open.at(-1)!;
+      const { children } = open.at(-1)!.node;
       const addText = (value: string) => {
         const last = children.at(-1);
         if (last?.type === 'text') last.value += value;
@@ -281,8 +316,11 @@ class BlockBuilder {
       switch (token.type) {
         case 'text':
         case 'text_special':
-        case 'html_inline':
           addText(token.content);
+          break;
+        case 'html_inline':
+          if (!this.#drawsHtml) addText(token.content);
+          else for (const part of readHtml(token.content)) this.#addHtmlPart(part, open);
           break;
         case 'softbreak':
           addText('\n');
@@ -302,13 +340,59 @@ class BlockBuilder {
           break;
         default:
           if (token.nesting === -1) {
-            open.pop();
+            this.#close(open);
           } else {
             const node = element(token.tag === 's' ? 'del' : token.tag, propertiesOf(token));
             children.push(node);
-            open.push(node);
+            open.push({ node, line: -1 });
           }
       }
+    }
+  }
+
+  // ------------------------------------------------------------ HTML
+
+  #addHtml(token: Token) {
+    for (const part of readHtml(token.content.trimEnd())) {
+      const isOutside = part.type === 'text' && this.#open.length === 0;
+      if (isOutside) this.#append(element('span', {}, [textNode(withSigns(part.text))]), token);
+      else this.#addHtmlPart(part, this.#open, token);
+    }
+  }
+
+  #addHtmlPart(part: HtmlPart, open: OpenElement[], block?: Token) {
+    if (part.type === 'text') {
+      const { node } = open.at(-1)!;
+      // The first line of such a text begins behind its tag.
+      const isFirst = node.properties.dataTag === 'pre' && node.children.length === 0;
+      const text = isFirst ? part.text.replace(/^\r?\n/, '') : part.text;
+      node.children.push(textNode(withSigns(text)));
+    } else if (part.type === 'end') {
+      const index = open.findLastIndex(
+        ({ node }) => !this.#fromHtml.has(node) || nameInHtml(node) === part.name,
+      );
+      if (index >= 0 && this.#fromHtml.has(open[index]!.node)) open.length = index;
+    } else if (harmless.has(part.name) && open.length < DEEPEST && this.elements < 2 * MOST_ELEMENTS) {
+      const node = elementOf(part);
+      if (part.name === 'img') this.elements += PICTURE_ELEMENTS;
+      if (block) this.#append(node, block);
+      else open.at(-1)!.node.children.push(node);
+      if (withoutContent.has(part.name)) return;
+      this.#fromHtml.add(node);
+      open.push({ node, line: block?.map?.[0] ?? -1 });
+    }
+  }
+
+  /** Ends an element of the text, with those of its HTML that were left open in it. */
+  #close(open: OpenElement[]) {
+    while (this.#fromHtml.has(open.pop()!.node));
+  }
+
+  #closeBefore({ tagName }: Element) {
+    for (;;) {
+      const last = this.#open.at(-1)?.node;
+      if (!last || !this.#fromHtml.has(last) || !endedBy[last.tagName]?.test(tagName)) return;
+      this.#open.pop();
     }
   }
 
@@ -358,6 +442,39 @@ function propertiesOf(token: Token): Properties {
     align: /text-align:(\w+)/.exec(text('style') ?? '')?.[1],
   };
 }
+
+function elementOf({ name, attribute }: HtmlPart & { type: 'start' }): Element {
+  const value = (key: string) => {
+    const text = attribute(key);
+    return text === undefined ? undefined : withSigns(text);
+  };
+  const number = (key: string) => /^\d{1,4}%?$/.exec(value(key) ?? '')?.[0];
+  const align = name === 'center' ? 'center' : /^(?:left|center|right)$/i.exec(value('align') ?? '')?.[0];
+  const tagName = { center: 'div', pre: 'div', strike: 'del' }[name] ?? name;
+  return element(tagName, {
+    align,
+    className: name === 'pre' ? ['as-written'] : undefined,
+    // Names of the document's own must not meet those of the page.
+    dataName: value('id') ?? value('name'),
+    dataTag: tagName === name ? undefined : name,
+    title: value('title'),
+    ...(name === 'a' && { href: safeAddress(value('href')) }),
+    ...(name === 'img' && {
+      src: safeAddress(value('src'), /^data:image\//i),
+      alt: value('alt'),
+      width: number('width'),
+      height: number('height'),
+    }),
+    ...(name === 'details' && { open: value('open') !== undefined }),
+    ...(name === 'ol' && { start: number('start') }),
+    ...(/^t[dh]$/.test(name) && { colSpan: number('colspan'), rowSpan: number('rowspan') }),
+  });
+}
+
+const nameInHtml = ({ tagName, properties }: Element) => properties.dataTag ?? tagName;
+
+/** "&amp;" and the like as what they stand for. */
+const withSigns = (text: string) => text.replace(/&(?:#x?[\da-f]+|[a-z][a-z\d]*);/gi, unescapeText);
 
 /** Only an address that can do no more than load a page or a picture. An empty one would be that of the page. */
 function safeAddress(address = '', alsoSafe?: RegExp): string | undefined {

@@ -1,3 +1,4 @@
+import type { ComponentProps } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { Markdown, MarkdownPieces } from './Markdown.tsx';
@@ -54,6 +55,45 @@ test('a text that arrives letter by letter looks at each moment as if it had com
   expect(drawn(reader.read(document, false))).toBe(drawnAtOnce(document));
   expect(drawnAtOnce(document)).toContain('&lt;b&gt;not HTML&lt;/b&gt;');
 });
+
+test.each([
+  [
+    '<p align="center">\n  <a href="docs/a.md"><img src="a.png" width="40" onerror="x()"></a>\n</p>',
+    '<p align="center">  <a href="docs/a.md" title="docs/a.md"><img src="a.png" width="40"/></a></p>',
+  ],
+  [
+    '<details open>\n<summary>More</summary>\n\n- **one**\n\n</details>\n\nEnd',
+    '<details open=""><summary>More</summary><ul><li><strong>one</strong></li></ul></details><p>End</p>',
+  ],
+  [
+    '<table><tr><td>a<td>b<tr><td colspan=2>c</table>',
+    '<table><tr><td>a</td><td>b</td></tr><tr><td colSpan="2">c</td></tr></table>',
+  ],
+  [
+    'H<sub>2</sub>O &amp; <blink>words</blink><br>1 < 2 <a href="javascript:x()">no</a> <b>open',
+    '<p>H<sub>2</sub>O &amp; words<br/>1 &lt; 2 <a>no</a> <b>open</b></p>',
+  ],
+  [
+    '<div>\n<script>alert("<b>")</script><style>p {}</style><iframe src="https://a.test">x</iframe>&lt;b&gt;\n</div>',
+    '<div>&lt;b&gt;</div>',
+  ],
+  ['- <ul><li>one\n\nEnd </li>', '<ul><li><ul><li>one</li></ul></li></ul><p>End </p>'],
+  ['<!-- a\n\nb --><b>c</b>', '<b>c</b>'],
+])('of the HTML in a document only what is harmless is drawn: %s', (text, expected) => {
+  const pictures = { img: (props: ComponentProps<'img'>) => <img {...props} /> };
+  const html = renderToStaticMarkup(<Markdown text={text} drawsHtml components={pictures} />);
+  expect(html.replace(/^<link[^>]*>/, '').replaceAll('\n', '')).toBe(expected);
+});
+
+test.each(['<a "', '<b>', '<a" "', '<!-', '<script>', '<p', "<i '"])(
+  'a document full of %s is read in no time',
+  tag => {
+    const text = `<div>\n${`${tag.repeat(2000)}\n`.repeat(100)}`;
+    const start = performance.now();
+    renderToStaticMarkup(<Markdown text={text} drawsHtml />);
+    expect(performance.now() - start).toBeLessThan(20_000);
+  },
+);
 
 test.each([
   ['paragraph', (index: number) => `word${index} `],

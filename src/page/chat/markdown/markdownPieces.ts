@@ -43,9 +43,12 @@ export class MarkdownReader {
   readonly #searched = new Set<string>();
   #cut: CutBlock | null = null;
 
-  /** The prefix keeps the footnotes of several texts apart. */
-  constructor(idPrefix: string) {
+  readonly #drawsHtml: boolean;
+
+  /** The prefix keeps the footnotes of several texts apart. Only of a text that is complete is the HTML drawn. */
+  constructor(idPrefix: string, { drawsHtml = false } = {}) {
     this.#idPrefix = idPrefix;
+    this.#drawsHtml = drawsHtml;
   }
 
   read(text: string, streaming: boolean): readonly MarkdownPiece[] {
@@ -54,7 +57,7 @@ export class MarkdownReader {
     if (!streaming && (!isInPieces || hasDefinitions(text))) {
       if (text === this.#text && !isInPieces) return this.#pieces;
       this.#forget();
-      const { blocks } = readMarkdown(text, this.#idPrefix);
+      const { blocks } = readMarkdown(text, { idPrefix: this.#idPrefix, drawsHtml: this.#drawsHtml });
       layOutNearView(blocks, 0);
       this.#pieces = [{ start: 0, tree: rootOf(blocks), continuesParagraph: false }];
     } else if (text !== this.#text) {
@@ -107,7 +110,10 @@ export class MarkdownReader {
         this.#settle(text, start + end, piece(rest.slice(0, end)), { type: 'paragraph' });
         continue;
       }
-      const { blocks, elements } = readMarkdown(rest, this.#idPrefix, this.#searched);
+      const { blocks, elements } = readMarkdown(rest, {
+        idPrefix: this.#idPrefix,
+        searched: this.#searched,
+      });
       layOutNearView(blocks, start);
       const [first, second] = blocks;
       if (!first) return null;

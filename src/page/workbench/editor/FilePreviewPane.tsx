@@ -1,5 +1,6 @@
 import { lazy, Suspense, useState } from 'react';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
+import type { ResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
 import { classifyContextTarget, type ContextTarget } from '../../kit/contextTarget.ts';
 import { PanelNote } from '../../kit/PanelNote.tsx';
@@ -19,6 +20,7 @@ const MarkdownPreview = lazy(async () => ({
 
 interface FilePreviewPaneProps {
   preview: FilePreview;
+  workspaceRoot: string;
   /** What stands in the tab, with what was typed. */
   content?: string;
   error?: string;
@@ -28,6 +30,8 @@ interface FilePreviewPaneProps {
   editorKey: object;
   onContentChange(text: string, before: string): void;
   onSave(): void;
+  /** A link in a document leads to a file. */
+  onOpenLink(link: ResponseFileLink): void;
 }
 
 /** A file as a picture, a document, or a text to edit. */
@@ -47,7 +51,15 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
       );
     }
     if (isMarkdownPath(relativePath) && mode === 'preview') {
-      return <MarkdownPreview content={content} placeKey={editorKey} />;
+      return (
+        <MarkdownPreview
+          content={content}
+          placeKey={editorKey}
+          workspaceRoot={props.workspaceRoot}
+          relativePath={relativePath}
+          onOpenLink={props.onOpenLink}
+        />
+      );
     }
     return (
       <CodeEditor

@@ -1,22 +1,40 @@
-import { useLayoutEffect, useRef, type ComponentProps, type MouseEvent } from 'react';
+import {
+  createContext,
+  useContext,
+  useLayoutEffect,
+  useRef,
+  type ComponentProps,
+  type MouseEvent,
+} from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
+import { splitFrontMatter } from '../../../protocol/frontMatter.ts';
+import { parseResponseFileLink, type ResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
-import { MissingPicture } from '../../chat/markdown/TextPicture.tsx';
-import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
+import { MissingPicture, PictureFolder, TextPicture } from '../../chat/markdown/TextPicture.tsx';
 import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
+import { pathFromDocument } from '../../state/workspacePaths.ts';
 import './MarkdownPreview.css';
 
 interface MarkdownPreviewProps {
   content: string;
   /** The place in the document belongs to it, and lasts as long as this object. */
   placeKey: object;
+  workspaceRoot: string;
+  relativePath: string;
+  onOpenLink(link: ResponseFileLink): void;
 }
+
+/** What the links and pictures in it need to know. */
+const Document = createContext({ relativePath: '', onOpenLink: (_: ResponseFileLink) => {} });
 
 const scrollTops = new WeakMap<object, number>();
 
 /** A project's document. Whoever wrote it may not be trusted, and this page can do everything that its user can. */
-export function MarkdownPreview({ content, placeKey }: MarkdownPreviewProps) {
+export function MarkdownPreview(props: MarkdownPreviewProps) {
+  const { content, placeKey, workspaceRoot, relativePath, onOpenLink } = props;
+  const { body } = splitFrontMatter(content);
+  const frontMatter = content.slice(0, content.length - body.length).replace(/^---\r?\n|\r?\n---\s*$/g, '');
   const scroller = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     scroller.current!.scrollTop = scrollTops.get(placeKey) ?? 0;
@@ -28,9 +46,18 @@ export function MarkdownPreview({ content, placeKey }: MarkdownPreviewProps) {
       tabIndex={0}
       onScroll={({ currentTarget }) => scrollTops.set(placeKey, currentTarget.scrollTop)}
     >
-      <div className="prose">
-        <Markdown text={content} components={components} />
-      </div>
+      <PictureFolder value={workspaceRoot}>
+        <Document value={{ relativePath, onOpenLink }}>
+          <div className="prose">
+            {frontMatter && (
+              <div className="md-pre">
+                <CodeBlock className="language-yaml">{frontMatter}</CodeBlock>
+              </div>
+            )}
+            <Markdown text={body} drawsHtml components={components} />
+          </div>
+        </Document>
+      </PictureFolder>
     </div>
   );
 }
@@ -48,19 +75,24 @@ function Code(props: ComponentProps<'pre'>) {
   );
 }
 
-/** Only addresses of the web, and places in the document. Any other would lead the application itself away. */
+/** To the web, to a place in the document, or to a file. Any other would lead the application itself away. */
 function DocumentLink({ href = '', children, ...props }: ComponentProps<'a'>) {
+  const { onOpenLink } = useContext(Document);
   const isWeb = isWebAddress(href);
-  if (!isWeb && !href.startsWith('#')) return <span title={href}>{children}</span>;
+  const isPlace = href.startsWith('#');
+  // What stands behind it is a place in that file.
+  const file = parseResponseFileLink(/^[^#]+#L\d+$/.test(href) ? href : href.replace(/[?#].*/, ''));
+  if (!isWeb && !isPlace && !file) return <span title={href || undefined}>{children}</span>;
   const follow = (event: MouseEvent<HTMLElement>) => {
     // The right button opens the menu.
     if (event.button === 2) return;
     event.preventDefault();
     if (isWeb) void openExternal(href);
+    else if (file) onOpenLink(file);
     else placeInDocument(event.currentTarget.closest('.prose')!, href)?.scrollIntoView({ block: 'start' });
   };
   return (
-    <a {...props} href={href} title={isWeb ? href : undefined} onClick={follow} onAuxClick={follow}>
+    <a {...props} href={href} title={isPlace ? undefined : href} onClick={follow} onAuxClick={follow}>
       {children}
     </a>
   );
@@ -68,7 +100,7 @@ function DocumentLink({ href = '', children, ...props }: ComponentProps<'a'>) {
 
 function placeInDocument(document: Element, href: string): Element | undefined {
   const name = decoded(href.slice(1));
-  const byId = document.querySelector(`[id="${CSS.escape(name)}"]`);
+  const byId = document.querySelector(`:is([id="${CSS.escape(name)}"], [data-name="${CSS.escape(name)}"])`);
   if (byId) return byId;
   const countBySlug = new Map<string, number>();
   for (const heading of document.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
@@ -96,10 +128,13 @@ const headingSlug = (text: string) =>
     .replace(/[^\p{L}\p{N}\p{M}\s_-]/gu, '')
     .replace(/\s/g, '-');
 
-/** The page loads no pictures from elsewhere; their words take their place. */
-function Picture({ src = '', alt, title }: ComponentProps<'img'>) {
+/** Those of the project. Nothing is loaded from the web for a document; words take the place of such a picture. */
+function Picture({ src = '', alt, title, ...props }: ComponentProps<'img'>) {
+  const { relativePath } = useContext(Document);
   const address = String(src);
-  const words = <MissingPicture title={title ?? address.slice(0, 200)}>{alt || 'Picture'}</MissingPicture>;
-  if (!/^data:image\//i.test(address)) return words;
-  return <ForeignPicture src={address} alt={alt} title={title} instead={words} />;
+  if (isWebAddress(address))
+    return <MissingPicture title={title ?? address}>{alt || 'Picture'}</MissingPicture>;
+  const file = parseResponseFileLink(address.replace(/[?#].*/, ''));
+  const place = file ? encodeURI(pathFromDocument(relativePath, file.path)) : address;
+  return <TextPicture {...props} src={place} alt={alt} title={title} />;
 }

@@ -66,7 +66,6 @@ const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsReque
   'settings:createScopedItem',
   'settings:updateScopedItem',
   'settings:deleteScopedItem',
-  'settings:importExternalSkill',
   'settings:signIn',
   'settings:signOut',
   'settings:gatewayConnect',
@@ -329,8 +328,6 @@ export class DesktopSettingsHost {
       this.#library.update(message, await this.#rootOf(message)),
     'settings:deleteScopedItem': async ({ message }) =>
       this.#library.delete(message, await this.#rootOf(message)),
-    'settings:importExternalSkill': async ({ message }) =>
-      this.#library.import(message, await this.#rootOf(message)),
     'settings:discoverExternalSkills': async ({ message }) => {
       const root = await this.#rootOf(message);
       const { thirdPartyDiscovery } = (await getEffectiveSettings(root)).rulesSkillsCommands;

@@ -9,6 +9,8 @@ export interface Entry {
   key: string;
   /** The same object for the same key, so that heights needn't be looked up with each word that arrives. */
   size: EntrySize;
+  /** A question that its reader may have begun to answer. */
+  isOpenQuestion: boolean;
 }
 
 export interface EntrySize {
@@ -45,6 +47,7 @@ export class EntryList {
     row: null,
     key: 'fork-banner',
     size: { height: FORK_BANNER_HEIGHT, isMeasured: false },
+    isOpenQuestion: false,
   };
 
   of(rows: readonly TranscriptRow[]): readonly RowEntry[] {
@@ -87,6 +90,7 @@ export class EntryList {
       row,
       key,
       size: this.#sizeOf(key, row),
+      isOpenQuestion: row.type === 'plan_question' && !row.mcpAuthentication && !row.submittedAnswers,
       index,
       askIndex: isAsk ? asksBefore : -1,
       askCount: asksBefore + (isAsk ? 1 : 0),
@@ -133,11 +137,6 @@ export function measurementKey(row: TranscriptRow, index: number): string {
   if (row.key) return `key:${row.key}`;
   const start = (field: 'text' | 'code') => rowText(row, field).slice(0, 64);
   return `${row.type || 'msg'}:${start('text')}:${start('code')}:${index}`;
-}
-
-/** A question that its reader may have begun to answer. */
-export function isOpenQuestion(row: TranscriptRow): boolean {
-  return row.type === 'plan_question' && !row.mcpAuthentication && !row.submittedAnswers;
 }
 
 const hasFooter = (row: TranscriptRow) =>

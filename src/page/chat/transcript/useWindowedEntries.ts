@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useReducer, useState, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
 import type { Off } from '../../../protocol/off.ts';
-import { isOpenQuestion, type Entry, type EntrySize, type RowEntry } from './listEntries.ts';
+import type { Entry, EntrySize, RowEntry } from './listEntries.ts';
 import { rangeInView, ROW_GAP, viewportOf, type Viewport } from './rowHeights.ts';
 
 /** A list that grows row by row is still shorter than this when it begins to leave rows out. */
@@ -95,8 +95,8 @@ export function useWindowedEntries(
   const drawn = useMemo(() => {
     if (!isWindowed || (isWhole && entries.length <= MOST_DRAWN_WHOLE)) return [...entries];
     // What a reader has written in a row would be lost if the row left the page.
-    const isKept = ({ row }: Entry) =>
-      row !== null && (isOpenQuestion(row) || (row.id !== undefined && row.id === editingMessageId));
+    const isKept = ({ row, isOpenQuestion }: Entry) =>
+      isOpenQuestion || (row?.id !== undefined && row.id === editingMessageId);
     return entriesInView(entries, offsets, viewport, { isKept, hasOutline });
   }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId, hasOutline]);
   return { drawn, measure: isWindowed ? sizes.measure : null };

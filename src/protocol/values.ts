@@ -42,6 +42,11 @@ export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
 }
 
+/** For people to read: one that doesn't fit says so at its end. */
+export function shortened(text: string, length: number): string {
+  return text.length <= length ? text : `${cutText(text, length - 1).trimEnd()}…`;
+}
+
 /** At most this many UTF-16 units from the end, never half a character. */
 export function cutTextStart(text: string, length: number): string {
   return text.length <= length ? text : text.slice(text.length - length).replace(/^[\uDC00-\uDFFF]/, '');

@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { LibraryKind } from '../../src/protocol/settingsRequests.ts';
 import { appForTest } from '../appForTest.ts';
-import type { RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 
 async function openLibrary() {

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -46,4 +46,21 @@ test.each<[string, Partial<TabMention>, string]>([
   expect(await expandTabMentions(workspace, 'Hi', mentions, root)).toBe(
     ['Hi', tag, '<file_ref path="none.txt">lines:1</file_ref>'].filter(Boolean).join('\n\n'),
   );
+});
+
+test('a stopped turn stops the reading of a large file, and keeps it in the message', async () => {
+  const root = await scratchHome();
+  const size = 4 * 1024 ** 3;
+  await writeFile(join(root, 'large.log'), '');
+  await truncate(join(root, 'large.log'), size);
+  const started = performance.now();
+  const told = await expandTabMentions(
+    workspace,
+    'Hi',
+    [{ fileName: 'large.log' }] as TabMention[],
+    root,
+    AbortSignal.timeout(20),
+  );
+  expect(told).toBe('Hi\n\n<file_ref path="large.log">lines:1</file_ref>');
+  expect(performance.now() - started).toBeLessThan(1000);
 });

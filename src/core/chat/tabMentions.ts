@@ -16,11 +16,14 @@ export async function expandTabMentions(
   text: string,
   mentions: TabMention[],
   workspaceRoot: string,
+  stopSignal?: AbortSignal,
 ): Promise<string> {
   if (!Array.isArray(mentions) || mentions.length === 0) return text;
   const ignore = await workspace.createIgnoreMatcher(workspaceRoot);
   const tags = await Promise.all(
-    mentions.map(mention => describeMention(workspace, mention, workspaceRoot, ignore).catch(() => '')),
+    mentions.map(mention =>
+      describeMention(workspace, mention, workspaceRoot, ignore, stopSignal).catch(() => ''),
+    ),
   );
   return [text, ...tags.filter(Boolean)].join('\n\n');
 }
@@ -36,6 +39,7 @@ async function describeMention(
   mention: TabMention,
   workspaceRoot: string,
   ignore: IgnoreMatcher,
+  stopSignal?: AbortSignal,
 ) {
   const path = [mention?.fullPath, mention?.fileName].find(name => trimmedText(name));
   if (!path) return '';
@@ -47,15 +51,17 @@ async function describeMention(
   }
   // Reading from a pipe would wait for whoever writes to it.
   if (!found.isFile()) return '';
-  const lines = parseMentionRange(mention.range) || (await countLines(resolved));
+  const lines = parseMentionRange(mention.range) || (await countLines(resolved, stopSignal));
   return `<file_ref path="${path}">lines:${lines}</file_ref>`;
 }
 
-/** The pieces between line breaks: what follows the last one counts even when it is empty. */
-async function countLines(file: string) {
+/** The pieces between line breaks: what follows the last one counts even when it is empty. When the turn is stopped, those
+ *  up to there will do, as the message keeps its file. */
+async function countLines(file: string, stopSignal?: AbortSignal) {
   let lines = 1;
   for await (const chunk of createReadStream(file) as AsyncIterable<Buffer>) {
     for (let at = chunk.indexOf(10); at !== -1; at = chunk.indexOf(10, at + 1)) lines++;
+    if (stopSignal?.aborted) break;
   }
   return lines;
 }

@@ -109,7 +109,7 @@ export async function prepareTurn(
     turn.replaceFromMessageIndex = findEditedMessage(session.messages, input);
     turn.base = truncateMessagesForEditedUserTurn(session.messages, turn.replaceFromMessageIndex);
   }
-  const expanded = await expandText(host, session.workspaceRoot, message);
+  const expanded = await expandText(host, session.workspaceRoot, message, stopSignal);
   const text = await withEditedPlan(host.workspace, session.workspaceRoot, expanded, turn.base);
   const references = sentReferencesOf(message);
   const turnId = trimmedText(input.turnId);
@@ -222,9 +222,10 @@ async function expandText(
   { libraries, workspace }: Pick<ChatHost, 'libraries' | 'workspace'>,
   workspaceRoot: string,
   { text, tabs, resolved, elements, quotes }: TypedMessage,
+  stopSignal: AbortSignal,
 ): Promise<string> {
   const mentionedText =
-    tabs.length > 0 ? await expandTabMentions(workspace, text, tabs, workspaceRoot) : text;
+    tabs.length > 0 ? await expandTabMentions(workspace, text, tabs, workspaceRoot, stopSignal) : text;
   let commandText = mentionedText;
   if (resolved) {
     commandText = buildReferencePrompt(resolved.commands, resolved.skills, mentionedText);

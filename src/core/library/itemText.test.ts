@@ -118,7 +118,7 @@ test('front matter below blank lines gets no second one above it', () => {
 test.each([
   ['# Title\n- point\n\nReads files.\nMore.', 'Reads files.'],
   ['', 'Skill instructions for pdf.'],
-  [`${'a'.repeat(179)}😀`, 'a'.repeat(179)],
+  [`${'a'.repeat(179)}😀`, `${'a'.repeat(179)}…`],
 ])('a skill without a description gets one from %j', (body, description) => {
   expect(parseItem(skill('a: b', body)).meta.get('description')).toBe(description);
 });

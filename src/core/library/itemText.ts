@@ -1,5 +1,5 @@
 import type { LibraryKind } from '../../protocol/settingsRequests.ts';
-import { cutText } from '../../protocol/values.ts';
+import { shortened } from '../../protocol/values.ts';
 import {
   readWholeValue,
   splitFrontMatter,
@@ -162,5 +162,5 @@ function deriveSkillDescription(name: string, body: string): string {
     .map(each => each.trim())
     .find(each => each && !/^[#*-]/.test(each));
   if (!line) return `Skill instructions for ${name.trim() || 'this skill'}.`;
-  return cutText(line, MAX_DERIVED_DESCRIPTION_LENGTH);
+  return shortened(line, MAX_DERIVED_DESCRIPTION_LENGTH);
 }

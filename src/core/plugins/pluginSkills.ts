@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
-import { cutText } from '../../protocol/values.ts';
+import { shortened } from '../../protocol/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { AgentSkill } from '../library/promptLibraries.ts';
 import { isMissingFileError, readTextIfPresent } from '../storage/atomicWrites.ts';
@@ -51,7 +51,7 @@ export async function skillsOf(entry: PluginEntry, folder?: string): Promise<Plu
       return {
         name,
         file,
-        description: cutText(fields.get('description') ?? '', MAX_DESCRIPTION_LENGTH),
+        description: shortened(fields.get('description') ?? '', MAX_DESCRIPTION_LENGTH),
         agentOnly: says('user-invocable', 'false'),
         menuOnly: says('disable-model-invocation', 'true'),
       };

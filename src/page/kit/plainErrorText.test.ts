@@ -10,6 +10,10 @@ test.each([
     'You have no permission for /home/me/a.txt. Change its permissions and try again.',
   ],
   [
+    "Error: EEXIST: file already exists, link '/home/me/Anna's notes' -> '/home/me/b'",
+    "There is something at /home/me/Anna's notes already. Choose another name.",
+  ],
+  [
     'Error: fetch failed: getaddrinfo ENOTFOUND mcp.example.com',
     'Could not find the server. Check its address and your connection, and try again.',
   ],

@@ -24,7 +24,8 @@ const sentenceByCode: Record<string, (path: string) => string> = {
   EAI_AGAIN: () => 'Could not find the server. Check its address and your connection, and try again.',
 };
 
-const systemError = /^(?:\w*Error: )?(E[A-Z]{2,}\w*): [^'\n]*(?:'([^']+)')?/;
+/** A path may hold the sign that stands around it. */
+const systemError = /^(?:\w*Error: )?(E[A-Z]{2,}\w*): [^'\n]*(?:'(.+?)'(?: -> '.*')?(?=\n|$)|'([^']+)')?/;
 /** So it says it of the network. */
 const failedCall = /^(?:\w*Error: )?(?:fetch failed: )?(?:connect|getaddrinfo|read) (E[A-Z_]+)\b/;
 /** All that the platform says of a connection that broke off. */
@@ -36,8 +37,8 @@ const programError =
 /** What a failure of the system means for people; empty for any other message. */
 export function systemErrorText(message: string): string {
   if (lostConnection.test(message.trim())) return sentenceByCode.ECONNRESET('');
-  const [, code = '', path = 'it'] = systemError.exec(message.trim()) ?? failedCall.exec(message) ?? [];
-  return sentenceByCode[code]?.(path) ?? '';
+  const [, code = '', path, start] = systemError.exec(message.trim()) ?? failedCall.exec(message) ?? [];
+  return sentenceByCode[code]?.(path ?? start ?? 'it') ?? '';
 }
 
 /** The same for people: an error of the system or of the language says nothing to them. */

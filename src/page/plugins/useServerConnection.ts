@@ -53,7 +53,8 @@ export function useServerConnection(plugin: PluginListingRow, server: string) {
         setMessage('Could not start with the saved token.');
     } catch (error) {
       const text = ipcErrorText(error);
-      const reason = text && text !== 'Could not connect.' ? `Could not connect: ${text}` : '';
+      const failed = action === 'signOut' ? 'Could not disconnect' : 'Could not connect';
+      const reason = text && text !== `${failed}.` ? `${failed}: ${text}` : '';
       if (values) {
         const asksForClient = form?.inputs.some(({ stage }) => stage === 'register');
         const answer = form?.google ? await stateAfterCheck(id, server) : asksForClient ? 'register' : 'auth';
@@ -62,7 +63,7 @@ export function useServerConnection(plugin: PluginListingRow, server: string) {
         setFailure({ text: reason || 'Could not connect. Check the values and try again.' });
       } else if (!isGone.current) {
         setState(action === 'signIn' || action === 'connect' ? 'auth' : 'unavailable');
-        setMessage(reason || 'Could not connect.');
+        setMessage(reason || `${failed}.`);
       }
     }
   };

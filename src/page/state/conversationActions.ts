@@ -37,7 +37,8 @@ export class ConversationActions {
 
   /** Opens a new conversation, or the one that is still as good as new. */
   readonly createConversation = async (repository?: RepositoryGroup | null) => {
-    this.#app.set({ pluginsOpen: false, newWorktreeChoice: null });
+    this.#app.uncoverConversation();
+    this.#app.set({ newWorktreeChoice: null });
     if (!repository) {
       await this.#app.selection.addRepository();
       return;

@@ -26,6 +26,8 @@ export interface ShellView {
   setRightPaneOpen(open: boolean): void;
   /** Also where there is no room for it beside the chat. */
   showOverview(): void;
+  /** Closes the side pane that lies over the centre. */
+  dismissOverlay(): void;
 }
 
 const NO_VIEW: ShellView = {
@@ -33,6 +35,7 @@ const NO_VIEW: ShellView = {
   setRightPaneWanted: () => {},
   setRightPaneOpen: () => {},
   showOverview: () => {},
+  dismissOverlay: () => {},
 };
 
 /**
@@ -56,6 +59,12 @@ export abstract class PageState extends Store<AppShellState> {
   abstract takeBootstrap(bootstrap: DesktopBootstrap): void;
   /** Makes it the shown conversation. */
   abstract showConversation(conversation: Conversation | null): void;
+
+  /** What stands in the conversation's place or lies over it makes room. */
+  uncoverConversation() {
+    this.set({ pluginsOpen: false, rightMaximized: false });
+    this.view.dismissOverlay();
+  }
 
   /** Called by the parts of the page as they are mounted. */
   connectView(part: Partial<ShellView>): Off {

@@ -52,6 +52,7 @@ export class Panels {
     this.#app.selection.keepReadingPosition();
     const pluginsOpenings = this.#app.get().pluginsOpenings + 1;
     this.#app.set({ rightMaximized: false, pluginsRequest: request, pluginsOpenings, pluginsOpen: true });
+    this.#app.view.dismissOverlay();
   };
 
   /** What a command of the composer does. Answers the text that goes back into the composer; false leaves it as it is. */

@@ -117,12 +117,12 @@ export class Selection {
       open.find(session => !isUntouchedBlankSummary(session)) ??
       open[0];
     if (conversation) return this.selectSession(repository, conversation);
-    this.#app.set({ pluginsOpen: false });
+    this.#app.uncoverConversation();
     this.select(id, '');
   };
 
   readonly selectSession = (repository: RepositoryGroup, session: DesktopSessionSummary) => {
-    this.#app.set({ pluginsOpen: false });
+    this.#app.uncoverConversation();
     this.#selectAndRead(repository, session);
   };
 
@@ -175,7 +175,7 @@ export class Selection {
   }
 
   readonly addRepository = async () => {
-    this.#app.set({ pluginsOpen: false });
+    this.#app.uncoverConversation();
     if (this.#app.get().addingRepository) return;
     this.#app.set({ addingRepository: true });
     try {

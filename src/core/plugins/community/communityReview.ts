@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { cutText, isObject } from '../../../protocol/values.ts';
+import { cutText, isObject, shortened } from '../../../protocol/values.ts';
 import { CommunityCommit } from '../download/communityCommit.ts';
 import type { CommunityEntry, CommunityItem } from './communityEntry.ts';
 import { CommunityPluginError, NO_LONGER_THERE } from '../download/communityPluginError.ts';
@@ -359,7 +359,7 @@ function readTop(text: string) {
   const isSet = (field: string, value: string) => fields.get(field)?.toLowerCase() === value;
   const description = [fields.get('description'), fields.get('when_to_use')].filter(Boolean).join(' ');
   const described: Pick<CommunityItem, 'description' | 'agentOnly' | 'menuOnly'> = {
-    description: cleaned(description, 500),
+    description: shortened(cleaned(description, Infinity), 500),
     ...(isSet('user-invocable', 'false') && { agentOnly: true }),
     ...(isSet('disable-model-invocation', 'true') && { menuOnly: true }),
   };

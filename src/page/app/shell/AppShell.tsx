@@ -32,7 +32,8 @@ export function AppShell() {
   const app = useAppStore();
   const selectedId = useApp(state => selectedConversation(state)?.id);
   const layout = usePaneLayout({ sessionId: selectedId });
-  const { rightShown, openPane, closePane, setRightWanted, bottomVisible, setBottomVisible } = layout;
+  const { rightShown, openPane, closePane, dismissOverlay, setRightWanted, bottomVisible, setBottomVisible } =
+    layout;
   const content = useApp(shownContent);
   const isMaximized = useApp(state => state.rightMaximized) && rightShown;
   const shellRef = useRef<HTMLDivElement>(null);
@@ -45,8 +46,9 @@ export function AppShell() {
           endGlides(shellRef.current!);
         },
         setRightPaneOpen: open => (open ? openPane : closePane)('right'),
+        dismissOverlay,
       }),
-      [setRightWanted, openPane, closePane],
+      [setRightWanted, openPane, closePane, dismissOverlay],
     ),
   );
   useLayoutEffect(() => endGlides(shellRef.current!), [selectedId]);
@@ -89,7 +91,7 @@ export function AppShell() {
       onClickCapture={event => handleTranscriptClick(app, event)}
     >
       <PanelErrorBoundary label="The sidebar" className="sidebar" content={content}>
-        <SidebarColumn shown={layout.sidebarShown} dismissOverlay={layout.dismissOverlay} />
+        <SidebarColumn shown={layout.sidebarShown} />
       </PanelErrorBoundary>
       <Splitter
         className="splitter-sidebar"

@@ -14,13 +14,11 @@ import { useApp, useAppStore } from '../../state/useApp.ts';
 
 interface SidebarColumnProps {
   shown: boolean;
-  /** Stays the same function. */
-  dismissOverlay: () => void;
 }
 
-export function SidebarColumn({ shown, dismissOverlay }: SidebarColumnProps) {
+export function SidebarColumn({ shown }: SidebarColumnProps) {
   const app = useAppStore();
-  const [callbacks] = useState(() => sidebarCallbacks(app, dismissOverlay));
+  const [callbacks] = useState(() => sidebarCallbacks(app));
   const auth = useApp(state => state.appState?.auth);
   const { account, panels } = app;
   return (
@@ -57,19 +55,18 @@ export function SidebarColumn({ shown, dismissOverlay }: SidebarColumnProps) {
   );
 }
 
-function sidebarCallbacks(
-  { selection, conversations, actions, panels, refreshBootstrap }: AppStore,
-  dismissOverlay: () => void,
-): SidebarCallbacks {
+function sidebarCallbacks({
+  selection,
+  conversations,
+  actions,
+  panels,
+  refreshBootstrap,
+}: AppStore): SidebarCallbacks {
   return {
     onOpenPlugins: () => panels.openPluginsPage(),
     onToggleRepository: selection.toggleRepository,
     onSelectRepository: selection.selectRepository,
-    onSelectSession: (repository, session) => {
-      selection.selectSession(repository, session);
-      // Also when it was open already: the user wants to see it.
-      dismissOverlay();
-    },
+    onSelectSession: selection.selectSession,
     onCreateSession: actions.createConversation,
     onRefresh: () => void refreshBootstrap(),
     onAddRepository: selection.addRepository,

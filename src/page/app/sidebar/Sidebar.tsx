@@ -271,11 +271,13 @@ export function Sidebar(props: SidebarProps) {
           <IconButton
             tabIndex={-1}
             name="Organize sidebar"
+            tooltip={view === 'archived' ? 'Organize sidebar (it shows what is archived)' : undefined}
+            data-marked={view === 'archived' || undefined}
             aria-haspopup="menu"
             aria-expanded={organizeTrigger !== null}
             onClick={({ currentTarget }) => setOrganizeTrigger(organizeTrigger ? null : currentTarget)}
           >
-            <Icon of={SlidersHorizontal} size={14} />
+            <Icon of={view === 'archived' ? Archive : SlidersHorizontal} size={14} />
           </IconButton>
           <IconButton tabIndex={-1} name="Add repository" onClick={() => props.onAddRepository()}>
             <Icon of={Plus} size={14} />

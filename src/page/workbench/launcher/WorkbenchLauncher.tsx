@@ -108,6 +108,12 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
     }
   };
   const rows = text ? found.map(rowFor) : [];
+  /** Enter, pressed before the files were there, is about what will be found. */
+  const enteredText = useRef('');
+  useEffect(() => {
+    if (enteredText.current === text && selectedIndex >= 0) rows[selectedIndex]?.run();
+    if (enteredText.current !== text || selectedIndex >= 0) enteredText.current = '';
+  });
   const rowsRef = useRef<HTMLDivElement>(null);
   useEffect(() => {
     rowsRef.current!.querySelector('.is-selected')?.scrollIntoView({ block: 'nearest' });
@@ -122,7 +128,8 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
       const from = selectedIndex < 0 && step < 0 ? 0 : selectedIndex;
       setWantedIndex((from + step + rows.length) % rows.length);
     } else if (event.key === 'Enter') {
-      rows[selectedIndex]?.run();
+      if (text && selectedIndex < 0) enteredText.current = text;
+      else rows[selectedIndex]?.run();
     } else {
       return;
     }
@@ -157,12 +164,7 @@ function Places({
   ...props
 }: WorkbenchLauncherProps & { changes: ReactNode; openFile(relativePath: string): void }) {
   const { workspaceRoot, refreshToken, canOpenTerminal, onOpenSideChat } = props;
-  const recents = useMemo(
-    () => readQuickOpenRecents(workspaceRoot).slice(0, LAUNCHER_RECENT_LIMIT),
-    // They may be others by then.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-    [workspaceRoot, refreshToken],
-  );
+  const recents = useRecentFiles(workspaceRoot, refreshToken);
   const places: Row[] = [
     {
       key: 'changes',
@@ -206,6 +208,27 @@ function Places({
       {recentRows.length > 0 && <LauncherSection label="Recent" rows={recentRows} />}
     </>
   );
+}
+
+/** Those that are still there. */
+function useRecentFiles(workspaceRoot: string, refreshToken: number): string[] {
+  // They may be others by then.
+  // eslint-disable-next-line react-hooks/exhaustive-deps
+  const remembered = useMemo(() => readQuickOpenRecents(workspaceRoot), [workspaceRoot, refreshToken]);
+  const { outcome } = useSearch({
+    question: remembered.length > 0 ? `${refreshToken}` : null,
+    delay: 0,
+    search: () =>
+      orvanteelDesktop.searchWorkspaceFiles({
+        workspaceRoot,
+        query: '',
+        recentPaths: remembered,
+        limit: LAUNCHER_RECENT_LIMIT,
+      }),
+    failure: '',
+  });
+  const existing = outcome?.found?.map(({ relativePath }) => relativePath);
+  return remembered.filter(path => !existing || existing.includes(path)).slice(0, LAUNCHER_RECENT_LIMIT);
 }
 
 function LauncherSection({

@@ -223,6 +223,21 @@ test('"New chat" opens the conversation in which nothing has happened yet', asyn
   expect(desktop.sent('createSession')).toHaveLength(1);
 });
 
+test('a conversation that the user chooses or begins is uncovered', async () => {
+  const { app } = await openPage([{ id: 'a', title: 'Work' }, { id: 'blank' }]);
+  const dismissOverlay = vi.fn();
+  app.connectView({ dismissOverlay });
+  const project = selectedRepository(app.get())!;
+  const choose = () => app.selection.selectSession(project, project.sessions[0]!);
+  for (const open of [choose, () => app.actions.createConversation(project)]) {
+    app.set({ rightMaximized: true, pluginsOpen: true });
+    dismissOverlay.mockClear();
+    await open();
+    expect(app.get()).toMatchObject({ rightMaximized: false, pluginsOpen: false });
+    expect(dismissOverlay).toHaveBeenCalled();
+  }
+});
+
 test('settings of another project or an older question change nothing', async () => {
   const { app, window } = await openPage([{ id: 'a' }]);
   const current = app.selection.settingsRequestId;

@@ -69,6 +69,7 @@ describe('keys that the browser would act on', () => {
       'ctrl alt KeyQ @',
       'ctrl alt Digit7 {',
       'shift F10 F10',
+      'F11 F11',
       'shift KeyA A',
       'ctrl Equal =',
       'ctrl Digit0 0',

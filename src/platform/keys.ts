@@ -101,14 +101,14 @@ const editingKeys = new Set(
 );
 /** Together with Shift these open developer tools, search the tabs or clear what was stored. */
 const browserKeysWithShift = new Set(['a', 'c', 'delete']);
-const browserFunctionKeys = new Set('f1 f3 f5 f6 f7 f10 f11 f12'.split(' '));
+const browserFunctionKeys = new Set('f1 f3 f5 f6 f7 f10 f12'.split(' '));
 /** With the primary modifier these zoom, which is the browser's to do. */
 const zoomKeys = new Set(['=', '+', '-', '0']);
 /** macOS itself acts on these: hide, minimise, next window. */
 const macSystemKeys = new Set(['h', 'm', '`', 'tab', ' ']);
 
 /** True when the browser would do something of its own on this key, such as reload, close, print or search. What
- *  edits text, moves the caret or zooms is none of these. */
+ *  edits text, moves the caret, zooms or shows the window on the full screen is none of these. */
 export function isBrowserKey(pressed: PressedKey, mac: boolean): boolean {
   const key = writtenKey(pressed);
   const { ctrlKey, altKey, shiftKey, metaKey } = pressed;

@@ -202,10 +202,11 @@ export class ApplicationMenu implements Menu {
 async function setWindowState({ connection, targetId }: WindowHost, next: (state: string) => string) {
   const { browser } = connection;
   const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
-  await browser.send('Browser.setWindowBounds', {
-    windowId,
-    bounds: { windowState: next(bounds.windowState) },
-  });
+  const set = (windowState: string) =>
+    browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+  // From the full screen it can only go back to where it was.
+  if (bounds.windowState === 'fullscreen') await set('normal');
+  await set(next(bounds.windowState));
 }
 
 function keyOf(item: Choice, topIndex: number) {

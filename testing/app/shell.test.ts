@@ -262,3 +262,15 @@ test('nothing that the page has kept can keep anybody out', async () => {
     expect(await app.evaluate(() => document.querySelector('.panel-error')?.textContent)).toBeUndefined();
   }
 });
+
+test('from the full screen, too, the menu maximizes the window', async () => {
+  const app = await appForTest();
+  const read = () => app.session.send('Browser.getWindowForTarget');
+  const { windowId } = await read();
+  await app.session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } });
+  await expect.poll(async () => (await read()).bounds.windowState).toBe('fullscreen');
+  await app.press('F10');
+  await app.click('menuitem', 'Window');
+  await app.click('menuitem', 'Maximize');
+  await expect.poll(async () => (await read()).bounds.windowState).toBe('maximized');
+});

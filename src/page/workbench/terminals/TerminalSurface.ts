@@ -231,6 +231,8 @@ export class TerminalSurface {
     if (matchPaneShortcut(event, isMacPlatform, true)) return false;
     const { ctrlKey, shiftKey, altKey, metaKey } = event;
     const key = event.key.toLowerCase();
+    // The way back from the full screen is there from everywhere.
+    if (key === 'f11' && matchMedia('(display-mode: fullscreen)').matches) return false;
     const isWindows = orvanteelDesktop.platform === 'win32';
     if (isWindows && ctrlKey && !shiftKey && !altKey && !metaKey && key === 'v') {
       event.preventDefault();

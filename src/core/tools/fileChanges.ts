@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { mkdir, readFile, realpath, stat, unlink } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
@@ -12,6 +13,11 @@ import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './too
 
 const CHANGED_MEANWHILE =
   'has been changed since you last read or wrote it. Read it again, and keep what is new in it.';
+
+/** Stands for bytes that aren't UTF-8 in what "read_file" answers. */
+const UNREADABLE = '\ufffd';
+const NO_UTF8 =
+  'is not valid UTF-8 text, and the letters that could not be read would be lost. Change it with a command that knows its encoding.';
 
 export interface FileEditOptions {
   onFileEdit?: (record: FileEditRecord) => void;
@@ -40,8 +46,9 @@ export async function writeFileHandler(
       target,
       async hasNews => {
         if (hasNews) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
-        const before = textOf(await readFileIfExists(target));
-        return writeFileWithHistory(target, inFormOf(before ?? '', text), workspaceRoot);
+        const before = await readFileIfExists(target);
+        if (before && text.includes(UNREADABLE) && !isUtf8(before)) throw new Error(`${filePath} ${NO_UTF8}`);
+        return writeFileWithHistory(target, inFormOf(textOf(before) ?? '', text), workspaceRoot);
       },
       async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, target),
     ),

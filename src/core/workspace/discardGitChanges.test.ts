@@ -277,4 +277,9 @@ test('a discarded submodule is back at its commit, and what was edited in it sta
     '“nested” is a repository of its own',
   );
   expect(sh('cat nested/file a')).toBe('mine\nold\n');
+
+  // On no branch, as submodules are after a clone.
+  sh('cd nested; git switch -q --detach; git commit -qam Mine');
+  await expect(discardGitChanges(root, ['nested'])).rejects.toThrow('“nested” is a repository of its own');
+  expect(sh('git -C nested log -1 --format=%s')).toBe('Mine\n');
 });

@@ -12,7 +12,7 @@ import {
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { getGitChanges } from './gitChanges.ts';
-import { findSubmodules, IndexRecords, listOfPaths } from './gitIndex.ts';
+import { findSubmodules, findSubmodulesToKeep, IndexRecords, listOfPaths } from './gitIndex.ts';
 import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY } from './gitRepository.ts';
 import { runGit, runGitOnManyPaths, throwIfFailed, type GitPurpose } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
@@ -132,10 +132,12 @@ async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: s
   const all = restored.length > 0 ? await findSubmodules(root) : new Set<string>();
   const submodules = restored.filter(path => all.has(joinGitPath(prefix, path)));
   if (submodules.length === 0) return;
+  const gitPaths = submodules.map(path => joinGitPath(prefix, path));
+  const kept = await findSubmodulesToKeep(root, gitPaths);
   const update = async (options: string[], purpose: GitPurpose) => {
     const args = ['submodule', '--quiet', 'update', '--checkout', ...options];
-    const gitPaths = submodules.map(path => joinGitPath(prefix, path));
-    throwIfFailed(await runGitOnManyPaths(root, args, gitPaths, purpose), FAILURE);
+    const others = gitPaths.filter(path => !kept.has(path));
+    throwIfFailed(await runGitOnManyPaths(root, args, others, purpose), FAILURE);
   };
   await update(['--no-fetch'], 'change').catch(() => update([], 'sync'));
   const { entries } = await getGitChanges(workspaceRoot, { hasCounts: false });

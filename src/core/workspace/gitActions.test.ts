@@ -159,6 +159,13 @@ test('a pull brings submodules along as the user has set it, and says what to do
   expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true, changes: { entries: [] } });
   expect(sh('git -C part log -1 --format=%s')).toBe('two\n');
 
+  // On no branch, as submodules are.
+  sh(
+    'git -C part commit -q --allow-empty -m mine; cd ../colleague; git commit -q --allow-empty -m more; git push -q',
+  );
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true, changes: { behind: 0 } });
+  expect(sh('git -C part log -1 --format=%s')).toBe('mine\n');
+
   sh('cd ../colleague; git commit -q --allow-empty -m theirs; git push -q');
   sh('git commit -q --allow-empty -m ours');
   const { error } = await syncGitBranch(root, 'pull');

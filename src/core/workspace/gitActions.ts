@@ -14,11 +14,19 @@ import { BRANCH_NAME, findOperation, getGitChanges } from './gitChanges.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,
+  hasCommitsOnNoBranch,
   joinGitPath,
   NO_GIT,
   normalizeRelativePath,
 } from './gitRepository.ts';
-import { findStagedRenames, IndexRecords, listOfChangedPaths, listOfPaths } from './gitIndex.ts';
+import {
+  findStagedRenames,
+  findSubmodules,
+  findSubmodulesToKeep,
+  IndexRecords,
+  listOfChangedPaths,
+  listOfPaths,
+} from './gitIndex.ts';
 import {
   runGit,
   runGitOnManyPaths,
@@ -53,7 +61,9 @@ export async function switchGitBranch(
   if (!(await isClean(root))) {
     throw new Error('Commit or stash your workspace changes before switching branches. Nothing was changed.');
   }
-  if (await hasCommitsOnNoBranch(root)) {
+  const gitFolder = withoutLineEnd((await runGit(root, ['rev-parse', '--absolute-git-dir'])).stdout);
+  // In the middle of a rebase, git refuses to switch and says so.
+  if (!findOperation(gitFolder) && (await hasCommitsOnNoBranch(root))) {
     throw new Error(
       'The last commits are on no branch and would be lost. Make one for them with “git switch -c <name>” in a terminal. Nothing was changed.',
     );
@@ -271,11 +281,17 @@ async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   // An agent's edit that is under way would else undo what has just come.
   return inFileOrder(root, async () => {
     if (signal?.aborted) return { ...fetched, code: 1 };
-    const merged = await fastForward(root, signal);
     const recurses = await runGit(root, ['config', '--type=bool', '--get', 'submodule.recurse']);
-    if (merged.code !== 0 || recurses.stdout.trim() !== 'true') return merged;
+    if (recurses.stdout.trim() !== 'true') return fastForward(root, signal);
+    const changed = await runGit(root, ['diff-files', '--name-only', '--ignore-submodules=dirty', '-z']);
+    const own = await findSubmodulesToKeep(root, changed.stdout.split('\0'));
+    const merged = await fastForward(root, signal);
+    if (merged.code !== 0) return merged;
     // As git's own pull does then. Else the next commit of everything would take them back.
-    return runGit(root, ['submodule', 'update', '--recursive', '--checkout'], 'sync');
+    const args = ['submodule', 'update', '--recursive', '--checkout'];
+    if (own.size === 0) return runGit(root, args, 'sync');
+    const others = [...(await findSubmodules(root))].filter(path => !own.has(path));
+    return runGitOnManyPaths(root, args, others, 'sync');
   });
 }
 
@@ -316,16 +332,6 @@ async function publish(root: string, signal?: AbortSignal): Promise<GitRunResult
 
 /** Leaves the files alone. Forced, since git else keeps each file that was edited after it was staged. */
 const REMOVE_FROM_INDEX = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch'];
-
-/** Git itself only warns of it, in a terminal. */
-async function hasCommitsOnNoBranch(root: string): Promise<boolean> {
-  if ((await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'])).code === 0) return false;
-  const gitFolder = withoutLineEnd((await runGit(root, ['rev-parse', '--absolute-git-dir'])).stdout);
-  // In the middle of a rebase, git refuses to switch and says so.
-  if (findOperation(gitFolder)) return false;
-  const args = ['rev-list', '--max-count=1', 'HEAD', '--not', '--branches', '--tags', '--remotes'];
-  return (await runGit(root, args)).stdout !== '';
-}
 
 /** False also when that can't be found out. */
 async function isClean(folder: string): Promise<boolean> {

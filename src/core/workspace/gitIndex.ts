@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { hasCommitsOnNoBranch } from './gitRepository.ts';
 import { runGit, throwIfFailed } from './runGit.ts';
 
 const NOTHING = /^0+ /;
@@ -100,6 +103,19 @@ export async function findSubmodules(root: string): Promise<Set<string>> {
   throwIfFailed(result, 'Failed to read the Git index.');
   const submodules = result.stdout.split('\0').filter(record => record.startsWith('160000 '));
   return new Set(submodules.map(record => record.slice(record.indexOf('\t') + 1)));
+}
+
+/** Those of the paths that hold commits which would be lost if the submodule were put back to another one. */
+export async function findSubmodulesToKeep(root: string, paths: string[]): Promise<Set<string>> {
+  const submodules = paths.length > 0 ? await findSubmodules(root) : new Set<string>();
+  const kept = new Set<string>();
+  for (const path of paths) {
+    const folder = join(root, path);
+    // An empty folder would stand for the repository around it.
+    if (!submodules.has(path) || !existsSync(join(folder, '.git'))) continue;
+    if (await hasCommitsOnNoBranch(folder)) kept.add(path);
+  }
+  return kept;
 }
 
 /** For the input of a command that takes paths with "-z". */

@@ -35,6 +35,13 @@ function findGitFolder(folder: string): string | undefined {
   }
 }
 
+/** Nobody would find them again once something else is checked out. Git only warns of it, in a terminal. */
+export async function hasCommitsOnNoBranch(root: string): Promise<boolean> {
+  if ((await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'])).code === 0) return false;
+  const args = ['rev-list', '--max-count=1', 'HEAD', '--not', '--branches', '--tags', '--remotes'];
+  return (await runGit(root, args)).stdout !== '';
+}
+
 /** The workspace's own path in the repository; empty when it is the whole repository. */
 export async function findWorkspacePrefix(workspaceRoot: string): Promise<string> {
   const folder = resolveWorkspacePath(workspaceRoot, '.');

@@ -26,9 +26,7 @@ export interface PageDialog {
 
 /** The path is where the file lies in the end, perhaps by another name. */
 export type PageDownload =
-  | { state: 'running' | 'failed'; name: string }
-  | { state: 'saved'; path: string }
-  | { state: 'refused' };
+  { state: 'running' | 'failed'; name: string } | { state: 'saved'; path: string } | { state: 'refused' };
 
 export interface Picture {
   readonly empty: boolean;

@@ -69,6 +69,10 @@ export interface QuickOpenHit {
   directory: string;
 }
 
+/** Why a text isn't saved over a file that others have written to since it was read. */
+export const OVERTAKEN_FILE =
+  'This file was changed on disk meanwhile. Save it in its tab to choose which text to keep.';
+
 /** Why a file outside the workspace can't be opened, where trying again another time won't help. */
 export const EXTERNAL_FILE_REFUSALS = {
   gone: 'This file is no longer available.',

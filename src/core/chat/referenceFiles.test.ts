@@ -33,7 +33,8 @@ async function filesForTest() {
   return {
     ...{ home, own, foreign, secret, command, linked },
     read: (path: unknown, clicked?: string) => readReferenceFile(host, { sessionId, path }, clicked),
-    write: (path: string, content: unknown) => writeReferenceFile(host, { sessionId, path, content }),
+    write: (path: string, content: unknown, replaces?: string) =>
+      writeReferenceFile(host, { sessionId, path, content, replaces }),
   };
 }
 
@@ -48,6 +49,15 @@ test('own skills and commands can be changed, those of other tools only be read'
   await expect(write(foreign, 'Changed')).rejects.toThrow('This file is open read-only.');
   expect(await readFile(foreign, 'utf8')).toBe('foreign.md');
   await expect(write(own, 5)).rejects.toThrow('File content must be text.');
+});
+
+test('a command that was deleted while its text was being changed can be saved anew, and nothing else', async () => {
+  const { home, write } = await filesForTest();
+  const gone = join(home, '.orvanteel/commands/gone.md');
+  expect(await write(gone, 'Changed', 'Begun')).toEqual({ path: gone, content: 'Changed' });
+  await expect(write(gone, 'Again')).rejects.toThrow('Open this file from its conversation link.');
+  for (const path of ['gone.md', '.orvanteel/commands/../settings.md', '.orvanteel/skills/run.sh'])
+    await expect(write(join(home, path), 'Changed', 'Begun')).rejects.toThrow();
 });
 
 test('any other file is read only by a click on a link to that very file', async () => {

@@ -1,9 +1,12 @@
-import { realpath } from 'node:fs/promises';
-import { dirname, isAbsolute, resolve } from 'node:path';
+import { mkdir, realpath } from 'node:fs/promises';
+import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { parseNamedLine } from '../../protocol/responseFileLink.ts';
 import { isObject } from '../../protocol/values.ts';
 import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../protocol/workspaceFiles.ts';
-import { expandHome, sameWorkspacePath } from '../storage/identity.ts';
+import { isMarkdownFile } from '../library/scopedItems.ts';
+import { createFile } from '../storage/createFile.ts';
+import { contains, findRealPath } from '../storage/fileOrder.ts';
+import { expandHome, getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { overwriteTextFile } from '../workspace/workspaceFiles.ts';
 import type { ChatHost } from './chatHost.ts';
 import { requireSession } from './sessionWrites.ts';
@@ -31,10 +34,24 @@ export async function readReferenceFile(
 export async function writeReferenceFile(host: ReferenceFileHost, request: unknown): Promise<FilePreview> {
   const { content, replaces } = isObject(request) ? request : {};
   if (typeof content !== 'string') throw new Error('File content must be text.');
+  const made = typeof replaces === 'string' && (await makeGoneItem(request, content));
+  if (made) return host.workspace.readFilePreview(made, made, { isEdited: true });
   const { path, readOnly } = await authorizeReferenceFile(host, request);
   if (readOnly) throw new Error('This file is open read-only.');
   await overwriteTextFile(path, content, typeof replaces === 'string' ? replaces : undefined);
   return host.workspace.readFilePreview(path, path, { isEdited: true });
+}
+
+/** The user's command or skill may have been deleted while they were changing its text. Answers where it is again. */
+async function makeGoneItem(request: unknown, content: string): Promise<string | undefined> {
+  const { path: requested } = isObject(request) ? request : {};
+  if (typeof requested !== 'string' || !isAbsolute(requested)) return undefined;
+  const path = await findRealPath(requested);
+  const folders = ['commands', 'skills'].map(kind => findRealPath(join(getOrvanteelHomeDir(), kind)));
+  const isOwn = (await Promise.all(folders)).some(folder => contains(folder, path));
+  if (!isOwn || !isMarkdownFile(path) || (await realPathOrNothing(path))) return undefined;
+  await mkdir(dirname(path), { recursive: true });
+  return (await createFile(path, content)) ? path : undefined;
 }
 
 /**

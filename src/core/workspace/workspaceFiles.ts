@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { mkdir, open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
-import type { FilePreview, WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
+import { OVERTAKEN_FILE, type FilePreview, type WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
@@ -180,7 +180,7 @@ async function overwriteText(path: string, content: string, replaces: string | u
   const isPresent = (text: string) =>
     text === present.toString() || text === present.toString('utf8', 0, MAX_PREVIEW_BYTES);
   if (replaces !== undefined && !isPresent(replaces) && !isPresent(content)) {
-    throw new Error('This file was changed on disk meanwhile.');
+    throw new Error(OVERTAKEN_FILE);
   }
   await overwriteFile(path, content);
 }

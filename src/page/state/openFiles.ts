@@ -1,4 +1,4 @@
-import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
+import { OVERTAKEN_FILE, type WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 import type { Off } from '../../protocol/off.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { watchWorkspace } from '../kit/watchWorkspace.ts';
@@ -120,7 +120,7 @@ export class OpenFiles {
     // Nobody has looked at this text for a while. The file may have been changed since, and saved elsewhere.
     if (this.#app.recordOf(id).workbench?.isLeft) {
       const onDisk = await this.read(id, placeOf(tab));
-      if (onDisk && onDisk.content !== tab.savedContent) return 'It was changed on disk meanwhile.';
+      if (onDisk && onDisk.content !== tab.savedContent) return OVERTAKEN_FILE;
     }
     const writing = this.#write(id, tab, replaces);
     this.#writes.set(tabId, writing);

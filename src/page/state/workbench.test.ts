@@ -480,7 +480,7 @@ test('the window closes once all files are saved; text that is older than its fi
   app.closing.leave();
   await app.closing.save();
   expect(app.get().closing).toMatchObject({
-    error: 'Couldn’t save “a.ts”: It was changed on disk meanwhile.',
+    error: expect.stringContaining('Couldn’t save “a.ts”: This file was changed on disk'),
     unsavedFiles: [{ workbenchId: 'a' }],
   });
   expect(onDisk).toBe('newer');

@@ -12,23 +12,22 @@ interface SignInChallenge {
 
 const ANSWER_LIMIT_MS = 10_000;
 
-/** The last one of each server, by its URL. */
-const challenges = new Map<string, SignInChallenge>();
+/** By the server's URL: what it wants of everybody, */
+const refusals = new Map<string, SignInChallenge>();
+/** and what it has missed in the present sign-in. */
+const shortfalls = new Map<string, SignInChallenge>();
 
 /** Answers whether the sign-in was refused because it allows too little. */
 export function noteChallenge(server: string, response: Response): boolean {
-  if (response.status !== 401 && response.status !== 403) return false;
   const { resourceMetadataUrl, scope, error } = extractWWWAuthenticateParams(response);
-  const allowsTooLittle = response.status === 403 && error === 'insufficient_scope';
-  if (response.status === 401 || allowsTooLittle) {
-    const { href } = new URL(server);
-    // A server may name only what the refused request needs, and the next sign-in replaces the one before.
-    const scopes = [challenges.get(href)?.scope, scope].flatMap(names => names?.split(' ') ?? []);
-    challenges.set(href, {
-      resourceMetadataUrl: httpsUrl(resourceMetadataUrl?.href),
-      scope: [...new Set(scopes)].join(' ') || undefined,
-    });
+  const challenge = { resourceMetadataUrl: httpsUrl(resourceMetadataUrl?.href), scope };
+  const { href } = new URL(server);
+  if (response.status === 401) {
+    refusals.set(href, challenge);
+    shortfalls.delete(href);
   }
+  const allowsTooLittle = response.status === 403 && error === 'insufficient_scope';
+  if (allowsTooLittle) shortfalls.set(href, both(shortfalls.get(href), challenge));
   return allowsTooLittle;
 }
 
@@ -38,7 +37,9 @@ export async function findChallenge(
   send: typeof fetch,
   signal: AbortSignal,
 ): Promise<SignInChallenge> {
-  if (!challenges.has(server.href)) {
+  // It may name only what a single request needs, and the next sign-in takes the place of the one before.
+  const shortfall = shortfalls.get(server.href);
+  if (!refusals.has(server.href)) {
     const headers = { 'Content-Type': 'application/json', Accept: 'application/json, text/event-stream' };
     const body = JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'ping' });
     const limit = signalWithTimeout(signal, ANSWER_LIMIT_MS);
@@ -50,5 +51,13 @@ export async function findChallenge(
       // The sign-in itself will tell whether anybody can be reached.
     }
   }
-  return challenges.get(server.href) ?? {};
+  return both(refusals.get(server.href), shortfall);
+}
+
+function both(first: SignInChallenge = {}, second: SignInChallenge = {}): SignInChallenge {
+  const scopes = new Set([first.scope, second.scope].flatMap(names => names?.split(' ') ?? []));
+  return {
+    resourceMetadataUrl: first.resourceMetadataUrl ?? second.resourceMetadataUrl,
+    scope: [...scopes].join(' ') || undefined,
+  };
 }

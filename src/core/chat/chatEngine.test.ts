@@ -512,12 +512,30 @@ test('the service hears of a message once that is on the disk, and never when it
   expect(ofType(await chat.send('Again'), 'error')).toMatchObject([{ message: 'Disk full', rollback: true }]);
   expect(chat.service.requests.slice(asked).map(({ path }) => path)).not.toContain('/api/chat/stream');
   expect(chat.host.state.browserRunManagers.size).toBe(0);
+});
 
-  vi.spyOn(chat.host.sessions, 'startSessionTurn').mockRejectedValueOnce(new Error('Disk full'));
-  const { sessionId } = chat;
-  chat.engine.startChat({ sessionId, requestId: 'request', text: 'Once more' });
-  await chat.host.state.activeRunTasks.get(sessionId);
-  expect((await chat.stored()).unsentMessages).toMatchObject([{ text: 'Once more' }]);
+test('a message stays in the stored conversation until its run has begun, and when that fails', async () => {
+  const chat = await engineForTest();
+  const { sessionId, host } = chat;
+  const send = async (text: string) => {
+    chat.engine.startChat({ sessionId, requestId: text, text });
+    await host.state.activeRunTasks.get(sessionId);
+  };
+  const unsent = async () => (await host.sessions.loadSession(sessionId))!.unsentMessages;
+
+  // The application may end at that moment.
+  let unsentBefore: unknown;
+  vi.spyOn(host.sessions, 'startSessionTurn').mockImplementationOnce(async () => {
+    unsentBefore = await unsent();
+    throw new Error('Disk full');
+  });
+  await send('Hello');
+  expect(unsentBefore).toMatchObject([{ text: 'Hello' }]);
+  expect(await unsent()).toEqual(unsentBefore);
+
+  vi.spyOn(host.sessions, 'keepSubmission').mockRejectedValueOnce(new Error('Disk full'));
+  await send('Once more');
+  expect(await unsent()).toMatchObject([{ text: 'Once more' }]);
 });
 
 test('a plan ends the turn once its result is delivered; a plan that failed does not', async () => {

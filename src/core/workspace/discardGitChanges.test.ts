@@ -206,9 +206,11 @@ test.each([
 
 test('a discard that git refuses is no success, and changes nothing', async () => {
   const { root, sh } = await repositoryWith({ a: 'old\n' });
-  sh('echo new > a; touch .git/index.lock');
-  await expect(discardGitChanges(root, ['a'])).rejects.toThrow('index.lock');
-  expect(sh('cat a')).toBe('new\n');
+  sh('echo new > a; echo added > b; git add b; touch .git/index.lock');
+  for (const path of ['a', 'b']) {
+    await expect(discardGitChanges(root, [path])).rejects.toThrow('index.lock');
+  }
+  expect(sh('cat a b')).toBe('new\nadded\n');
 });
 
 test('deletes the selected files of a repository without a commit', async () => {

@@ -227,6 +227,9 @@ test('the model may look at a repository unasked only when that starts no progra
   git('config', 'diff.submodule', 'log');
   expect(await repositoryNamesPrograms(root)).toBe(false);
   expect(await repositoryNamesPrograms(await scratchHome())).toBe(false);
+  git('config', 'lfs.extension.x.clean', 'x');
+  expect(await repositoryNamesPrograms(root)).toBe(true);
+  git('config', '--unset', 'lfs.extension.x.clean');
   git('config', 'extensions.worktreeConfig', 'true');
   git('config', '--worktree', 'filter..clean', 'x');
   expect(await repositoryNamesPrograms(root)).toBe(true);

@@ -24,23 +24,23 @@ const permissionModeOptions = [
   { value: 'always', label: 'Allow Always' },
 ] as const;
 
-const permissions = [
-  {
-    field: 'terminalPermissionMode',
+/** All that has no row of its own below; the model is chosen beside the message. */
+type Permission = Exclude<keyof General, 'textSize' | 'chatTheme' | 'defaultModel'>;
+
+const permissions: Record<Permission, { label: string; help: string }> = {
+  terminalPermissionMode: {
     label: 'Terminal auto-run',
     help: 'Controls whether terminal tool execution should request approval by default.',
   },
-  {
-    field: 'mcpPermissionMode',
+  mcpPermissionMode: {
     label: 'MCP tool auto-run',
     help: 'Controls whether MCP tool calls should request approval by default.',
   },
-  {
-    field: 'fileDeletePermissionMode',
+  fileDeletePermissionMode: {
     label: 'File delete actions',
     help: 'Controls whether delete-file actions should request approval by default.',
   },
-] as const;
+};
 
 /** Account, appearance, and what the agent may do without asking. */
 export function GeneralSettings({ screen }: SettingsTabProps) {
@@ -87,16 +87,19 @@ export function GeneralSettings({ screen }: SettingsTabProps) {
         </SettingsRow>
       </SettingsCard>
       <SettingsCard title="Execution Permissions" note="Set the default approval mode for tool actions.">
-        {permissions.map(({ field, label, help }) => (
-          <SettingsRow key={field} title={label} subtitle={help}>
-            <SettingsChoice
-              label={label}
-              options={permissionModeOptions}
-              value={general[field]}
-              onChange={mode => screen.setPermission(field, mode)}
-            />
-          </SettingsRow>
-        ))}
+        {(Object.keys(permissions) as Permission[]).map(permission => {
+          const { label, help } = permissions[permission];
+          return (
+            <SettingsRow key={permission} title={label} subtitle={help}>
+              <SettingsChoice
+                label={label}
+                options={permissionModeOptions}
+                value={general[permission]}
+                onChange={mode => screen.setPermission(permission, mode)}
+              />
+            </SettingsRow>
+          );
+        })}
       </SettingsCard>
     </>
   );

@@ -10,6 +10,7 @@ import { oneAtATime } from '../../kit/oneAtATime.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { totalStats } from '../../kit/totalStats.ts';
+import type { WorkbenchTab } from '../../state/workbenchTabs.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from '../files/quickOpenRecents.ts';
 import { useSearch } from '../files/useSearch.ts';
 import { launcherRows, type FoundRow } from './launcherRows.ts';
@@ -165,33 +166,32 @@ function Places({
 }: WorkbenchLauncherProps & { changes: ReactNode; openFile(relativePath: string): void }) {
   const { workspaceRoot, refreshToken, canOpenTerminal, onOpenSideChat } = props;
   const recents = useRecentFiles(workspaceRoot, refreshToken);
-  const places: Row[] = [
-    {
-      key: 'changes',
+  // A file has its own field above, and the output of a command its card in the chat.
+  const places: Record<Exclude<WorkbenchTab['kind'], 'file' | 'output'>, Omit<Row, 'key'>> = {
+    changes: {
       icon: <Icon of={FolderGit2} />,
       label: 'Changes',
       detail: changes,
       disabled: !workspaceRoot,
       run: props.onOpenChanges,
     },
-    { key: 'files', icon: <Icon of={Folder} />, label: 'Files', run: props.onOpenFiles },
-    { key: 'browser', icon: <Icon of={Globe} />, label: 'Browser', run: () => props.onOpenBrowser() },
-    {
-      key: 'terminal',
+    files: { icon: <Icon of={Folder} />, label: 'Files', run: props.onOpenFiles },
+    browser: { icon: <Icon of={Globe} />, label: 'Browser', run: () => props.onOpenBrowser() },
+    terminal: {
       icon: <Icon of={SquareTerminal} />,
       label: 'Terminal',
       detail: canOpenTerminal ? undefined : 'After the first message',
       disabled: !canOpenTerminal,
       run: props.onOpenTerminal,
     },
-    {
-      key: 'side-chat',
+    'side-chat': {
       icon: <Icon of={MessagesSquare} />,
       label: 'Side chat',
       disabled: !onOpenSideChat,
       run: () => onOpenSideChat?.(),
     },
-  ];
+  };
+  const placeRows = Object.entries(places).map(([key, place]): Row => ({ key, ...place }));
   const recentRows = recents.map((path): Row => {
     const name = lastPathSegment(path);
     return {
@@ -204,7 +204,7 @@ function Places({
   });
   return (
     <>
-      <LauncherSection label="Open" rows={places} />
+      <LauncherSection label="Open" rows={placeRows} />
       {recentRows.length > 0 && <LauncherSection label="Recent" rows={recentRows} />}
     </>
   );

@@ -206,7 +206,7 @@ function cutToBytes(text: string, length: number): string {
   return new TextDecoder().decode(Buffer.from(text).subarray(0, length), { stream: true });
 }
 
-function isMarkdownFile(name: string): boolean {
+export function isMarkdownFile(name: string): boolean {
   return /\.(md|markdown)$/i.test(name);
 }
 

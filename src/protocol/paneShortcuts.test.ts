@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { matchPaneShortcut } from './paneShortcuts.ts';
+import { isEditingKey, matchPaneShortcut } from './paneShortcuts.ts';
 
 // Where a key is pressed: on a Mac, elsewhere, and elsewhere with the focus in the terminal.
 test.each([
@@ -35,4 +35,8 @@ test.each([
     matchPaneShortcut(key, false),
     matchPaneShortcut(key, false, true),
   ]).toEqual([onMac, elsewhere, inTerminal]);
+});
+
+test('with Dvorak the key of "B" cuts', () => {
+  expect(['x', 'X', 'b', 'Enter', ''].filter(key => isEditingKey({ key }))).toEqual(['x', 'X']);
 });

@@ -11,7 +11,12 @@ interface PaneKey {
   altKey: boolean;
   shiftKey: boolean;
   isComposing: boolean;
+  /** What it types. */
+  key?: string;
 }
+
+/** On some keyboard layouts a shortcut's key is the one that cuts or copies, which whoever edits a text means. */
+export const isEditingKey = ({ key = '' }: Pick<PaneKey, 'key'>) => /^[acvxyz]$/i.test(key);
 
 /** The pane that a key press is meant for, wherever in the application the focus is. */
 export function matchPaneShortcut(

@@ -22,7 +22,7 @@ export function classifyContextTarget(
 ): ContextTarget | null {
   if (!(node instanceof Element) || !centrePane.contains(node)) return null;
   const element = node.closest<HTMLElement>(EDITABLE_TARGET_SELECTOR);
-  if (element && isEditableElement(element)) return editableTarget(element, selection);
+  if (element && isEditable(element)) return editableTarget(element, selection);
 
   const range = filledRange(selection);
   const isSelected =
@@ -53,7 +53,7 @@ function editableTarget(element: HTMLElement, selection: Selection | null): Cont
 
 /** Puts focus and selection back, and tells whether they are there: editing commands act on both. */
 export function restoreEditableSelection(element: HTMLElement, saved: SavedSelection | null): boolean {
-  if (!element.isConnected || !isEditableElement(element)) return false;
+  if (!element.isConnected || !isEditable(element)) return false;
   if (saved?.kind === 'range' && !element.contains(saved.range.commonAncestorContainer)) return false;
   element.focus({ preventScroll: true });
   if (saved?.kind === 'offsets' && isTextField(element)) {
@@ -67,7 +67,9 @@ export function restoreEditableSelection(element: HTMLElement, saved: SavedSelec
   return true;
 }
 
-function isEditableElement(element: HTMLElement) {
+/** Whether the user writes there. */
+export function isEditable(element: EventTarget | null): boolean {
+  if (!(element instanceof HTMLElement)) return false;
   return isTextField(element) ? !element.disabled && !element.readOnly : element.isContentEditable;
 }
 

@@ -743,6 +743,16 @@ test('a changed message replaces all that followed it, unless it is refused', as
   ]);
 });
 
+test.each([null, 'desktop-msg:a:2:user'])(
+  'a copied message that is changed in a fork begins what is its own (before: %s)',
+  async forkBanner => {
+    const { app } = await openPage([conversation]);
+    app.changeRecord('a', { forkBanner });
+    app.runs.editAndResend('desktop-msg:a:0:user', edited('uno'));
+    expect(app.recordOf('a').forkBanner).toBe('desktop-msg:a:0:user');
+  },
+);
+
 test('a change that cannot be sent now says why, and its editor stays open', async () => {
   const { app, desktop } = await openPage([conversation]);
   const rowId = 'desktop-msg:a:0:user';

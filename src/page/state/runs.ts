@@ -352,6 +352,10 @@ export class Runs {
     const message = { id: crypto.randomUUID(), text, images, tabs, references, model, mode };
     const sent = { ...message, turnId, submittedAt, replaceFromMessageIndex: index };
     const optimisticAsk = askRowOf(turn, sent);
+    const { forkBanner } = this.#app.recordOf(id);
+    // A copied message that is changed is the first one of the fork's own.
+    if (forkBanner === null || userIndexFromRowId(forkBanner, id) > index)
+      this.#app.changeRecord(id, { forkBanner: rowId });
     this.#beginTurn(id, { payload: sent, optimisticAsk, rowsBeforeEdit: rows });
     this.#app.setCommittedRows(id, rows.with(position, { ...(rows[position] as AskRow), turnId }));
     void this.#requestStart(id, sent, 'Failed to update message.');

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
-import { matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
+import { isEditingKey, matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
+import { isEditable } from '../../kit/contextTarget.ts';
 import { isDialogOpen } from '../../kit/isDialogOpen.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
@@ -22,7 +23,7 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
       if (event.defaultPrevented) return;
       const inTerminal = event.target instanceof Element && event.target.closest('.terminal-panel') !== null;
       const action = matchPaneShortcut(event, isMacPlatform, inTerminal);
-      if (!action) return;
+      if (!action || (isEditingKey(event) && isEditable(event.target))) return;
       event.preventDefault();
       event.stopPropagation();
       if (!event.repeat) latest.current(action);

@@ -23,7 +23,7 @@ export interface ChipEditorEvents {
   /** Never while an input method composes: its keys are not the editor's. What is left to the editor gets its usual
    *  effect there, such as Backspace behind a chip. */
   onKeyDown(event: KeyboardEvent): void;
-  /** Pictures were pasted, or files dropped: whoever drops another kind is told that it can't be attached. */
+  /** Files were pasted or dropped: whoever gives another kind than pictures is told that it can't be attached. */
   onImages(files: File[]): void;
 }
 
@@ -359,6 +359,7 @@ export class ChipEditor {
     const references = copied?.text === text ? copied.references : undefined;
     this.#leaveChips();
     if (text) this.#change(() => this.#insertLines(text, references));
+    else if (data.files.length > 0) this.events.onImages?.([...data.files]);
   }
 
   #onDragOver(event: DragEvent) {

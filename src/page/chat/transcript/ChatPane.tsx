@@ -1,4 +1,6 @@
-import type { Key, ReactNode, RefObject } from 'react';
+import type { Key, KeyboardEvent, ReactNode, RefObject } from 'react';
+import { isEditable } from '../../kit/contextTarget.ts';
+import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
 import { JumpToLatestButton } from './JumpToLatestButton.tsx';
 import { Narration } from './Narration.tsx';
@@ -20,6 +22,15 @@ interface ChatPaneProps {
   error?: ReactNode;
 }
 
+/** The browser would also select what stands around it. */
+function selectAllOfIt(event: KeyboardEvent<HTMLElement>) {
+  const { key, ctrlKey, metaKey, altKey, target, currentTarget } = event;
+  if (key.toLowerCase() !== 'a' || !(isMacPlatform ? metaKey : ctrlKey) || altKey || isEditable(target))
+    return;
+  event.preventDefault();
+  getSelection()!.selectAllChildren(currentTarget);
+}
+
 /** One conversation: what was said, what went wrong, and where the user writes. */
 export function ChatPane(props: ChatPaneProps) {
   const { chatViewKey, chatViewProps, chatBoxKey, chatBoxProps, jumpToBottom, inert, error } = props;
@@ -33,6 +44,7 @@ export function ChatPane(props: ChatPaneProps) {
         aria-label="Conversation"
         tabIndex={0}
         inert={inert}
+        onKeyDown={selectAllOfIt}
       >
         <TranscriptList key={chatViewKey} {...chatViewProps} />
         {jumpToBottom?.visible && <JumpToLatestButton {...jumpToBottom} />}

@@ -22,6 +22,7 @@ export function createPlatform(): Platform {
   const browser = new WindowBrowser();
   const channels = new Channels();
   const app = new Application(browser, channels);
+  browser.server.version = app.version;
   let focused: AppWindow | null = null;
 
   const hosts = () => browser.hosts;

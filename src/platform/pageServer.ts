@@ -57,6 +57,8 @@ export class PageServer {
   readonly documentFailed = new Emitter<[error: Error]>();
   /** Asked before the page's document is given; true leaves the shown one in place. */
   isMistakenReload: () => boolean = () => false;
+  /** The browser's own dialogs show the one that the page was installed with. */
+  version = '0.0.0';
   readonly #textByPath = new Map<string, string>();
   /** The page's folder as it was when `holdFiles` read it. */
   #held: { folder: string; bytesByFile: Map<string, Buffer> } | null = null;
@@ -98,7 +100,8 @@ export class PageServer {
     return JSON.stringify({
       name: this.look.title,
       short_name: this.look.title,
-      version: '1.0.0',
+      // Nothing but numbers; another one would keep the page from being installed.
+      version: /^\d+(\.\d+)*/.exec(this.version)![0],
       id: '/',
       scope: '/',
       start_url: '/',

@@ -53,6 +53,14 @@ describe.runIf(process.platform === 'linux')('opening', () => {
     expect(await calls()).toBe(before);
   });
 
+  test.each([
+    "xdg-open: 882: w3m: not found\nxdg-open: no method available for opening '$1'",
+    'gio: file://$1: Failed to find default application for content type ‘application/octet-stream’',
+  ])('a file that no application opens: %s', async words => {
+    await standIn('xdg-open', `echo "${words}" >&2; exit 3`);
+    expect(await shell.openPath(await scratch())).toBe('The system has no application that opens it.');
+  });
+
   test('a viewer lives on, whatever it writes later', async () => {
     const go = join(await scratch(), 'go');
     const view = `while ! test -e '${go}'; do sleep 0.05; done; echo warning; echo warning >&2; touch '${go}.on'`;

@@ -95,7 +95,10 @@ async function problemWith(path: string, open: (path: string) => Promise<void>):
     await open(whole);
     return '';
   } catch (error) {
-    return (error as Error).message || 'The system could not open it.';
+    const { message } = error as Error;
+    // What xdg-open and the desktop's own program say of a kind of file that nothing is set up for, in any language.
+    if (/no method available|^gio: /.test(message)) return 'The system has no application that opens it.';
+    return message || 'The system could not open it.';
   }
 }
 

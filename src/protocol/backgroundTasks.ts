@@ -37,7 +37,8 @@ export function taskFailure({ exitCode, signal }: Pick<BackgroundTaskState, 'exi
 /** A part of a task's output. */
 export interface BackgroundTaskOutput extends BackgroundTaskState {
   text: string;
-  /** What the next read gives again, and more of it: a question that waits, or a bar that is being drawn. */
+  /** What the next read gives again, and more of it: a question that waits, or a bar that is being drawn. A running task
+   *  has it, even if empty, once all that it has printed was read. */
   unfinishedLine?: string;
   /** Where the next read goes on. */
   nextOffset: number;

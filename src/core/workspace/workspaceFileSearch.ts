@@ -1,4 +1,4 @@
-import { realpath, stat } from 'node:fs/promises';
+import { access, constants, realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import type { QuickOpenHit } from '../../protocol/workspaceFiles.ts';
@@ -148,6 +148,8 @@ export class WorkspaceFileSearch {
   async #list(root: string, catalog: PathCatalog) {
     const { revision } = catalog;
     try {
+      // The system says it as it does elsewhere.
+      await access(root, constants.R_OK | constants.X_OK);
       catalog.listing = await discoverFiles(root);
       catalog.listedAt = performance.now();
       // A change during the listing may have come too late for it.

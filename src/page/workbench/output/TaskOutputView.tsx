@@ -10,6 +10,8 @@ import { addOutput, NO_OUTPUT } from './taskOutput.ts';
 import './TaskOutputView.css';
 
 const TASK_OUTPUT_POLL_MS = 1000;
+/** So many parts are read at once of a command that prints faster than anybody can read. */
+const MOST_PARTS = 10;
 /** Whoever is so near to the end wants to see what comes. */
 const TASK_OUTPUT_FOLLOW_PX = 24;
 
@@ -102,7 +104,7 @@ function useTaskOutput(sessionId: string, taskId: string, active: boolean) {
     if (isReading.current) return;
     isReading.current = true;
     try {
-      for (let isComplete = false; !isComplete;) {
+      for (let isComplete = false, parts = 1; !isComplete; parts++) {
         const offset = nextOffset.current;
         const part = await orvanteelDesktop.readBackgroundTaskOutput({ sessionId, taskId, offset });
         setMissing(!part);
@@ -112,7 +114,8 @@ function useTaskOutput(sessionId: string, taskId: string, active: boolean) {
         setUnfinishedLine(part.unfinishedLine ?? '');
         setOutput(before => addOutput(before, part));
         // One answer holds only so much, and after the end nobody asks again.
-        isComplete = part.status === 'running' || part.nextOffset === offset;
+        const isUpToDate = part.unfinishedLine !== undefined || parts === MOST_PARTS;
+        isComplete = part.nextOffset === offset || (part.status === 'running' && isUpToDate);
       }
     } catch (error) {
       // The next time it goes on where it was.

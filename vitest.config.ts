@@ -28,7 +28,7 @@ export default defineConfig({
         test: {
           name: 'app',
           include: ['testing/app/**/*.test.ts'],
-          globalSetup: 'tools/buildForTests.mjs',
+          globalSetup: ['tools/buildForTests.mjs', 'testing/httpsAuthority.ts'],
           setupFiles: 'testing/patientWaits.ts',
           testTimeout: 900_000,
           hookTimeout: 900_000,

@@ -42,7 +42,8 @@ function createCertificate() {
 
 function der(tag: number, ...parts: Buffer[]) {
   const { length } = Buffer.concat(parts);
-  const size = length < 128 ? [length] : [0x82, length >> 8, length & 0xff];
+  // Browsers take none but the shortest form.
+  const size = length < 128 ? [length] : length < 256 ? [0x81, length] : [0x82, length >> 8, length & 0xff];
   return Buffer.concat([Buffer.from([tag, ...size]), ...parts]);
 }
 

@@ -24,6 +24,8 @@ export interface GuestElement {
   stopFind(): void;
   /** Answers the page's dialog. The text counts for a prompt. */
   answerDialog(accepts: boolean, text?: string): void;
+  /** Goes on to the page of the last "warning". */
+  passWarning(): void;
   openDevTools(): Promise<void>;
   /** Waits for a promise that the script answers. */
   run(script: string, userGesture: boolean): Promise<unknown>;
@@ -45,5 +47,7 @@ export interface GuestElementEvents {
   download: PageDownload;
   found: { activeMatchOrdinal?: number; matches?: number };
   /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */
+  /** After such a failure: the browser only warns of the page, and lets its user go on. */
+  warning: void;
   loadfail: { code: number; description: string; url: string; mainFrame: boolean };
 }

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { GALLERY, type RunningApp, type Surface } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
+import { startHttpsServer } from '../httpsServer.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { freePort, startSite, type Site } from '../site.ts';
@@ -253,6 +254,25 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   await app.click('button', 'Reload');
   await app.waitForGone('alert');
   expect(await shownAddress(app)).toBe(`http://${address}/next`);
+});
+
+test('past the warning of a certificate goes its user, and no script', async () => {
+  const app = await openGallery('plain');
+  const server = await startHttpsServer(() => ({ body: 'Here all the same' }));
+  await go(app, server);
+  await app.waitFor('button', `Continue to ${new URL(server).host} (unsafe)`);
+  const page = await app.guest();
+  const tries = [
+    'certificateErrorPageController.proceed()',
+    `document.querySelector('#proceed-link').click()`,
+    `dispatchEvent(new CustomEvent('orvanteel-warning-passed', { detail: undefined }))`,
+  ];
+  for (const script of tries) await page.evaluate(script).catch(() => {});
+  await sleep(500);
+  expect(await page.evaluate('location.protocol')).toBe('chrome-error:');
+  await app.click('button', /^Continue to/);
+  await page.waitUntil(`document.body.textContent === 'Here all the same'`);
+  await app.waitForGone('alert');
 });
 
 test('the agent has the page to itself, in the size that it wants, until the user takes over', async () => {

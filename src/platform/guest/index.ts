@@ -2,6 +2,7 @@
 // reach and which alone can speak to the main process, and in the page's world, for what the page itself must see.
 import type { GuestMessage } from '../guests/guestMessage.ts';
 import { installFinder } from './findText.ts';
+import { guardWarning } from './guardWarning.ts';
 import { reportHead } from './reportHead.ts';
 import { stayOnWeb } from './stayOnWeb.ts';
 import { changePageWorld } from './pageWorld.ts';
@@ -9,6 +10,7 @@ import { watchInput } from './watchInput.ts';
 
 if (guestStart.binding === null) {
   changePageWorld();
+  if (location.protocol === 'chrome-error:') guardWarning(guestStart.secret);
 } else {
   const send = (globalThis as unknown as Record<string, (text: string) => void>)[guestStart.binding]!;
   const tell = (message: GuestMessage) => send(JSON.stringify(message));

@@ -2,6 +2,8 @@
 declare const guestStart: {
   /** Null in the page's own world. Else the name of the global function that sends a text to the main process. */
   readonly binding: string | null;
+  /** Known to nobody else; lets the main process pass a warning of the browser's. */
+  readonly secret: string;
   /** Names of the keys that belong to the application, see guestKeys.ts. */
   readonly takenKeys: readonly string[];
 };

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { listenToConsole } from '../consoleMessages.ts';
@@ -29,12 +30,14 @@ export class GuestFrames {
   readonly #sessions = new Set<Session>();
   readonly #connection: Connection;
   readonly #scripts: object[];
+  /** What lets a script in the page pass a warning of the browser's. */
+  readonly secret = randomUUID();
 
   constructor(connection: Connection, takenKeys: string[]) {
     this.#connection = connection;
     this.#scripts = [
-      { worldName: WORLD, source: guestScript(BINDING, takenKeys) },
-      { source: guestScript(null, []) },
+      { worldName: WORLD, source: guestScript({ binding: BINDING, takenKeys }) },
+      { source: guestScript({ binding: null, secret: this.secret }) },
     ];
   }
 
@@ -123,7 +126,7 @@ export function guestScriptText() {
   return (scriptText ??= readFileSync(GUEST_SCRIPT, 'utf8'));
 }
 
-function guestScript(binding: string | null, takenKeys: string[]) {
+function guestScript(start: { binding: string | null; secret?: string; takenKeys?: string[] }) {
   return `(guestStart => { ${guestScriptText()}
-})(${JSON.stringify({ binding, takenKeys })})`;
+})(${JSON.stringify(start)})`;
 }

@@ -19,6 +19,7 @@ import {
   type LoadFailure,
   type UserInput,
 } from './guestMessage.ts';
+import { WARNING_PASSED } from '../guest/worlds.ts';
 import { readPageIcon } from './pageIcon.ts';
 
 /** A page that is not drawn never answers a request for its picture. */
@@ -297,6 +298,14 @@ export class GuestPageView implements GuestPage {
     await this.#needs.connection.browser.send('Target.openDevTools', { targetId: this.#needs.targetId });
   }
 
+  /** The user goes on to the page that the browser warns of. */
+  passWarning() {
+    if (!this.#showsError) return;
+    const frames = this.#frames!;
+    const event = `new CustomEvent('${WARNING_PASSED}', { detail: '${frames.secret}' })`;
+    unlessGone(frames.evaluateInEach(`location.protocol === 'chrome-error:' && dispatchEvent(${event})`));
+  }
+
   /** Reported by the element, the only one that learns the code. */
   failed(failure: LoadFailure) {
     if (this.destroyed) return;
@@ -389,7 +398,8 @@ export class GuestPageView implements GuestPage {
       void this.#tellIcon();
     });
     session.on('Page.loadEventFired', () => {
-      if (!this.#showsError) this.#loadFinished.emit();
+      if (this.#showsError) unlessGone(this.#tellWarning());
+      else this.#loadFinished.emit();
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (!isMain(frameId) || !this.#loading) return;
@@ -549,6 +559,13 @@ export class GuestPageView implements GuestPage {
   #tellNow(type: string, detail: unknown) {
     if (this.destroyed) return;
     this.#needs.tellElement(type, detail, { url: this.#url, title: this.title(), ...this.#history });
+  }
+
+  /** Some warnings let nobody pass. */
+  async #tellWarning() {
+    const expression = 'globalThis.loadTimeDataRaw?.overridable === true';
+    const { result } = await this.#session.send('Runtime.evaluate', { expression });
+    if (result.value && this.#showsError) this.#tell('warning');
   }
 
   async #tellIcon() {

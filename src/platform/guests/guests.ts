@@ -55,6 +55,7 @@ export class Guests {
     link.handle('guest:answerDialog', (token: string, accepts: boolean, text?: string) =>
       page(token).answerDialog(accepts, text),
     );
+    link.handle('guest:passWarning', (token: string) => page(token).passWarning());
     link.handle('guest:openDevTools', (token: string) => page(token).openDevTools());
     link.handle('guest:run', (token: string, script: string, userGesture: boolean) =>
       page(token).run(script, userGesture),

@@ -129,6 +129,9 @@ export function installGuestElement(line: Line) {
     answerDialog(accepts: boolean, text?: string) {
       this.#post('guest:answerDialog', accepts, text);
     }
+    passWarning() {
+      this.#post('guest:passWarning');
+    }
     openDevTools(): Promise<void> {
       return line.call('guest:openDevTools', this.#token);
     }

@@ -159,6 +159,10 @@ export class BrowserPage extends Store<BrowserPageState> {
       const loadError = { ...reason, url: url || this.#source };
       this.set({ loadError, isLoading: false, isReady: this.#hasDocument });
     });
+    on('warning', () => {
+      const { loadError } = this.get();
+      if (loadError) this.set({ loadError: { ...loadError, isPassable: true } });
+    });
     this.#guest = guest;
     guest.src = this.#source;
     // Its address has just been typed.
@@ -226,6 +230,11 @@ export class BrowserPage extends Store<BrowserPageState> {
     if (ignoresCache) guest?.reloadIgnoringCache();
     else guest?.reload();
   }
+
+  readonly passWarning = () => {
+    this.#guest?.passWarning();
+    this.#guest?.focus();
+  };
 
   #readyGuest() {
     return this.get().isReady ? this.#guest : null;

@@ -10,6 +10,7 @@ import {
 import { CircleAlert, Globe } from 'lucide-react';
 import type { BrowserViewport } from '../../../protocol/browser.ts';
 import type { InlineImage } from '../../../protocol/messages.ts';
+import { Button } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { PanelNote } from '../../kit/PanelNote.tsx';
@@ -153,7 +154,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
               <p>Open a site or local dev server.</p>
             </PanelNote>
           )}
-          {loadError && <LoadErrorCard error={loadError} />}
+          {loadError && <LoadErrorCard error={loadError} onPass={page.passWarning} />}
           {isHeld && <BrowserTakeOverLayer automation={automation} />}
           {state.dialog && <BrowserDialog dialog={state.dialog} onAnswer={page.answerDialog} />}
           {hasPage && search && <FindBar page={page} search={search} inputRef={searchRef} />}
@@ -174,7 +175,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
   );
 }
 
-function LoadErrorCard({ error }: { error: LoadError }) {
+function LoadErrorCard({ error, onPass }: { error: LoadError; onPass(): void }) {
   return (
     <PanelNote
       className="browser-note"
@@ -186,6 +187,12 @@ function LoadErrorCard({ error }: { error: LoadError }) {
         {describeLoadError(error)}
         {error.code !== 0 && ` (${error.code})`}
       </p>
+      {error.isPassable && (
+        <>
+          <p>Its certificate isn’t valid: somebody else may read what you send there.</p>
+          <Button onClick={onPass}>Continue to {new URL(error.url).host} (unsafe)</Button>
+        </>
+      )}
     </PanelNote>
   );
 }

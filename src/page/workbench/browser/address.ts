@@ -24,6 +24,8 @@ export interface LoadError {
   /** Holds the browser's name for it, such as "ERR_TIMED_OUT". */
   description: string;
   url: string;
+  /** The browser warns of the page, and its user may go on all the same. */
+  isPassable?: true;
 }
 
 export function describeLoadError({ description, url }: LoadError): string {

@@ -1,20 +1,21 @@
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
-async function openHarbour() {
+async function openHarbour(env?: NodeJS.ProcessEnv) {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await appForTest({ backendUrl: service.url, env });
   await openProject(app, 'harbour');
   return app;
 }
 
-async function openTerminal() {
-  const app = await openHarbour();
+async function openTerminal(env?: NodeJS.ProcessEnv) {
+  const app = await openHarbour(env);
   await app.press('Control+`');
   await app.waitFor('tab', 'harbour');
   await expect.poll(() => shown(app)).toMatch(/[$#] /);
@@ -56,6 +57,37 @@ test.each([
   await expect.poll(() => shown(app)).toContain('25');
   expect(await shown(app)).not.toContain('42');
 });
+
+test.runIf(process.platform === 'linux')(
+  'an address that is printed under the resting mouse opens',
+  async () => {
+    const folder = await folderForTest();
+    const script = `#!/bin/sh\necho "$1" > "${folder}/opened"\n`;
+    await writeFile(join(folder, 'xdg-open'), script, { mode: 0o755 });
+    const app = await openTerminal({ PATH: `${folder}:${process.env.PATH}` });
+    const place = await app.evaluate(() => {
+      const { left, top } = document.querySelector('.xterm-screen')!.getBoundingClientRect();
+      return { x: left + 60, y: top + 80 };
+    });
+    const mouse = (type: string) =>
+      app.session.send('Input.dispatchMouseEvent', {
+        type,
+        ...place,
+        button: 'left',
+        clickCount: 1,
+        modifiers: 2,
+      });
+    await mouse('mouseMoved');
+    await write(app, 'for each in 1 2 3 4 5 6 7 8; do echo https://quay.test/lamps; done');
+    await app.press('Enter');
+    await expect.poll(() => shown(app)).toMatch(/(\S+lamps\s+){8}/);
+    await mouse('mousePressed');
+    await mouse('mouseReleased');
+    await expect
+      .poll(() => readFile(join(folder, 'opened'), 'utf8').catch(() => ''))
+      .toBe('https://quay.test/lamps\n');
+  },
+);
 
 test('a panel whose terminal ended while it was hidden opens with a new one', async () => {
   const app = await openTerminal();

@@ -14,15 +14,18 @@ interface PanelTabListProps {
 export function PanelTabList({ label, activeId, tabCount, children }: PanelTabListProps) {
   const ref = useRef<HTMLDivElement>(null);
   useEffect(() => {
-    const frame = requestAnimationFrame(() => {
-      const active = ref.current?.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(activeId)}"]`);
+    const list = ref.current!;
+    // The first time it tells of the size that there is.
+    const observer = new ResizeObserver(() => {
+      const active = list.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(activeId)}"]`);
       if (!active) return;
       // It sticks to the edge and so is always in view; but there it would cover its neighbour.
       active.style.position = 'static';
       active.scrollIntoView({ block: 'nearest', inline: 'nearest' });
       active.style.position = '';
     });
-    return () => cancelAnimationFrame(frame);
+    observer.observe(list);
+    return () => observer.disconnect();
   }, [activeId, tabCount]);
   useFocusAfterRemoval(ref, tabCount, '[aria-selected="true"]');
   return (

@@ -36,6 +36,7 @@ export class TerminalSurface {
   #blinking: ReturnType<typeof setTimeout> | undefined;
   /** Drawn, and not yet told: there may be many pieces in one frame. */
   #drawn = 0;
+  #lineUnderMouse = '';
 
   constructor(id: string, host: HTMLElement) {
     this.#id = id;
@@ -72,6 +73,10 @@ export class TerminalSurface {
     };
     host.addEventListener('paste', pasted, { capture: true });
 
+    const pointed = (event: MouseEvent) => this.#findLinks(event);
+    host.addEventListener('mousemove', pointed, { capture: true });
+    host.addEventListener('mousedown', pointed, { capture: true });
+
     const focused = () => this.#blinkForAWhile();
     host.addEventListener('focusin', focused);
 
@@ -80,6 +85,8 @@ export class TerminalSurface {
     this.#stops.push(
       () => sizes.disconnect(),
       () => host.removeEventListener('focusin', focused),
+      () => host.removeEventListener('mousemove', pointed, { capture: true }),
+      () => host.removeEventListener('mousedown', pointed, { capture: true }),
       () => host.removeEventListener('paste', pasted, { capture: true }),
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
     );
@@ -145,6 +152,24 @@ export class TerminalSurface {
     this.#widget.options.cursorBlink = true;
     clearTimeout(this.#blinking);
     this.#blinking = setTimeout(() => (this.#widget.options.cursorBlink = false), BLINK_MS);
+  }
+
+  /** The widget looks for addresses when the mouse comes to a line, not when a line comes to the mouse. */
+  #findLinks({ isTrusted, clientX, clientY }: MouseEvent) {
+    const screen = this.#host.querySelector('.xterm-screen');
+    if (!isTrusted || !screen) return;
+    const { top, height } = screen.getBoundingClientRect();
+    const { rows, buffer } = this.#widget;
+    const lineHeight = height / rows;
+    const row = Math.floor((clientY - top) / lineHeight);
+    const line = buffer.active.getLine(buffer.active.viewportY + row)?.translateToString() ?? '';
+    if (line === this.#lineUnderMouse) return;
+    this.#lineUnderMouse = line;
+    const otherLine = clientY + (row > 0 ? -lineHeight : lineHeight);
+    // They don't bubble, or programs that follow the mouse would be told of them.
+    for (const y of [otherLine, clientY]) {
+      screen.dispatchEvent(new MouseEvent('mousemove', { clientX, clientY: y }));
+    }
   }
 
   // ------------------------------------------------------------ output

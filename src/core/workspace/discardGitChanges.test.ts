@@ -213,6 +213,24 @@ test('a discard that git refuses is no success, and changes nothing', async () =
   expect(sh('cat a b')).toBe('new\nadded\n');
 });
 
+test('a file whose old version can’t be had at the moment stays as it is', async () => {
+  const { root, sh } = await repositoryWith({
+    '.gitattributes': '*.bin filter=large\n',
+    'a 1.bin': 'old\n',
+    b: 'old\n',
+  });
+  sh(`git config filter.large.clean cat; git config filter.large.smudge 'echo offline >&2; exit 1'; git config filter.large.required true
+    for file in 'a 1.bin' b; do echo staged > "$file"; git add "$file"; echo new > "$file"; done`);
+  const before = sh('git status --short; cat a*.bin b');
+  for (const scope of ['uncommitted', 'unstaged'] as const) {
+    await expect(discardGitChanges(root, ['a 1.bin', 'b'], { scope })).rejects.toThrow('offline');
+    expect(sh('git status --short; cat a*.bin b')).toBe(before);
+  }
+  sh(`git config filter.large.smudge cat`);
+  await discardGitChanges(root, ['a 1.bin', 'b'], { scope: 'unstaged' });
+  expect(sh('cat a*.bin b')).toBe('staged\nstaged\n');
+});
+
 test('deletes the selected files of a repository without a commit', async () => {
   const { root, sh } = await repositoryWith({});
   sh('for file in a b c; do echo 1 > $file; done; git add a b; echo 2 > a');

@@ -76,9 +76,10 @@ async function discard(
   if (isEnding) await checkNothingElseEnds(root, ending, new Set(fromCommit));
 
   const records = (await IndexRecords.ofTree(root)).only(fromCommit);
-  await records.putIntoIndex(FAILURE);
   const isNew = (path: string) => records.isInTree(toGitPath(path)) === false;
   const existing = [...restored].filter(path => !isNew(path));
+  await checkFilters(root, existing.map(toGitPath), new Set([...keepingIndex].map(toGitPath)));
+  await records.putIntoIndex(FAILURE);
   await checkOut(root, existing.map(toGitPath));
 
   // What is gone already may have a link in place of its folder, and a file of the same name behind it.
@@ -118,6 +119,32 @@ async function checkNothingElseEnds(root: string, ending: GitOperation, discarde
     `Nothing was discarded: the ${ending} under way has to end with it, and “${other.slice(3)}” has changes, too. ` +
       'Discard or commit them first.',
   );
+}
+
+/**
+ * Git deletes a file before its filter makes the new one. That can fail, as for large files that lie on a computer which
+ * can't be reached.
+ */
+async function checkFilters(root: string, gitPaths: string[], keepingIndex: Set<string>) {
+  if (gitPaths.length === 0) return;
+  const input = listOfPaths(gitPaths);
+  const attributes = await runGit(root, ['check-attr', '-z', '--stdin', 'filter'], 'look', { input });
+  throwIfFailed(attributes, FAILURE);
+  const filtered = [...attributes.stdout.matchAll(/([^\0\n]+)\0filter\0([^\0]*)\0/g)]
+    .filter(([, , filter]) => filter !== 'unspecified' && filter !== 'unset')
+    .map(([, path]) => path!);
+  if (filtered.length === 0) return;
+  const lines = (texts: string[]) => Buffer.from(texts.map(text => `${text}\n`).join(''));
+  const versions = filtered.map(path => `${keepingIndex.has(path) ? '' : 'HEAD'}:${path}`);
+  const found = await runGit(root, ['cat-file', '--batch-check=%(objectname)'], 'look', {
+    input: lines(versions),
+  });
+  const ids = found.stdout.split('\n');
+  // One process for all of them. What it writes is of no interest.
+  const made = await runGit(root, ['cat-file', '--batch', '--filters'], 'change', {
+    input: lines(filtered.map((path, index) => `${ids[index]} ${path}`)),
+  });
+  throwIfFailed(made, FAILURE);
 }
 
 /** Makes the files what the index holds. */

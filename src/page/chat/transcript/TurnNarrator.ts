@@ -76,7 +76,20 @@ function openQuestion(row: TranscriptRow): string | undefined {
     case 'limit_card':
     case 'auth_card':
       return lineOf(row.text);
+    case 'ask':
+    case 'llm_message':
+    case 'summary':
+    case 'reasoning':
+    case 'plan_stream':
+    case 'tool_activity':
+    case 'file_edit_progress':
+    case 'diff':
+    case 'status':
+    case 'notice':
+      return undefined;
     default:
+      // Stored lists may hold anything.
+      row satisfies never;
       return undefined;
   }
 }

@@ -3,7 +3,7 @@ import type { LoadedSession, SessionLoadPurpose } from '../../protocol/desktopAp
 import { trimmedText } from '../../protocol/values.ts';
 import { createSession, createWorktreeSession, forkSession } from '../../core/chat/newSessions.ts';
 import { deleteSession } from '../../core/chat/sessionDeletion.ts';
-import { summarizeSession } from '../../core/chat/sessionSummary.ts';
+import { summarizeSession } from '../../core/chat/summarizeSession.ts';
 import { saveSessionUiState } from '../../core/chat/sessionUiState.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
 import type { Dialogs } from '../../platform/platform.ts';

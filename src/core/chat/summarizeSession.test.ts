@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { BackendClient } from '../service/backendClient.ts';
-import { summarizeSession } from './sessionSummary.ts';
+import { summarizeSession } from './summarizeSession.ts';
 
 type Answer = Awaited<ReturnType<BackendClient['summarizeChat']>>;
 

@@ -28,8 +28,9 @@ interface Page extends PageState {
 }
 
 const LOGGED_OUT_AT = 'orvanteel.loggedOutAt';
+const LAST_ACCOUNT = 'orvanteel.lastAccount';
 
-/** Whoever signs in next may be somebody else: what waits by now is sent only by the user's own click. */
+/** Whoever signs in next may be somebody else: each message that waits by now is sent only by the user's own click. */
 export function holdQueues({ storage }: Pick<PageWindow, 'storage'>) {
   remember(storage, LOGGED_OUT_AT, String(Date.now()));
 }
@@ -37,11 +38,14 @@ export function holdQueues({ storage }: Pick<PageWindow, 'storage'>) {
 /** The messages that wait for the running reply to end. Each end of a run sends the next one. */
 export class MessageQueue {
   readonly #app: Page;
-  /** By conversation: when its user last wanted the queue to go on. */
-  readonly #resumedAt = new Map<string, number>();
 
   constructor(app: Page) {
     this.#app = app;
+    // Before anything is sent for them.
+    app.react(
+      state => [state.appState?.auth.user?.email],
+      () => this.#holdAfterChangeOfAccount(),
+    );
     app.react(
       state => [state.appState?.auth.signedIn],
       () => {
@@ -73,13 +77,11 @@ export class MessageQueue {
   }
 
   resume(id: string) {
-    this.#resumedAt.set(id, Date.now());
     this.#unpause(id);
     this.#sendNext();
   }
 
   add(id: string, message: QueuedMessage) {
-    this.#resumedAt.set(id, Date.now());
     this.#unpause(id);
     this.#app.changeConversation(id, ({ messageQueue }) => ({ messageQueue: [...messageQueue, message] }));
   }
@@ -190,13 +192,22 @@ export class MessageQueue {
     if (!conversation || isCurrentBusy(state) || currentRecord(state).queueHold) return;
     const { messageQueue } = conversation;
     const wanted = messageQueue.find(({ id }) => id === state.queueSendNowPendingId);
-    const next = wanted ?? messageQueue[0];
-    if (next && (wanted || !this.#isHeldByLogOut(conversation.id, next))) this.#send(conversation, next);
+    const next = wanted ?? messageQueue.find(message => !this.#isHeldByLogOut(message));
+    if (next) this.#send(conversation, next);
   }
 
-  #isHeldByLogOut(id: string, { createdAt }: QueuedMessage) {
-    const wantedAt = Math.max(createdAt, this.#resumedAt.get(id) ?? 0);
-    return wantedAt <= Number(this.#app.window.storage.getItem(LOGGED_OUT_AT) ?? 0);
+  #isHeldByLogOut({ createdAt }: QueuedMessage) {
+    return createdAt <= Number(this.#app.window.storage.getItem(LOGGED_OUT_AT) ?? 0);
+  }
+
+  /** A session can also end by itself, and somebody else sign in after it. */
+  #holdAfterChangeOfAccount() {
+    const email = this.#app.get().appState?.auth.user?.email;
+    if (!email) return;
+    const { storage } = this.#app.window;
+    const last = storage.getItem(LAST_ACCOUNT);
+    if (last && last !== email) holdQueues(this.#app.window);
+    if (last !== email) remember(storage, LAST_ACCOUNT, email);
   }
 
   #send(conversation: Conversation, message: QueuedMessage) {

@@ -358,9 +358,48 @@ test('what waits when its user logs out is sent only by a click', async () => {
   await app.account.signInFromPage();
   await settled();
   expect([queued(app), desktop.sent('startChat')]).toMatchObject([['two'], [{ text: 'one' }]]);
+  vi.advanceTimersByTime(1000);
+  app.runs.sendFromComposer('three');
+  await settled();
+  const next = answerRun(desktop, 'a');
+  next.begin();
+  next.complete('Done.');
+  await settled();
+  expect([queued(app), desktop.sent('startChat')]).toMatchObject([
+    ['two'],
+    [{ text: 'one' }, { text: 'three' }],
+  ]);
   app.queue.sendQueuedMessageNow(app.get().currentConversation!.messageQueue[0]!.id);
   await settled();
-  expect(desktop.sent('startChat')).toMatchObject([{ text: 'one' }, { text: 'two' }]);
+  expect(desktop.sent('startChat').at(-1)).toMatchObject({ text: 'two' });
+});
+
+test.each([
+  ['the same user', 'ada@example.com', []],
+  ['somebody else', 'bob@example.com', ['two']],
+])('when %s signs in after a session has ended, there still wait: %s %s', async (_, email, waiting) => {
+  const { app, desktop } = await openPage([{ id: 'a' }]);
+  const read = desktop.requests.bootstrap!;
+  const as = (user: string) => () => ({
+    ...(read() as object),
+    auth: { signedIn: true, user: { email: user } },
+  });
+  desktop.requests.bootstrap = as('ada@example.com');
+  await app.refreshBootstrap();
+  app.runs.sendFromComposer('one');
+  app.runs.sendFromComposer('two');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  desktop.requests.bootstrap = () => ({ ...(read() as object), auth: { signedIn: false } });
+  await app.refreshBootstrap();
+  run.complete('Done.');
+  await settled();
+  expect(queued(app)).toEqual(['two']);
+  desktop.requests.login = desktop.requests.bootstrap = as(email);
+  await app.account.signInFromPage();
+  await settled();
+  expect(queued(app)).toEqual(waiting);
 });
 
 test('without an account a queue asks for a sign-in once, and goes on after it', async () => {

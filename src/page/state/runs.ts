@@ -280,7 +280,7 @@ export class Runs {
     if (conversation.messageQueue.some(queued => queued.id === payload.id)) {
       // It found no room in the composer and waits in the queue.
       this.setError(id, undefined);
-      this.#app.queue.resume(id);
+      this.#app.queue.sendQueuedMessageNow(payload.id);
       return;
     }
     const clearComposer = this.#app.composer.holds(payload);

@@ -63,6 +63,8 @@ export class MainWindow {
       // The page's own, so that nothing flashes before it paints.
       backgroundColor: '#16191f',
       bridge: () => `const keptTexts = ${JSON.stringify(texts.all)};\n${bridge}`,
+      // Loaded with the first picture: the window needs nothing of it to start.
+      fetchPicture: async url => (await import('../core/service/fetchPicture.ts')).fetchPicture(url),
     });
     this.#current = window;
     this.#openLinksOutside(window.page);

@@ -92,8 +92,8 @@ export class AppPageView implements AppPage {
   }
 
   #listen() {
-    const { session, targetId } = this.#host;
-    showRemotePictures(session);
+    const { session, targetId, options } = this.#host;
+    if (options.fetchPicture) showRemotePictures(session, options.fetchPicture);
     this.#refuseOtherWindows();
     listenToConsole(session, message => this.#console.emit(message));
     this.#host.onBrowserEvent('Target.targetCrashed', event => {

@@ -83,7 +83,12 @@ export interface WindowOptions {
   /** The text of the script that gets a BridgeContext; a function is asked for it each time that the page loads, once
    *  all that an earlier one had sent has arrived. */
   bridge: string | (() => string);
+  /** Without it the page shows no pictures from the web. */
+  fetchPicture?: FetchPicture;
 }
+
+/** Rejects for what must not be asked or is no picture. */
+export type FetchPicture = (url: string) => Promise<{ type: string; bytes: Buffer }>;
 
 export interface AppWindow {
   readonly destroyed: boolean;

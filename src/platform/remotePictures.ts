@@ -1,12 +1,10 @@
 import type { Session } from './connection.ts';
+import type { FetchPicture } from './platform.ts';
 
-/** The page's policy keeps every foreign picture out, unless the main process fetches it and vouches for it. A
- *  picture in a model's answer may name any address: none on this machine or in its network is asked. */
-export function showRemotePictures(session: Session) {
+/** The page's policy keeps every foreign picture out, unless the main process fetches it and vouches for it. */
+export function showRemotePictures(session: Session, fetchPicture: FetchPicture) {
   session.on('Fetch.requestPaused', ({ requestId, request }) => {
-    // Loaded with the first picture: the window needs nothing of it to start.
-    import('./fetchPicture.ts')
-      .then(({ fetchPicture }) => fetchPicture(request.url))
+    fetchPicture(request.url)
       .then(({ type, bytes }) =>
         session.send('Fetch.fulfillRequest', {
           requestId,

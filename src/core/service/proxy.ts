@@ -1,4 +1,5 @@
-import { EnvHttpProxyAgent, ProxyAgent, setGlobalDispatcher } from 'undici';
+import type { Socket } from 'node:net';
+import { buildConnector, Dispatcher, EnvHttpProxyAgent, ProxyAgent, setGlobalDispatcher } from 'undici';
 
 const THIS_COMPUTER = ['localhost', '127.0.0.1', '[::1]'];
 
@@ -29,3 +30,39 @@ function proxyIn(name: string): string | undefined {
 export function useProxyOfEnvironment(): void {
   setGlobalDispatcher(agentOfEnvironment());
 }
+
+/** Connects to where a request to this address would go, and on the same way: for what isn't sent as a request. */
+export function connectLikeRequests({ origin }: URL, signal: AbortSignal): Promise<Socket> {
+  return new Promise((resolve, reject) => {
+    const agent = agentOfEnvironment({
+      // Called with how the way that was chosen makes its connections.
+      factory: (_origin, { connect }: { connect?: unknown }) =>
+        new Connecting(typeof connect === 'function' ? (connect as Connect) : buildConnector({})),
+    });
+    class Connecting extends Dispatcher {
+      readonly #connect: Connect;
+
+      constructor(connect: Connect) {
+        super();
+        this.#connect = connect;
+      }
+
+      override dispatch() {
+        const { protocol, host, hostname, port } = new URL(origin);
+        signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true });
+        this.#connect({ protocol, host, hostname, port, signal }, (error, socket) => {
+          if (error) reject(error);
+          else if (signal.aborted) socket.destroy();
+          else resolve(socket);
+        });
+        return true;
+      }
+    }
+    agent.dispatch({ origin, path: '/', method: 'GET' }, {});
+  });
+}
+
+type Connect = (
+  options: buildConnector.Options & { signal: AbortSignal },
+  callback: buildConnector.Callback,
+) => void;

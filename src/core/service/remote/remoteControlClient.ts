@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto';
+import type { createConnection, Socket } from 'node:net';
 import { fetch } from 'undici';
 import { WebSocket } from 'ws';
 import type { ModelDescriptor } from '../../../protocol/backend.ts';
 import { withTimeout } from '../../withTimeout.ts';
 import { CONNECTION_INTERRUPTED_MESSAGE } from '../backendErrors.ts';
+import { connectLikeRequests } from '../proxy.ts';
 import { readText } from '../requests.ts';
 import {
   parseDashboardFrame,
@@ -244,6 +246,7 @@ export class RemoteControlClient {
     const token = await this.#resolveAuthToken();
     if (this.#disposed) throw new Error('Remote control has ended.');
     const socket = new WebSocket(buildWebSocketUrl(backendUrl, remoteId), {
+      createConnection: connectionTo(new URL(backendUrl)),
       headers: { Authorization: `Bearer ${token}`, 'X-Remote-Request-Id': randomUUID() },
       handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
     });
@@ -353,6 +356,18 @@ function endWhenSilent(socket: WebSocket) {
   }, PING_INTERVAL_MS).unref();
   socket.on('pong', () => (hasAnswered = true));
   socket.on('close', () => clearInterval(timer));
+}
+
+/** Through a proxy, where the service's requests go through one. */
+function connectionTo(address: URL) {
+  const connect = (_options: unknown, callback: (error: Error | null, socket?: Socket) => void) => {
+    connectLikeRequests(address, AbortSignal.timeout(HANDSHAKE_TIMEOUT_MS)).then(
+      socket => callback(null, socket),
+      callback,
+    );
+  };
+  // Node.js takes the socket later, too, which the types don't know.
+  return connect as unknown as typeof createConnection;
 }
 
 /** The socket is always at the root of the service's host, also when its requests go to a path below. */

@@ -1,11 +1,14 @@
 import { lookup as lookupCallback } from 'node:dns';
+import { lookup } from 'node:dns/promises';
 import { BlockList, isIP } from 'node:net';
-import { Agent, fetch } from 'undici';
-import { isSoonDrawn } from '../protocol/svgDrawing.ts';
+import { fetch } from 'undici';
+import { isSoonDrawn } from '../../protocol/svgDrawing.ts';
+import { agentOfEnvironment } from './proxy.ts';
 
 const TIME_LIMIT = 15_000;
 const SIZE_LIMIT = 20 * 1024 * 1024;
 
+/** A picture in a model's answer may name any address: none on this machine or in its network is asked. */
 export async function fetchPicture(url: string, redirectsLeft = 5): Promise<{ type: string; bytes: Buffer }> {
   const { protocol, hostname } = new URL(url);
   const address = hostname.replace(/^\[|\]$/g, '');
@@ -13,6 +16,7 @@ export async function fetchPicture(url: string, redirectsLeft = 5): Promise<{ ty
   if (protocol !== 'https:' || (isIP(address) && !isPublic(address))) {
     throw new Error(`No picture is taken from ${url}.`);
   }
+  await refusePrivateName(address);
   const response = await fetch(url, {
     dispatcher: publicOnly,
     signal: AbortSignal.timeout(TIME_LIMIT),
@@ -74,8 +78,15 @@ export function isPublic(address: string) {
   return !closedNetworks.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4');
 }
 
-/** Judges the address that is really connected to: a second look-up could give another. */
-const publicOnly = new Agent({
+/** A proxy looks names up by itself, and may stand in a closed network. Behind one, a public name is often unknown here. */
+async function refusePrivateName(hostname: string) {
+  const addresses = isIP(hostname) ? [] : await lookup(hostname, { all: true }).catch(() => []);
+  if (addresses.length > 0 && !addresses.some(({ address }) => isPublic(address)))
+    throw new Error(`No picture is taken from ${hostname}, which has no public address.`);
+}
+
+/** Without a proxy, judges the address that is really connected to: a second look-up could give another. */
+const publicOnly = agentOfEnvironment({
   connect: {
     lookup(hostname, options, callback) {
       lookupCallback(hostname, { ...options, all: true }, (error, addresses) => {

@@ -227,6 +227,22 @@ test('an edit takes the place of its question; when it is refused, its text is n
   expect(sideChat.get().committedRows).toMatchObject([{ text: 'One' }, { text: 'First' }]);
 });
 
+test('a half-written change waits while another question is being changed', async () => {
+  const { sideChat } = await shownSideChat();
+  const draft = { text: 'Half', images: [], tabs: [], references: [] };
+  // An editor tells what it holds when it goes out of view.
+  sideChat.startEdit('a');
+  sideChat.startEdit('b');
+  sideChat.keepEditDraft('a', draft);
+  expect(sideChat.get().editing).toEqual({ rowId: 'b' });
+  sideChat.startEdit('a');
+  expect(sideChat.get().editing).toEqual({ rowId: 'a', draft });
+  sideChat.cancelEdit();
+  sideChat.keepEditDraft('a', draft);
+  sideChat.startEdit('a');
+  expect(sideChat.get().editing).toEqual({ rowId: 'a' });
+});
+
 test.each([
   ['was refused comes back with them', 'before', 1],
   ['has arrived is not offered again', 'after', 0],

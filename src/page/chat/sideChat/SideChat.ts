@@ -108,6 +108,8 @@ export class SideChat extends Store<SideChatState> {
   #asked: SideQuestion | null = null;
   /** They couldn't be sent, and go back into the composer, each once that is free. */
   #unsent: UnsentQuestion[];
+  /** What is written in the editors of questions, by row: one is open at a time, and the others come back as they were. */
+  readonly #begunEdits = new Map<string, EditDraft | undefined>();
   /** On its way. If the page ends meanwhile, the next one finds it among the unsent. */
   #sending: UnsentQuestion | null = null;
 
@@ -295,6 +297,10 @@ export class SideChat extends Store<SideChatState> {
     if (!text || index === undefined || original?.role !== 'user' || this.#isBusy) return false;
     const { images, tabs, references } = edit;
     const question = { text, tabs, images, references };
+    // The questions behind it go.
+    const { committedRows } = this.get();
+    const place = committedRows.findIndex(({ id }) => id === rowId);
+    for (const { id = '' } of committedRows.slice(place)) this.#begunEdits.delete(id);
     this.set({ editing: null, planDecisions: this.#planDecisionsBefore(rowId) });
     void this.#ask(question, this.get().mode, { index, original: original.text }, this.#keepFailed);
     return true;
@@ -454,9 +460,19 @@ export class SideChat extends Store<SideChatState> {
     if (this.get().restoreRequest?.id === requestId) this.set({ restoreRequest: null });
   };
 
-  readonly startEdit = (rowId: string) => this.set({ editing: { rowId } });
-  readonly cancelEdit = () => this.set({ editing: null });
+  readonly startEdit = (rowId: string) => {
+    const draft = this.#begunEdits.get(rowId);
+    this.#begunEdits.set(rowId, draft);
+    this.set({ editing: { rowId, draft } });
+  };
+  readonly cancelEdit = () => {
+    this.#begunEdits.delete(this.get().editing?.rowId ?? '');
+    this.set({ editing: null });
+  };
   readonly keepEditDraft = (rowId: string, draft: EditDraft) => {
+    // The editor also goes out of view when its change is sent or given up.
+    if (!this.#begunEdits.has(rowId)) return;
+    this.#begunEdits.set(rowId, draft);
     if (this.get().editing?.rowId === rowId) this.set({ editing: { rowId, draft } });
   };
 

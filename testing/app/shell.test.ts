@@ -1,6 +1,5 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
@@ -116,18 +115,10 @@ test('a conversation that is restored from the archive has its worktree again, a
   await app.click('button', 'Show right panel');
   await app.waitFor('button', 'tides.txt');
   await app.click('button', 'Archive conversation');
+  // It stays open when the next conversation comes, which takes the focus otherwise.
+  await app.click('button', 'Organize sidebar');
   await expect.poll(() => existsSync(workspaceRoot)).toBe(false);
   await app.waitFor('heading', /^What should we work on/);
-
-  // The menu closes when the next conversation comes in that moment.
-  await expect
-    .poll(async () => {
-      const isOpen = async () => (await app.findAll('menuitemcheckbox', 'Archived')).length > 0;
-      if (!(await isOpen())) await app.click('button', 'Organize sidebar');
-      await sleep(500);
-      return isOpen();
-    })
-    .toBe(true);
   await app.click('menuitemcheckbox', 'Archived');
   await app.click('button', /^Soundings/);
   await app.waitUntil(() => document.body.textContent!.includes('Could not find'));

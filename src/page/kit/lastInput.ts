@@ -30,10 +30,13 @@ addEventListener(
 /** Whether the user has pressed anything since they asked, at this `performance.now()`. */
 export const hasGoneOn = (askedAt: number) => last.at > askedAt;
 
-/** Whether the user is writing in another field than this one. A shortcut pressed there asks for something else. */
-export function isWritingOutside(field: Element): boolean {
+/** Whether the user is writing in another field than this one, where a shortcut would ask for something else, or has a
+ *  menu open, which closes with the focus. */
+export function isBusyOutside(field: Element): boolean {
   const focused = document.activeElement;
-  if (!focused || field.contains(focused) || !focused.matches(TEXT_FIELD)) return false;
+  if (!focused || field.contains(focused)) return false;
+  if (focused.closest('.app-menu')) return true;
+  if (!focused.matches(TEXT_FIELD)) return false;
   return last.isWriting && last.path.includes(focused);
 }
 

@@ -1,5 +1,5 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
-import { isWritingOutside } from '../../kit/lastInput.ts';
+import { isBusyOutside } from '../../kit/lastInput.ts';
 import {
   chipText,
   createChipEdge,
@@ -117,7 +117,7 @@ export class ChipEditor {
     return typed;
   }
 
-  /** Replaces the content, puts the caret at its end and takes the focus, unless the user is writing elsewhere.
+  /** Replaces the content, puts the caret at its end and takes the focus, unless the user is busy elsewhere.
    *  Mentioned files that the text doesn't name are added behind it. */
   fill({ text, mentions = [], references = [] }: EditorContent, { takesFocus = true } = {}): void {
     const nodes: (Node | string)[] = [];
@@ -145,7 +145,7 @@ export class ChipEditor {
     this.#replaceElement(nodes);
     const caret = this.text.length;
     this.#left = { start: caret, end: caret };
-    if (takesFocus && !isWritingOutside(this.element)) this.focus();
+    if (takesFocus && !isBusyOutside(this.element)) this.focus();
   }
 
   clear(): void {

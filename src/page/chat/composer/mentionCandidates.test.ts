@@ -18,6 +18,8 @@ test('finds folders before files, each by its whole path', () => {
 test('finds the last of many files', () => {
   const files = Array.from({ length: 9000 }, (_, index) => `Folder/file ${index}.`);
   const paths = new MentionPaths(files);
+  let steps = 2;
+  expect(paths.prepare(() => steps-- > 0)).toBe(true);
   expect(paths.find('8999.')).toEqual(['Folder/file 8999.']);
   expect(paths.find('folder/FILE 1999.')).toEqual(['Folder/file 1999.']);
   expect(paths.find('999.')).toEqual(files.filter(file => file.endsWith('999.')));

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { ChipEditor } from '../editor/ChipEditor.ts';
 import type { EditorMenuItem } from '../editor/EditorMenu.tsx';
 import { findMentionTrigger } from '../editor/mentionTrigger.ts';
@@ -25,6 +25,14 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
   // There can be a hundred thousand, and most messages mention none.
   const isWanted = trigger !== null;
   const paths = useMemo(() => (isWanted ? new MentionPaths(fileList) : null), [fileList, isWanted]);
+  useEffect(() => {
+    if (!paths) return;
+    const prepare = (deadline: IdleDeadline) => {
+      if (paths.prepare(() => deadline.timeRemaining() > 1)) request = requestIdleCallback(prepare);
+    };
+    let request = requestIdleCallback(prepare);
+    return () => cancelIdleCallback(request);
+  }, [paths]);
   const query = trigger?.query;
   const items = useMemo<EditorMenuItem[]>(
     () =>

@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
 import { PanelErrorBoundary } from './kit/PanelErrorBoundary.tsx';
+import { keepFocus } from './kit/keepFocus.ts';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
 import { AppStoreContext } from './state/useApp.ts';
@@ -17,6 +18,7 @@ import { loadTerminalSurface } from './workbench/terminals/TerminalView.tsx';
 const { platform } = orvanteelDesktop;
 Object.assign(document.documentElement.dataset, { host: 'desktop', desktopPlatform: platform });
 
+keepFocus();
 const root = createRoot(document.getElementById('root')!);
 // The window shows its first picture when this script ends; drawn later, that one would be empty.
 flushSync(() =>

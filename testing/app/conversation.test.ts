@@ -136,6 +136,34 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Counting: 1/);
 });
 
+test('whoever works by keyboard goes on beside what they have taken away', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'demo');
+  service.turn(async turn => {
+    turn.token('Working.');
+    await new Promise(resolve => turn.signal.addEventListener('abort', resolve));
+  });
+  await sendMessage(app, 'Begin');
+  await app.waitFor('button', 'Stop response');
+  for (const text of ['One', 'Two']) await sendMessage(app, text);
+  const queue = app.within('region', 'Queued messages');
+  const press = async (selector: string) => {
+    await app.evaluate(selector => document.querySelector<HTMLElement>(selector)!.focus(), selector);
+    await app.press('Enter');
+  };
+  const focused = () =>
+    app.evaluate(() => document.activeElement!.closest('li, .composer-field, .sidebar')?.textContent);
+  await expect.poll(() => queue.findAll('button', /^Remove/)).toHaveLength(2);
+  await press('.queue-row [aria-label^="Remove"]');
+  await expect.poll(focused).toBe('Two');
+  await press('.queue-row [aria-label^="Remove"]');
+  await expect.poll(focused).toBe('');
+  await press('[aria-label="Stop response"]');
+  await app.waitFor('button', 'Send message');
+  await expect.poll(focused).toBe('');
+});
+
 test('a double click neither answers the next question nor stops what it has sent', async () => {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });

@@ -53,3 +53,6 @@ export async function untilWritingPauses(area: string): Promise<void> {
 /** Whether the last press was in an element of this kind that has gone since. */
 export const hasLost = (selector: string) =>
   last.path.some(place => place instanceof Element && !place.isConnected && place.matches(selector));
+
+/** Whether the last press was in this element. */
+export const wasPressedIn = (element: Element) => last.path.includes(element);

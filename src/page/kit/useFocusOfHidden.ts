@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
+import { wasPressedIn } from './lastInput.ts';
 
 /** Answers a ref for a pane that can be hidden. If the focus is in it then, it goes to the button that shows the pane
  *  again: a hidden pane must not keep it, and nobody working by keyboard should have to start over. */
@@ -6,7 +7,11 @@ export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boo
   const paneRef = useRef<T>(null);
   useLayoutEffect(() => {
     const { activeElement } = document;
-    if (shown || !(activeElement instanceof HTMLElement) || !paneRef.current?.contains(activeElement)) return;
+    const pane = paneRef.current;
+    if (shown || !pane || !(activeElement instanceof HTMLElement)) return;
+    // What closes with its last tab has lost the focus already.
+    const hasLost = activeElement === document.body && wasPressedIn(pane);
+    if (!hasLost && !pane.contains(activeElement)) return;
     const button = document.querySelector<HTMLElement>(toggleButton);
     if (button) button.focus();
     else activeElement.blur();

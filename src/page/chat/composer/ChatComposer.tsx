@@ -25,6 +25,7 @@ import { MessageQueueStrip, type MessageQueueStripProps } from './MessageQueueSt
 import { ModeButton } from './ModeButton.tsx';
 import { ModelPicker } from './ModelPicker.tsx';
 import { describeActiveModel, normalizeModelProfiles } from './modelProfiles.ts';
+import { returnToComposer } from './returnToComposer.ts';
 import { SendButton } from './SendButton.tsx';
 import { useMessageEditor, type WrittenMessage } from './useMessageEditor.ts';
 import './ChatComposer.css';
@@ -287,6 +288,7 @@ export function ChatComposer(props: ChatComposerProps) {
           />
         ) : (
           <button
+            ref={returnToComposer}
             type="button"
             className="send-button"
             aria-label={isStopping ? STOPPING : 'Stop response'}

@@ -179,13 +179,6 @@ interface ItemRowProps {
 
 const ItemRow = memo(function ItemRow({ item, isEnabled, items }: ItemRowProps) {
   const { kind, name, scope, path } = item;
-  const deleteItem = async (neighbour: Element | null) => {
-    await items.delete(item);
-    requestAnimationFrame(() => {
-      // Whoever works by keyboard goes on with the next.
-      if (document.activeElement === document.body) neighbour?.querySelector('button')?.focus();
-    });
-  };
   return (
     <div className="library-item">
       <button type="button" title={path} onClick={() => void items.edit(item)}>
@@ -202,13 +195,7 @@ const ItemRow = memo(function ItemRow({ item, isEnabled, items }: ItemRowProps) 
         checked={isEnabled}
         onChange={enabled => void items.switch(item, enabled)}
       />
-      <IconButton
-        name={`Delete ${name}`}
-        onClick={event => {
-          const row = event.currentTarget.closest('li')!;
-          void deleteItem(row.nextElementSibling ?? row.previousElementSibling);
-        }}
-      >
+      <IconButton name={`Delete ${name}`} onClick={() => void items.delete(item)}>
         <Icon of={Trash2} />
       </IconButton>
     </div>

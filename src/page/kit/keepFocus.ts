@@ -1,0 +1,99 @@
+/** What can open one of these gets the focus back from it. */
+const LAYER = '.app-menu, dialog';
+const FOCUSABLE =
+  'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [tabindex="0"]:not([role="separator"])';
+
+/** Where an element stands, as long as its parent stays. */
+interface Place {
+  parent: Element;
+  previous: Element | null;
+}
+
+/**
+ * What a press takes away takes the focus with it, and whoever works by keyboard would have to start over at the top of
+ * the page. From now on the nearest neighbour gets it, or what has opened the menu or dialog that is gone, unless that
+ * part of the page knows better. A button that was only disabled for a while gets it back.
+ */
+export function keepFocus() {
+  let focused: HTMLElement | null = null;
+  let places: Place[] = [];
+  let opener: HTMLElement | null = null;
+  // A click beside everything leaves the focus nowhere, too, and what was clicked needs none.
+  let isByMouse = false;
+
+  const resizes = new ResizeObserver(() => restore());
+  const changes = new MutationObserver(() => restore());
+  const watch = (element: HTMLElement) => {
+    focused = element;
+    places = placesOf(element);
+    resizes.disconnect();
+    resizes.observe(element);
+    changes.disconnect();
+    changes.observe(element, { attributeFilter: ['disabled'] });
+  };
+  const restore = () => {
+    if (isByMouse || !focused || document.activeElement !== document.body) return;
+    if (isThere(focused)) return focused.focus({ preventScroll: true });
+    const next = nearest(places) ?? opener;
+    if (!next) return;
+    next.focus({ preventScroll: true });
+    // It may be disabled until the work that was chosen is done.
+    if (document.activeElement !== next) watch(next);
+  };
+
+  addEventListener('pointerdown', () => (isByMouse = true), true);
+  addEventListener('keydown', () => (isByMouse = false), true);
+  addEventListener('focusin', ({ target }) => {
+    if (!(target instanceof HTMLElement) || target === focused) return;
+    const layer = target.closest(LAYER);
+    if (!layer) opener = null;
+    else if (focused && !layer.contains(focused)) opener = focused;
+    watch(target);
+  });
+}
+
+const isThere = (element: Element) => element.isConnected && element.checkVisibility();
+
+/** From the element outwards. */
+function placesOf(element: Element): Place[] {
+  const places: Place[] = [];
+  for (let each = element; each.parentElement && !each.matches(LAYER); each = each.parentElement)
+    places.push({ parent: each.parentElement, previous: each.previousElementSibling });
+  return places;
+}
+
+function nearest(places: Place[]): HTMLElement | null {
+  const place = places.find(({ parent }) => isThere(parent));
+  if (!place) return null;
+  let { parent, previous }: { parent: Element | null; previous: Element | null } = place;
+  if (previous?.parentElement !== parent) previous = null;
+  let next = previous ? previous.nextElementSibling : parent.firstElementChild;
+  while (parent) {
+    for (let each = next; each; each = each.nextElementSibling) {
+      const found = firstFocusable(each);
+      if (found) return found;
+    }
+    for (let each = previous; each; each = each.previousElementSibling) {
+      const found = firstFocusable(each);
+      if (found) return found;
+    }
+    if (parent.matches(LAYER)) return null;
+    [next, previous, parent] = [
+      parent.nextElementSibling,
+      parent.previousElementSibling,
+      parent.parentElement,
+    ];
+  }
+  return null;
+}
+
+function firstFocusable(area: Element): HTMLElement | undefined {
+  if (area.closest('[inert]')) return undefined;
+  const all = [area, ...area.querySelectorAll(FOCUSABLE)].filter(each => each.matches(FOCUSABLE));
+  return all.find(
+    (each): each is HTMLElement =>
+      each instanceof HTMLElement &&
+      each.checkVisibility({ visibilityProperty: true }) &&
+      !each.closest('[inert]'),
+  );
+}

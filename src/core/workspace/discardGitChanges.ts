@@ -79,7 +79,7 @@ async function discard(
   const isNew = (path: string) => records.isInTree(toGitPath(path)) === false;
   const existing = [...restored].filter(path => !isNew(path));
   await checkFilters(root, existing.map(toGitPath), new Set([...keepingIndex].map(toGitPath)));
-  await records.putIntoIndex(FAILURE);
+  await records.putIntoIndex(FAILURE, { areFilesWritten: true });
   await checkOut(root, existing.map(toGitPath));
 
   // What is gone already may have a link in place of its folder, and a file of the same name behind it.

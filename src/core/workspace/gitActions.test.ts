@@ -186,3 +186,11 @@ test('a commit of everything takes a new file outside of a sparse checkout, and 
   expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: true });
   expect(sh('git ls-tree -r --name-only HEAD')).toBe('in/a.txt\nout/b.txt\nout/new.txt\n');
 });
+
+test('what is unstaged outside of a sparse checkout doesn’t count as deleted', async () => {
+  const { root, sh } = await repositoryWith({ 'in/a': '1\n', 'out/b': '1\n' });
+  sh(`
+    git switch -qc theirs; echo 2 > out/b; git commit -qam Theirs; git switch -q main
+    git sparse-checkout set in; git merge -q --no-commit --no-ff theirs`);
+  expect((await updateGitIndex(root, 'unstage', ['out/b'])).entries).toEqual([]);
+});

@@ -65,18 +65,29 @@ export class IndexRecords {
     });
   }
 
-  /** Makes the index hold them. The files stay as they are. */
-  async putIntoIndex(failure: string) {
+  /** Makes the index hold them. The files stay as they are, unless the caller writes them afterwards. */
+  async putIntoIndex(failure: string, { areFilesWritten = false } = {}) {
     if (this.#recordByBytes.size === 0) return;
     // What goes first makes room for a file in the place of a folder, or the other way round.
     const records = [...this.#recordByBytes].sort(
       ([, left], [, right]) => Number(NOTHING.test(right)) - Number(NOTHING.test(left)),
     );
+    const hidden = areFilesWritten ? [] : await this.#findHidden();
     const input = Buffer.from(records.map(([path, record]) => `${record}\t${path}\0`).join(''), 'latin1');
-    throwIfFailed(
-      await runGit(this.#root, ['update-index', '-z', '--index-info'], 'change', { input }),
-      failure,
-    );
+    const put = (args: string[], input: Buffer) =>
+      runGit(this.#root, ['update-index', '-z', ...args], 'change', { input });
+    throwIfFailed(await put(['--index-info'], input), failure);
+    if (hidden.length === 0) return;
+    const paths = Buffer.from(hidden.map(path => `${path}\0`).join(''), 'latin1');
+    throwIfFailed(await put(['--skip-worktree', '--stdin'], paths), failure);
+  }
+
+  /** Files that a sparse checkout leaves out. Without that mark they would count as deleted, also for the next commit. */
+  async #findHidden(): Promise<string[]> {
+    const listing = await runGit(this.#root, ['ls-files', '-t', '-z'], 'look', { encoding: 'latin1' });
+    throwIfFailed(listing, 'Failed to read the Git index.');
+    const paths = listing.stdout.split('\0').flatMap(line => (line.startsWith('S ') ? line.slice(2) : []));
+    return paths.filter(path => !NOTHING.test(this.#recordByBytes.get(path) ?? '0 '));
   }
 }
 

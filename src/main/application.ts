@@ -66,7 +66,7 @@ export async function startApplication(platform: Platform, shellProblem?: string
   answerPluginRequests(requests, services);
   answerBrowserRequests(requests, services);
 
-  protectWindowData(app.userDataDir);
+  protectWindowData(app.userDataDir, ...app.profileDirs);
   setOvsearchInstallation(app);
   setReviewedServerHost(app);
   addOvsearchSearchRoot(app.appDir);

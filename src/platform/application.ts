@@ -79,6 +79,10 @@ export class Application implements App {
     this.#userDataDir = resolve(folder);
   }
 
+  get profileDirs() {
+    return this.#browser.profileDirs;
+  }
+
   get isPageStorageOld() {
     return this.#isStorageOld;
   }

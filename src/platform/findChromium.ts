@@ -1,6 +1,7 @@
 import { accessSync, constants, realpathSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
+import { snapOf } from './snaps.ts';
 
 const COMMANDS =
   process.platform === 'win32'
@@ -37,7 +38,10 @@ export function findChromiums(): string[] {
   const found = candidates.filter(isProgram);
   // One program often has several names.
   const places = found.map(program => realpathSync(program));
-  if (found.length > 0) return found.filter((_, index) => places.indexOf(places[index]!) === index);
+  const programs = found.filter((_, index) => places.indexOf(places[index]!) === index);
+  // Snaps may do less than others; and whoever has had another browser keeps its profile when a snap is installed.
+  const isSnap = (program: string) => snapOf(program) !== undefined;
+  if (programs.length > 0) return [...programs.filter(one => !isSnap(one)), ...programs.filter(isSnap)];
   throw new CannotStartError(`Orvanteel needs Chromium or Google Chrome: ${howToGetIt()}.`);
 }
 

@@ -33,8 +33,10 @@ export interface App {
   readonly resourcesDir: string;
   /** Reads all that the window may still ask for. From then on it needs no files of the application's any more. */
   holdPageFiles(): Promise<void>;
-  /** Absolute; the browser's profile lies in it. Can only be set before `lock`. */
+  /** Absolute; the browser's profile lies in it, unless the browser may not use it. Can only be set before `lock`. */
   userDataDir: string;
+  /** Where the browser's profile may lie instead. Known once the platform is ready. */
+  readonly profileDirs: string[];
   /** One process at a time holds the data folder. On false nothing may open a window or write to disk any more. */
   lock(): Promise<boolean>;
   /** Another process was refused the lock: the user has started the application again. */

@@ -10,6 +10,7 @@ import { findChromiums } from './findChromium.ts';
 import { PAGE_ORIGIN } from './pageAddress.ts';
 import { PageServer } from './pageServer.ts';
 import type { WindowOptions } from './platform.ts';
+import { profileFor } from './snaps.ts';
 import { explainFullDisk, explainStartFailure } from './startFailure.ts';
 import { WindowHost } from './windowHost.ts';
 
@@ -26,6 +27,8 @@ export class WindowBrowser {
   readonly windowClosed = new Emitter<[host: WindowHost]>();
   /** The browser ended without having been asked to. */
   readonly died = new Emitter();
+  /** Where the browser may keep what belongs to the windows. Known once the first one has been started. */
+  profileDirs: string[] = [];
   #starting: Promise<Chromium> | null = null;
   #downloads: Downloads | null = null;
   readonly #startGivenUp = new AbortController();
@@ -45,8 +48,9 @@ export class WindowBrowser {
     return (this.#starting ??= (async () => {
       const found = findChromiums();
       const [profileDir] = await Promise.all([claimProfile(), this.server.listen()]);
+      this.profileDirs = found.map(executable => profileFor(executable, profileDir));
       const chromium = await this.#startAny(found, profileDir, spawned);
-      this.#downloads = new Downloads(chromium.connection, join(profileDir, 'downloads'));
+      this.#downloads = new Downloads(chromium.connection, join(this.#profileDir, 'downloads'));
       chromium.connection.onClose(() => {
         if (!this.#closing) this.died.emit();
       });
@@ -63,21 +67,21 @@ export class WindowBrowser {
     const { signal } = this.#startGivenUp;
     let failure: Error | undefined;
     for (const executable of executables) {
+      const ownProfileDir = profileFor(executable, profileDir);
       try {
-        const options = { executable, profileDir, pagePort: this.server.port, headless };
+        const options = { executable, profileDir: ownProfileDir, pagePort: this.server.port, headless };
         const chromium = await Chromium.start(options, signal, spawned);
-        if (failure) {
-          console.warn(failure.message);
-          await writeFile(choice, executable).catch(() => {});
-        }
+        if (failure) console.warn(failure.message);
+        // What its pages have stored is there with the next start, whichever browsers are installed by then.
+        if (failure || ownProfileDir !== profileDir) await writeFile(choice, executable).catch(() => {});
         this.#executable = executable;
-        this.#profileDir = profileDir;
+        this.#profileDir = ownProfileDir;
         return chromium;
       } catch (error) {
         if (signal.aborted || error instanceof CannotStartError) throw error;
-        const fullDisk = await explainFullDisk(error as Error, profileDir);
+        const fullDisk = await explainFullDisk(error as Error, ownProfileDir);
         if (fullDisk) throw fullDisk;
-        failure ??= await explainStartFailure(error as Error, profileDir, executable);
+        failure ??= await explainStartFailure(error as Error, ownProfileDir, executable);
       }
     }
     throw failure!;

@@ -95,6 +95,21 @@ test.skipIf(process.platform === 'win32')('a browser that does not start gives w
   expect(app.logs()).toContain('chromium does not start. What it wrote: no access to hidden folders');
 });
 
+test.skipIf(process.platform !== 'linux')('a snap keeps the profile where it may write', async () => {
+  const folder = await folderForTest();
+  const refuse = 'echo "Permission denied" >&2; exit 1';
+  const start = `case "$*" in *"--user-data-dir=$HOME/snap/chromium/common/"*) exec '${findChromium()}' "$@";; esac`;
+  await writeFile(join(folder, 'snap'), `#!/bin/sh\n${start}\n${refuse}\n`, { mode: 0o755 });
+  // As the commands of all snaps are.
+  await symlink(join(folder, 'snap'), join(folder, 'chromium'));
+  const launch = () =>
+    appForTest({ home: join(folder, 'home'), env: { ORVANTEEL_CHROMIUM: join(folder, 'chromium') } });
+  const app = await launch();
+  await app.evaluate('localStorage.kept = "yes"');
+  await app.close();
+  expect(await (await launch()).evaluate('localStorage.kept')).toBe('yes');
+});
+
 test('when nobody takes its output any more, a warning does not keep it from ending', async () => {
   const app = await appForTest();
   app.closeOutput();

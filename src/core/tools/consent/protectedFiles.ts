@@ -22,11 +22,11 @@ const OPEN_FOLDERS = [
 ];
 const SETTINGS_FILES = ['settings.json', 'mcp.json'];
 
-let windowDataFolder: string | undefined;
+let windowDataFolders: string[] = [];
 
 /** Where the window's browser keeps its profile, which decides what else runs in the window. */
-export function protectWindowData(folder: string) {
-  windowDataFolder = folder;
+export function protectWindowData(...folders: string[]) {
+  windowDataFolders = folders;
 }
 
 /**
@@ -66,7 +66,7 @@ async function refuseOwnFile(path: string, target: string, workspaceRoot: string
 
 /** For a real path: whether it lies in the application's folder, outside what is open to the model. */
 export async function isOwnData(target: string): Promise<boolean> {
-  if (windowDataFolder && isWithin(await findRealPath(windowDataFolder), target)) return true;
+  for (const folder of windowDataFolders) if (isWithin(await findRealPath(folder), target)) return true;
   const home = await findRealPath(getOrvanteelHomeDir());
   return isWithin(home, target) && !OPEN_FOLDERS.some(folder => isWithin(join(home, folder), target));
 }

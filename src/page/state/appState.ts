@@ -43,9 +43,7 @@ export interface UnsavedFile {
 }
 
 /** A file that was changed on the disk while its user was writing in it, too. */
-export interface OvertakenFile {
-  tabId: string;
-  title: string;
+export interface OvertakenFile extends UnsavedFile {
   onDisk: FilePreview;
 }
 

@@ -81,8 +81,7 @@ export class OpenFiles {
   }
 
   /** The user wants it saved. Where others have changed the file meanwhile, they decide which text stays. */
-  readonly saveOrAsk = async (tabId: string, replaces?: string) => {
-    const id = workbenchId(this.#app.get());
+  readonly saveOrAsk = async (tabId: string, id = workbenchId(this.#app.get()), replaces?: string) => {
     if ((await this.save(tabId, id, replaces)) === undefined) return;
     const tab = this.#tab(id, tabId);
     if (!tab || unsavableReason(tab)) return;
@@ -90,7 +89,7 @@ export class OpenFiles {
     // It has failed for another reason.
     if (!onDisk || onDisk.content === (replaces ?? tab.savedContent)) return;
     if (id === workbenchId(this.#app.get())) {
-      this.#app.set({ overtakenFile: { tabId, title: tab.title, onDisk } });
+      this.#app.set({ overtakenFile: { workbenchId: id, tabId, title: tab.title, onDisk } });
     }
   };
 
@@ -99,9 +98,9 @@ export class OpenFiles {
     const { overtakenFile: file } = this.#app.get();
     this.#app.set({ overtakenFile: null });
     if (!file || !keeps) return;
-    const { tabId, onDisk } = file;
-    if (keeps === 'typed') void this.saveOrAsk(tabId, onDisk.content);
-    else this.#app.workbench.change(workbench => takeDiskText(workbench, tabId, onDisk));
+    const { workbenchId, tabId, onDisk } = file;
+    if (keeps === 'typed') void this.saveOrAsk(tabId, workbenchId, onDisk.content);
+    else this.#app.workbench.change(workbench => takeDiskText(workbench, tabId, onDisk), workbenchId);
   };
 
   /** Answers why it could not be saved; nothing when all is well. Only the text that it replaces may be lost. */

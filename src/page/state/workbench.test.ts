@@ -84,13 +84,19 @@ test('a Windows path is found in its workspace, and outside it by its drive', as
 });
 
 test('a file outside the workspace has one tab, whatever link leads to it', async () => {
-  const { app } = await openPage([{ id: 'a' }], { readReferenceFile: () => file('/home/me/x.txt') });
+  const { app } = await openPage([{ id: 'a' }], {
+    ...reading,
+    readReferenceFile: ({ path }) => file(path.includes('project') ? '/project/a.txt' : '/home/me/x.txt'),
+  });
   for (const path of ['~/x.txt', '/home/me/x.txt', '/link/x.txt']) {
     app.workbench.openFileInWorkbench(path);
     await settled();
     app.files.edit('file:external:/home/me/x.txt', 'typed');
   }
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ kind: 'files' }, { content: 'typed' }]);
+  app.workbench.openFileInWorkbench('~/project/a.txt');
+  await settled();
+  expect(app.recordOf('a').workbench!.tabs.at(-1)).toMatchObject({ id: 'file:/project:a.txt' });
 });
 
 test('two clicks on a link read the file once; an answer that comes too late opens nothing elsewhere', async () => {

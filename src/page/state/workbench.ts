@@ -302,7 +302,20 @@ export class Workbench {
   #openExternalFile(externalPath: string, line?: Line) {
     const path = withoutDetours(externalPath);
     const sessionId = this.#app.get().currentConversation?.id ?? '';
-    const read = async () => externalFileTab(await this.#app.desktop.readReferenceFile({ sessionId, path }));
+    const workspace = this.#workspace();
+    const { workspaceRoot } = workspace;
+    const { desktop } = this.#app;
+    const read = async () => {
+      const preview = await desktop.readReferenceFile({ sessionId, path });
+      const relativePath = workspaceRelativeLinkPath(preview.path, workspaceRoot);
+      if (externalLinkPath(relativePath, workspaceRoot)) return externalFileTab(preview);
+      // "~" or a link has led back into the workspace.
+      return fileTab(
+        workspace,
+        relativePath,
+        await desktop.readWorkspaceFile({ workspaceRoot, relativePath }),
+      );
+    };
     return this.#openFile(externalFileTabId(path), read, openTab, 'Failed to open the file.', line);
   }
 

@@ -27,8 +27,24 @@ test('panes stand side by side, give way in a narrow window, and are worked by k
   await app.click('button', 'Show right panel');
   await expect.poll(() => widths(app)).toEqual({ 'center-pane': 480, 'right-pane': 432 });
   await app.click('button', 'Hide panel');
+  // What a pane covers can't be reached, and has the focus again afterwards.
+  const focusedPane = () => app.evaluate(() => document.activeElement?.closest('.app-shell > *')?.className);
+  await app.evaluate(() => document.querySelector<HTMLElement>('.center-pane button')!.focus());
   await app.press('Control+b');
   await expect.poll(() => widths(app)).toEqual({ sidebar: 248, 'center-pane': 480 });
+  expect(await focusedPane()).toBe('sidebar');
+  expect(await app.findAll('main')).toEqual([]);
+  await app.press('Control+b');
+  await expect.poll(focusedPane).toMatch('center-pane');
+
+  // There is room for all buttons.
+  await app.session.send('Emulation.setDeviceMetricsOverride', {
+    width: 320,
+    height: 500,
+    deviceScaleFactor: 1,
+    mobile: false,
+  });
+  await expect.poll(() => widths(app)).toEqual({ 'center-pane': 320 });
 });
 
 test('links in a reply lead to the file beside the chat, and typing anywhere writes a message', async () => {

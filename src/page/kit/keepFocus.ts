@@ -18,6 +18,8 @@ export function keepFocus() {
   let focused: HTMLElement | null = null;
   let places: Place[] = [];
   let opener: HTMLElement | null = null;
+  /** It is gone or disabled. */
+  let isLost = false;
   // A click beside everything leaves the focus nowhere, too, and what was clicked needs none.
   let isByMouse = false;
 
@@ -25,6 +27,7 @@ export function keepFocus() {
   const changes = new MutationObserver(() => restore());
   const watch = (element: HTMLElement) => {
     focused = element;
+    isLost = false;
     places = placesOf(element);
     resizes.disconnect();
     resizes.observe(element);
@@ -32,13 +35,22 @@ export function keepFocus() {
     changes.observe(element, { attributeFilter: ['disabled'] });
   };
   const restore = () => {
-    if (isByMouse || !focused || document.activeElement !== document.body) return;
-    if (isThere(focused)) return focused.focus({ preventScroll: true });
+    if (!focused) return;
+    const isBack = isLost;
+    isLost = !isThere(focused) || focused.matches(':disabled');
+    if (isByMouse || document.activeElement !== document.body) return;
+    if (!isLost) {
+      if (isBack) focused.focus({ preventScroll: true });
+      return;
+    }
+    if (isThere(focused)) return;
     const next = nearest(places) ?? opener;
     if (!next) return;
     next.focus({ preventScroll: true });
-    // It may be disabled until the work that was chosen is done.
-    if (document.activeElement !== next) watch(next);
+    if (document.activeElement === next) return;
+    // It is disabled until the work that was chosen is done.
+    watch(next);
+    isLost = true;
   };
 
   addEventListener('pointerdown', () => (isByMouse = true), true);

@@ -32,9 +32,9 @@ export const hasGoneOn = (askedAt: number) => last.at > askedAt;
 
 /** Whether the user is writing in another field than this one, where a shortcut would ask for something else, or has a
  *  menu open, which closes with the focus. */
-export function isBusyOutside(field: Element): boolean {
+export function isBusyOutside(field?: Element): boolean {
   const focused = document.activeElement;
-  if (!focused || field.contains(focused)) return false;
+  if (!focused || field?.contains(focused)) return false;
   if (focused.closest('.app-menu')) return true;
   if (!focused.matches(TEXT_FIELD)) return false;
   return last.isWriting && last.path.includes(focused);

@@ -52,7 +52,7 @@ export function AppShell() {
     ),
   );
   useLayoutEffect(() => endGlides(shellRef.current!), [selectedId]);
-  useOverlayPane(layout);
+  const holding = useOverlayPane(layout);
   useHostMessageActions(app);
   useTypingToComposer(app.composer.typeAhead);
   useSettingsTab();
@@ -91,7 +91,7 @@ export function AppShell() {
       onClickCapture={event => handleTranscriptClick(app, event)}
     >
       <PanelErrorBoundary label="The sidebar" className="sidebar" content={content}>
-        <SidebarColumn shown={layout.sidebarShown} />
+        <SidebarColumn shown={layout.sidebarShown} covered={holding === 'right'} />
       </PanelErrorBoundary>
       <Splitter
         className="splitter-sidebar"
@@ -101,7 +101,12 @@ export function AppShell() {
         onResizeEnd={layout.persistSidebarWidth}
       />
       <PanelErrorBoundary label="This conversation" className="center-pane" content={content}>
-        <CentrePane layout={layout} hidden={isMaximized} onToggleTerminal={toggleTerminal} />
+        <CentrePane
+          layout={layout}
+          hidden={isMaximized}
+          covered={holding !== null}
+          onToggleTerminal={toggleTerminal}
+        />
       </PanelErrorBoundary>
       <Splitter
         className="splitter-right"
@@ -111,10 +116,10 @@ export function AppShell() {
         onResizeEnd={layout.persistRightWidth}
       />
       <PanelErrorBoundary label="This panel" className="right-pane" content={content}>
-        <RightPane layout={layout} />
+        <RightPane layout={layout} covered={holding === 'sidebar'} />
       </PanelErrorBoundary>
       <PanelErrorBoundary label="The terminal panel" className="bottom-panel" content={content}>
-        <BottomPanel layout={layout} />
+        <BottomPanel layout={layout} covered={holding !== null} />
       </PanelErrorBoundary>
       <PanelErrorBoundary label="This dialog" className="failed-dialog" content={content}>
         <RemoteControlDialog />
@@ -163,14 +168,20 @@ function useSettingsTab() {
   }, [isOpen, request]);
 }
 
-function RightPane({ layout }: { layout: PaneLayout }) {
+interface PaneProps {
+  layout: PaneLayout;
+  /** Another pane lies over it and has the keyboard. */
+  covered: boolean;
+}
+
+function RightPane({ layout, covered }: PaneProps) {
   const { rightShown: shown } = layout;
   return (
     <aside
       ref={useFocusOfHidden(shown, "[data-pane-toggle='right']")}
       className="right-pane"
       aria-label="Right panel"
-      inert={!shown}
+      inert={!shown || covered}
       aria-hidden={!shown || undefined}
     >
       <Workbench
@@ -183,7 +194,7 @@ function RightPane({ layout }: { layout: PaneLayout }) {
   );
 }
 
-function BottomPanel({ layout }: { layout: PaneLayout }) {
+function BottomPanel({ layout, covered }: PaneProps) {
   const isMounted = useApp(state => state.bottomPanelMounted);
   const sessionId = useApp(state => state.currentConversation?.id) ?? '';
   const isCurrent = useApp(state => (selectedConversation(state)?.id ?? '') === sessionId);
@@ -205,7 +216,7 @@ function BottomPanel({ layout }: { layout: PaneLayout }) {
         ref={panelRef}
         className="bottom-panel"
         aria-label="Terminals"
-        inert={!shown}
+        inert={!shown || covered}
         aria-hidden={!shown || undefined}
       >
         {isCurrent && (

@@ -43,11 +43,13 @@ interface CentrePaneProps {
   layout: PaneLayout;
   /** The panel beside it fills its room. */
   hidden: boolean;
+  /** One lies over it and has the keyboard. */
+  covered: boolean;
   onToggleTerminal: () => void;
 }
 
 /** The middle of the window: a conversation with its header and overview, or the plugins. */
-export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps) {
+export function CentrePane({ layout, hidden, covered, onToggleTerminal }: CentrePaneProps) {
   const app = useAppStore();
   const paneRef = useElementRef();
   const transcriptRef = useElementRef();
@@ -84,7 +86,7 @@ export function CentrePane({ layout, hidden, onToggleTerminal }: CentrePaneProps
       className={classNames('center-pane', !isPluginsOpen && overview.reservesRoom && 'with-overview')}
       data-preview-session={sessionId}
       data-has-settled={overview.hasSettled || undefined}
-      inert={hidden}
+      inert={hidden || covered}
       aria-hidden={hidden || undefined}
       onContextMenu={onContextMenu}
     >

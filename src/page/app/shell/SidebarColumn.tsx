@@ -14,9 +14,11 @@ import { useApp, useAppStore } from '../../state/useApp.ts';
 
 interface SidebarColumnProps {
   shown: boolean;
+  /** Another pane lies over it and has the keyboard. */
+  covered: boolean;
 }
 
-export function SidebarColumn({ shown }: SidebarColumnProps) {
+export function SidebarColumn({ shown, covered }: SidebarColumnProps) {
   const app = useAppStore();
   const [callbacks] = useState(() => sidebarCallbacks(app));
   const auth = useApp(state => state.appState?.auth);
@@ -26,7 +28,7 @@ export function SidebarColumn({ shown }: SidebarColumnProps) {
       ref={useFocusOfHidden(shown, "[data-pane-toggle='sidebar']")}
       className="sidebar"
       aria-label="Sidebar"
-      inert={!shown}
+      inert={!shown || covered}
       aria-hidden={!shown || undefined}
     >
       <Sidebar

@@ -74,6 +74,10 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
 /** The pane covers the button that opened it, or has one of its own instead: the focus moves there. */
 export function goInto(pane: string, open: () => void) {
   flushSync(open);
+  focusInto(pane);
+}
+
+export function focusInto(pane: string) {
   // Enter, pressed once too often, does no harm on what is open already.
   const target =
     document.querySelector(

@@ -1,5 +1,7 @@
-import { useEffect } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
+import { isBusyOutside } from '../../kit/lastInput.ts';
 import { useLatest } from '../../kit/useLatest.ts';
+import { focusInto } from './ThreadHeader.tsx';
 import type { PaneLayout } from './usePaneLayout.ts';
 
 /** What lies above everything: a press there is none on the page below. */
@@ -7,9 +9,28 @@ const FLOATING = '.app-menu, dialog';
 const PANE_SELECTORS = { sidebar: '.sidebar', right: '.right-pane' };
 
 /** Closes the side pane that lies over the centre on a press beside it, and the sidebar on Escape too. Its toggle
- *  button carries `data-pane-toggle` with "sidebar" or "right". */
+ *  button carries `data-pane-toggle` with "sidebar" or "right". Answers the pane that has the keyboard to itself: what it
+ *  covers must be inert. */
 export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'overlay' | 'dismissOverlay'>) {
   const dismiss = useLatest(dismissOverlay);
+  const [cover, setCover] = useState({ overlay, holdsFocus: false });
+  // One that the agent has opened leaves the keyboard to a message that is being written.
+  if (cover.overlay !== overlay) setCover({ overlay, holdsFocus: overlay !== null && !isBusyOutside() });
+  const holding = cover.holdsFocus ? overlay : null;
+
+  useLayoutEffect(() => {
+    if (!holding) return;
+    const pane = document.querySelector<HTMLElement>(PANE_SELECTORS[holding])!;
+    const focusedBefore = document.activeElement;
+    if (!pane.contains(focusedBefore)) focusInto(PANE_SELECTORS[holding]);
+    return () => {
+      const { activeElement } = document;
+      // In a wider window the pane stays, beside the others.
+      const isLeft = activeElement === document.body || (pane.inert && pane.contains(activeElement));
+      if (isLeft && focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true });
+    };
+  }, [holding]);
+
   useEffect(() => {
     if (!overlay) return;
     const inside = `${PANE_SELECTORS[overlay]}, [data-pane-toggle='${overlay}'], ${FLOATING}`;
@@ -31,4 +52,5 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
       removeEventListener('keydown', onKey);
     };
   }, [overlay, dismiss]);
+  return holding;
 }

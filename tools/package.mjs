@@ -82,9 +82,11 @@ await withLock('package', async () => {
   await rm(unfinished, { recursive: true, force: true });
   try {
     const folder = join(unfinished, 'usr/lib/orvanteel');
+    console.log('Building the application…');
     await writeApplication(folder);
     if (architecture) await writeDebianFiles(unfinished, folder);
     await makeReadable(unfinished);
+    console.log('Packing it…');
     const made = await Promise.all([
       ...(runsEverywhere ? [makeArchive(folder)] : []),
       ...(architecture ? [makeDebianPackage(unfinished)] : []),

@@ -106,6 +106,12 @@ export class StandInService {
         path: /^\/(dashboard|billing|pricing|remote\/[^/]+)?$/,
         answer: () => page('Stand-in dashboard', 'The real service shows its dashboard here.'),
       },
+      {
+        method: 'GET',
+        path: /^\/(docs|changelog)$/,
+        answer: () =>
+          page('Stand-in documentation', 'The real service tells here how it is used, and what is new.'),
+      },
     ];
     server.on('request', (incoming, response) => void this.#handle(incoming, response));
     server.on('upgrade', (incoming, socket, head) => void this.#upgrade(incoming, socket, head));

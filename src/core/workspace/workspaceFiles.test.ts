@@ -72,6 +72,19 @@ test.each([
   }
 });
 
+test.each([
+  ['NFD', 'NFC'],
+  ['NFC', 'NFD'],
+])('a name whose accents are stored as %s is read when it comes as %s', async (stored, asked) => {
+  const name = 'Büros/Übersicht.md';
+  const root = await folderForTest({ [name.normalize(stored)]: 'text' });
+  // The tab, the tree and saving then mean the same file.
+  expect(await readWorkspaceFile(root, name.normalize(asked))).toMatchObject({
+    relativePath: name.normalize(stored),
+    content: 'text',
+  });
+});
+
 test('text in another encoding opens, cannot be saved, and keeps its bytes', async () => {
   const latin1 = Buffer.from([0x63, 0x61, 0x66, 0xe9]);
   const root = await folderForTest({ 'café.txt': latin1, 'utf8.txt': 'café', 'zeros.bin': 'a\0\xe9' });

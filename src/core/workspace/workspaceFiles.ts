@@ -100,8 +100,20 @@ export async function readWorkspaceFile(
   relativePath: string,
   options?: { isEdited?: boolean },
 ): Promise<FilePreview> {
-  const target = resolveWorkspacePath(workspaceRoot, relativePath);
+  const target = resolveWorkspacePath(workspaceRoot, await existingSpelling(workspaceRoot, relativePath));
   return readFilePreview(target, toPosix(relative(resolve(workspaceRoot), target)), options);
+}
+
+/** Letters such as "é" can be stored in two ways. A link may have the one, and the disk the other. */
+async function existingSpelling(workspaceRoot: string, relativePath: string) {
+  const others = [relativePath.normalize('NFC'), relativePath.normalize('NFD')];
+  const spellings = new Set([relativePath, ...others]);
+  if (spellings.size === 1) return relativePath;
+  for (const spelling of spellings) {
+    const found = await stat(resolveWorkspacePath(workspaceRoot, spelling)).catch(() => null);
+    if (found) return spelling;
+  }
+  return relativePath;
 }
 
 /** Takes any absolute path. */

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { fileLinkTarget, looksLikePath, shortFileName } from './fileLinks.ts';
 
-const files = ['src/upload.ts', './README.md', 'src/upload/'];
+// As macOS stores it.
+const overview = 'Übersicht.md'.normalize('NFD');
+const files = ['src/upload.ts', './README.md', 'src/upload/', overview];
 
 test.each([
   ['src/upload.ts', true, 'src/upload.ts'],
@@ -9,6 +11,8 @@ test.each([
   ['src\\upload.ts', true, 'src/upload.ts'],
   ['README.md', true, 'README.md'],
   ['README.md:102', true, 'README.md:102'],
+  ['Übersicht.md', true, 'Übersicht.md'],
+  [overview, true, 'Übersicht.md'],
   ['src/missing.ts:102', true, ''],
   ['src/upload/', true, ''],
   ['src/missing.ts', true, ''],

@@ -52,5 +52,8 @@ function namesakes(path: string, fileList: readonly string[]): string[] {
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
 
 function normalize(path: string) {
-  return path.replaceAll('\\', '/').replace(/^\.?\//, '');
+  return path
+    .replaceAll('\\', '/')
+    .replace(/^\.?\//, '')
+    .normalize('NFC');
 }

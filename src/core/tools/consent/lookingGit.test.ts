@@ -196,6 +196,25 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test.skipIf(process.platform === 'win32')(
+  'a summary of nested repositories checks no signatures with their programs',
+  async () => {
+    const { root, sh, started } = await repositoryWithSpy();
+    // The index has a file in place of the nested repository, which only the last commit knows.
+    sh(`git clone -q . nested; cd nested; git config log.showSignature true; git config gpg.program "$SPY"
+      signature='gpgsig -----BEGIN PGP SIGNATURE-----'
+      commit=$(git cat-file commit HEAD | sed "/^committer/a $signature" | git hash-object -wt commit --stdin)
+      git reset -q --hard $commit; cd ..; git add nested; git commit -qm Nested; git config status.submoduleSummary true
+      git rm -q --cached nested; git update-index --add --cacheinfo 100644,$(git rev-parse HEAD:a.txt),nested`);
+    const request = { toolId: '1', tool: 'run_terminal_cmd', args: { command: 'git status' } };
+    const { result } = await executeToolRequest({ ...request, assistantTextStreamed: false }, root, {});
+    expect(result).toMatchObject({ stdout: expect.stringContaining('< Start') });
+    expect(await started()).toBe('');
+    sh('git status');
+    expect(await started()).toContain('--keyid-format');
+  },
+);
+
 test.skipIf(process.platform === 'win32')('objects that are missing are not fetched by itself', async () => {
   const { root, git, started } = await hostileRepository();
   git('remote', 'add', 'origin', 'ssh://example.invalid/x');

@@ -71,7 +71,13 @@ export async function lookingGit(program: string, folder: string, args: string[]
     ...unknownFilters.flatMap(name => [`${name}.clean=`, `${name}.process=`]),
   ].flatMap(setting => ['-c', `filter.${setting}`]);
   return {
-    args: [...SETTINGS, ...filterSettings, ...args.slice(0, at + 1), ...options, ...args.slice(at + 1)],
+    args: [
+      ...SETTINGS,
+      // A summary of nested repositories starts "git log" there, which would check signatures with their programs.
+      ...['-c', 'log.showSignature=false'],
+      ...filterSettings,
+      ...[...args.slice(0, at + 1), ...options, ...args.slice(at + 1)],
+    ],
     env,
     isUnfiltered: unknownFilters.length > 0,
   };

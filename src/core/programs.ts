@@ -10,14 +10,14 @@ import type { Readable } from 'node:stream';
  */
 export async function findProgram(name: string): Promise<string | null> {
   const fileName = process.platform === 'win32' ? `${name}.exe` : name;
-  for (const folder of programFolders(process.env.PATH)) {
+  for (const folder of programFolders()) {
     if (await isExecutableFile(join(folder, fileName))) return join(folder, fileName);
   }
   return null;
 }
 
 /** Without relative ones, which would lead into the project as well. */
-function programFolders(path = '') {
+export function programFolders(path = process.env.PATH ?? ''): string[] {
   // Windows users write quotes around folders with blanks.
   const folders = process.platform === 'win32' ? path.replaceAll('"', '') : path;
   return folders.split(delimiter).filter(folder => isAbsolute(folder));

@@ -155,10 +155,12 @@ test('the model changes neither what decides about questions nor the data of the
   await put('{}', '../.orvanteel/mcp.json');
   await link(join(store, 'mcp.json'), join(root, 'hard'));
   await mkdir(join(home, 'bin'));
-  await writeFile(join(home, 'bin/rg'), '', { mode: 0o755 });
+  for (const name of ['rg', 'deploy']) await writeFile(join(home, 'bin', name), '', { mode: 0o755 });
   vi.stubEnv('PATH', [join(home, 'bin'), process.env.PATH].join(delimiter));
   protectWindowData(join(home, 'window'));
   await symlink(join(home, 'dotfiles/vimrc'), join(home, '.vimrc'));
+  await mkdir(join(home, '.config'));
+  await symlink(join(home, 'dotfiles/autostart'), join(home, '.config/autostart'));
   await writeFile(
     join(home, '.gitconfig'),
     '[includeIf "gitdir:~/work/"]\npath = ~/work/gitconfig\n[core]\nhooksPath = hooks',
@@ -187,7 +189,8 @@ test('the model changes neither what decides about questions nor the data of the
       '.orvanteel/mcp.json',
       'home/.orvanteel/desktop/worktrees/a/.orvanteel/mcp.json',
     ],
-    ...['home/.zshenv', 'home/.config/git/config', 'home/bin/rg', 'home/window/Preferences'],
+    ...['home/.zshenv', 'home/.config/git/config', 'home/bin/rg', 'home/bin/deploy'],
+    ...['home/window/Preferences', join(home, 'dotfiles/autostart/a.desktop')],
     ...['home/.ssh/config', 'home/.config/autostart/a.desktop', join(home, 'dotfiles/vimrc')],
     ...[join(home, 'work/gitconfig'), join(home, 'hooks/pre-commit')],
     ...['.git/hooks/pre-commit', 'sub/.git'],

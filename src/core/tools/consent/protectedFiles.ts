@@ -2,7 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { isFilledText } from '../../../protocol/values.ts';
-import { findProgram, isExecutableFile } from '../../programs.ts';
+import { findProgram, isExecutableFile, programFolders } from '../../programs.ts';
 import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
 import { contains, findRealPath } from '../../storage/fileOrder.ts';
@@ -40,7 +40,7 @@ export async function refuseProtectedFile(path: string, workspaceRoot: string): 
     isPartOfGit(target) ||
     (await isHiddenInHome(path, target, workspaceRoot)) ||
     (await isOneOf([...startFiles(), ...(await placesOfUserSettings(workspaceRoot))], target)) ||
-    (await isUnaskedProgram(target))
+    (await isProgram(target, workspaceRoot))
   ) {
     throw new Error(
       `Refusing to change ${path}: programs may start from it. Change it with run_terminal_cmd, which asks the user.`,
@@ -81,21 +81,26 @@ function isPartOfGit(path: string) {
   return comparable(path).split(/[\\/]/).includes('.git');
 }
 
+/** Whoever opens a folder has it worked on, but not whoever opens the whole home folder. */
+async function isWorkedOn(target: string, workspaceRoot: string) {
+  const [home, project] = await Promise.all([homedir(), workspaceRoot].map(findRealPath));
+  return isWithin(project!, target) && !isWithin(project!, home!);
+}
+
 /** Shells, desktops and tools keep what they start there, each in places of its own. */
 async function isHiddenInHome(path: string, target: string, workspaceRoot: string) {
-  const [home, project, ownFolder] = await Promise.all(
-    [homedir(), workspaceRoot, getOrvanteelHomeDir()].map(findRealPath),
-  );
-  // Whoever opens such a folder has it worked on, but not whoever opens the whole home folder.
-  if (isWithin(ownFolder!, target) || (isWithin(project!, target) && !isWithin(project!, home!)))
-    return false;
+  const [home, ownFolder] = await Promise.all([homedir(), getOrvanteelHomeDir()].map(findRealPath));
+  if (isWithin(ownFolder!, target) || (await isWorkedOn(target, workspaceRoot))) return false;
   const isHidden = (folder: string, file: string) => /^\.(?!\.)/.test(relative(folder, file));
   if (isHidden(home!, target) || isHidden(homedir(), resolve(path))) return true;
   // Many keep such files in a folder of their own, and only links in their places.
-  const entries = await readdir(home!, { withFileTypes: true }).catch(() => []);
-  const links = entries.filter(entry => entry.isSymbolicLink() && entry.name.startsWith('.'));
+  const linksIn = async (folder: string) => {
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    return entries.filter(entry => entry.isSymbolicLink()).map(({ name }) => join(folder, name));
+  };
+  const links = await Promise.all([home!, join(home!, '.config')].map(linksIn));
   return isOneOf(
-    links.map(({ name }) => join(home!, name)),
+    links.flat().filter(link => isHidden(home!, link)),
     target,
   );
 }
@@ -113,9 +118,11 @@ function startFiles(): string[] {
   ];
 }
 
-/** Written over, a program in a folder of the user's would do anything under a name that nobody is asked for. */
-async function isUnaskedProgram(target: string) {
+/** Written over, a program would do anything under a name that the user knows, or that nobody is asked for. */
+async function isProgram(target: string, workspaceRoot: string) {
   if (!(await isExecutableFile(target))) return false;
+  const folders = await Promise.all(programFolders().map(findRealPath));
+  if (folders.includes(dirname(target)) && !(await isWorkedOn(target, workspaceRoot))) return true;
   const programs = await Promise.all(unaskedPrograms.map(name => findProgram(name)));
   return isOneOf(programs.filter(isFilledText), target);
 }

@@ -66,17 +66,20 @@ export function packagesBuiltInto(files) {
 export async function licencesOf(folders) {
   const packages = await Promise.all(
     folders.map(async folder => {
-      const { name, version } = await readManifest(folder);
+      const { name, version, license, repository } = await readManifest(folder);
+      const source = `${license} ${(repository?.url ?? repository ?? name).replace(/\/tree\/.*/, '')}`;
       const texts = [...(await ownTexts(folder)), ...(await linkedTexts(name)), ...(await noticesOf(name))];
-      return { title: `${name} ${version}`, name, texts };
+      return { title: `${name} ${version}`, name, source, texts };
     }),
   );
   packages.sort((one, other) => (one.title < other.title ? -1 : 1));
   return packages
     .filter(({ title }, at) => title !== packages[at - 1]?.title)
-    .map(({ title, name, texts }) => {
-      // The part for one kind of computer is under the terms of the whole.
-      const whole = packages.find(other => other.texts.length > 0 && name.startsWith(`${other.name}-`));
+    .map(({ title, name, source, texts }) => {
+      // The part for one kind of computer is under the terms of the whole, as is one of several from the same source.
+      const whole = packages.find(
+        other => other.texts.length > 0 && (name.startsWith(`${other.name}-`) || other.source === source),
+      );
       if (texts.length === 0 && !whole)
         throw new Error(`${title} has no licence text, so it can't be shipped.`);
       return section(title, texts.length > 0 ? texts.join('\n\n') : `As ${whole.title}.`);

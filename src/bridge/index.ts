@@ -72,6 +72,7 @@ expose('orvanteelDesktop', {
   listWorkspace: input => invoke('desktop:list-workspace', input),
   listWorkspaceFilePaths: workspaceRoot => invoke('desktop:list-workspace-file-paths', workspaceRoot),
   searchWorkspaceFiles: input => invoke('desktop:search-workspace-files', input),
+  findMentions: input => invoke('desktop:find-mentions', input),
   searchWorkspaceText: input => invoke('desktop:search-workspace-text', input),
   readMcpImagePreview: input => invoke('desktop:mcp-image-preview', input),
   readWorkspaceFile: input => invoke('desktop:read-workspace-file', input),

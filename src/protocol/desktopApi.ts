@@ -38,6 +38,7 @@ import type { TerminalEvent, TerminalPlacement, TerminalRecord } from './termina
 import type { UpdateState } from './updates.ts';
 import type {
   FilePreview,
+  MentionHits,
   QuickOpenHit,
   TextSearchResult,
   WorkspaceChangeEvent,
@@ -220,6 +221,8 @@ export interface OrvanteelDesktop {
   searchWorkspaceFiles(
     input: InWorkspace<{ query: string; recentPaths?: string[]; limit?: number }>,
   ): Promise<QuickOpenHit[]>;
+  /** Answers from an earlier listing when a new one takes a while, unless it is to be patient. */
+  findMentions(input: InWorkspace<{ query: string; isPatient: boolean }>): Promise<MentionHits>;
   /** A new search ends the one before it. */
   searchWorkspaceText(input: InWorkspace<{ query: string }>): Promise<TextSearchResult>;
   /** A data URL. */

@@ -69,6 +69,14 @@ export interface QuickOpenHit {
   directory: string;
 }
 
+/** What can be mentioned in a message. */
+export interface MentionHits {
+  /** Relative; those of folders end in "/". */
+  paths: string[];
+  /** Files may have come or gone since they were listed. */
+  isOld: boolean;
+}
+
 /** Why a text isn't saved over a file that others have written to since it was read. */
 export const OVERTAKEN_FILE =
   'This file was changed on disk meanwhile. Save it in its tab to choose which text to keep.';

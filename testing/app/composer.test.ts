@@ -58,6 +58,23 @@ test('a file with a blank in its name stays mentioned until its chip is gone', a
   await expect.poll(events).toMatchObject([{}, {}, { tabs: [chosen] }]);
 });
 
+test('what is typed ahead of the files that are found has the effect that it has behind them', async () => {
+  await show('Empty');
+  await app.click('textbox', FIELD);
+  const typeAhead = (...texts: string[]) =>
+    Promise.all(
+      texts.map(text =>
+        text === 'Enter' ? app.press(text) : app.session.send('Input.insertText', { text }),
+      ),
+    );
+  await typeAhead('@notes', 'Enter', 'ok', 'Enter', 'Ask @nobody', 'Enter', 'then');
+  await expect.poll(events).toMatchObject([
+    { sent: '@release notes.md ok', tabs: [chosen] },
+    { sent: 'Ask @nobody', tabs: [] },
+  ]);
+  await expect.poll(fieldText).toBe('then');
+});
+
 test('files of one name are sent in the order of the text, by which alone they are told apart', async () => {
   await show('Empty');
   for (const path of ['src/upload.ts', 'test/upload.ts']) {

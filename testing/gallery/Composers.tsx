@@ -158,6 +158,12 @@ const queue = [
   queued('third', ' ', { images: [picture] }),
 ];
 
+/** Late enough to be typed ahead of. */
+async function findMentions(query: string) {
+  await new Promise(resolve => setTimeout(resolve, 200));
+  return { paths: files.filter(path => path.includes(query)), isOld: false };
+}
+
 /** What a composer's host does, with a record of it for tests. */
 function Host({ start, ...props }: { start?: Partial<Conversation> } & Partial<ChatComposerProps>) {
   const [conversation, setConversation] = useState<Conversation>({ ...empty, ...start });
@@ -172,7 +178,7 @@ function Host({ start, ...props }: { start?: Partial<Conversation> } & Partial<C
       draftSessionId="gallery"
       tabs={draft.tabs}
       images={draft.images}
-      fileList={files}
+      findMentions={findMentions}
       slashCommands={commands}
       slashSkills={skills}
       additionalActions={[PLUGINS_SLASH_ACTION]}
@@ -271,7 +277,7 @@ export function Composers() {
               {...props}
               messageId={name}
               isEditing={editing === name}
-              fileList={files}
+              findMentions={findMentions}
               slashCatalog={{ commands, skills }}
               imageSupport
               maxImages={2}

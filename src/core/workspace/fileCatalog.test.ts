@@ -20,6 +20,35 @@ test.each<[query: string, paths: string[], recentPaths?: string[]]>([
   expect(found).toEqual(paths);
 });
 
+test.each([
+  ['SRC\\co', ['src/components/', 'src/core/', 'src/components/app.py', 'src/core/io.py']],
+  ['docs', ['docs/']],
+  ['übers', ['src/U\u0308bersicht.md']],
+  [
+    '',
+    [
+      'docs/',
+      'src/',
+      'src/components/',
+      'src/core/',
+      'src/components/app.py',
+      'src/core/io.py',
+      'src/U\u0308bersicht.md',
+    ],
+  ],
+  ['nothing', []],
+])('"@%s" offers %j', (query, paths) => {
+  const catalog = catalogOf(['src/U\u0308bersicht.md', 'src/core/io.py', 'src/components/app.py', 'docs/']);
+  expect(catalog.answer({ type: 'mentions', query })).toEqual(paths);
+});
+
+test('offers six folders and as many files as then fit', () => {
+  const catalog = catalogOf(Array.from({ length: 20 }, (_, index) => `folder${index}/file`));
+  const found = catalog.answer({ type: 'mentions', query: 'f' });
+  expect(found).toHaveLength(12);
+  expect(found.filter(path => path.endsWith('/'))).toHaveLength(6);
+});
+
 test('finds the same as if each path were judged on its own', () => {
   const parts = [
     'src',

@@ -2,7 +2,13 @@ import { FileSearchQuery, lettersOf, normalize, scoreFilePath } from './fileSear
 import { compareNames } from './nameOrder.ts';
 
 export type CatalogRequest =
-  { type: 'search'; query: string; recentPaths: string[]; limit: number } | { type: 'list' };
+  | { type: 'search'; query: string; recentPaths: string[]; limit: number }
+  | { type: 'mentions'; query: string }
+  | { type: 'list' };
+
+const MAX_MENTIONED_FOLDERS = 6;
+const MAX_MENTIONED_FILES = 10;
+const MAX_MENTIONS = 12;
 
 interface Hit {
   path: string;
@@ -17,11 +23,12 @@ interface Hit {
 export class FileCatalog {
   readonly #paths: string[];
   #sortedPaths: string[] | undefined;
+  #folders: string[] | undefined;
   #index:
     | { candidates: string[]; nameStarts: Uint32Array; letters: Int32Array; nameLetters: Int32Array }
     | undefined;
 
-  /** Takes relative paths in UTF-8, with a zero byte after each. */
+  /** Takes relative paths in UTF-8, with a zero byte after each. Those of folders end in "/". */
   constructor(listing: Uint8Array) {
     const { buffer, byteOffset, length } = listing;
     const text = Buffer.from(buffer, byteOffset, length).toString('utf8');
@@ -32,6 +39,7 @@ export class FileCatalog {
 
   answer(request: CatalogRequest): string[] {
     if (request.type === 'list') return (this.#sortedPaths ??= this.#paths.toSorted(compareNames));
+    if (request.type === 'mentions') return this.#findMentions(normalize(request.query));
     const { query, recentPaths, limit } = request;
     const text = normalize(query).trim();
     return text ? this.#find(text, recentPaths, limit) : this.#start(recentPaths, limit);
@@ -74,6 +82,20 @@ export class FileCatalog {
     return [...recent.filter(Boolean), ...others.items].slice(0, limit);
   }
 
+  /** What has the text in its path: first folders, then files, each in their order. */
+  #findMentions(text: string): string[] {
+    const { candidates } = this.prepare();
+    const files = new BestOf<string>(MAX_MENTIONED_FILES, compareNames);
+    for (const [index, candidate] of candidates.entries()) {
+      if (candidate.includes(text) && !candidate.endsWith('/')) files.offer(this.#paths[index]!);
+    }
+    const folders = new BestOf<string>(MAX_MENTIONED_FOLDERS, compareNames);
+    for (const folder of (this.#folders ??= foldersOf(this.#paths))) {
+      if (normalize(folder).includes(text)) folders.offer(folder);
+    }
+    return [...folders.items, ...files.items].slice(0, MAX_MENTIONS);
+  }
+
   #find(text: string, recentPaths: string[], limit: number): string[] {
     const { candidates, nameStarts, letters, nameLetters } = this.prepare();
     const query = new FileSearchQuery(text);
@@ -100,6 +122,18 @@ function compareHits(left: Hit, right: Hit): number {
   // Most have no rank, and the difference of two infinities is no number.
   if (left.recentRank !== right.recentRank) return left.recentRank - right.recentRank;
   return left.path.length - right.path.length || compareNames(left.path, right.path);
+}
+
+function foldersOf(paths: string[]): string[] {
+  const folders = new Set<string>();
+  for (const path of paths) {
+    for (let end = path.lastIndexOf('/') + 1; end > 0; end = path.lastIndexOf('/', end - 2) + 1) {
+      const folder = path.slice(0, end);
+      if (folders.has(folder)) break;
+      folders.add(folder);
+    }
+  }
+  return [...folders];
 }
 
 function ranksOf(recentPaths: string[]): Map<string, number> {

@@ -21,8 +21,9 @@ export class FileSearchQuery {
   }
 }
 
+/** macOS takes letters with accents apart in the names of files. */
 export function normalize(value: string): string {
-  return value.replaceAll('\\', '/').toLowerCase();
+  return value.replaceAll('\\', '/').toLowerCase().normalize();
 }
 
 /** One bit for each letter that occurs. Some signs share a bit, so it can only tell that something is missing. */

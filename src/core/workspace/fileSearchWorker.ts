@@ -24,6 +24,6 @@ parentPort!.on('message', (message: WorkerMessage) => {
     const answer: WorkerAnswer = { id: message.id, paths: catalog.answer(message.request).join('\0') };
     parentPort!.postMessage(answer);
     // Usually nothing is typed yet when the first answer is asked for.
-    if (message.request.type === 'search') setImmediate(() => catalog.prepare());
+    if (message.request.type !== 'list') setImmediate(() => catalog.prepare());
   }
 });

@@ -82,6 +82,27 @@ test('lists again only after an invalidation, also one that came during the list
   expect(await search.listPaths(root)).toContain('c.txt');
 });
 
+test('who mentions a file gets those listed before while a new listing takes long', async () => {
+  const root = await workspaceWith([]);
+  await mkdir(join(root, 'docs'));
+  const search = startSearch();
+  const find = (isPatient: boolean) => search.findMentions({ workspaceRoot: root, query: '', isPatient });
+  expect(await find(true)).toEqual({ paths: ['docs/'], isOld: false });
+  await writeFile(join(root, 'a.txt'), '');
+  search.invalidate(root);
+  expect(await find(true)).toEqual({ paths: ['a.txt'], isOld: false });
+
+  await writeFile(join(root, 'b.txt'), '');
+  search.invalidate(root);
+  const { inspectRipgrepBinary } = await vi.importActual<typeof programs>('../programs.ts');
+  let goOn = () => {};
+  const isHeldUp = new Promise<void>(resolve => (goOn = resolve));
+  vi.mocked(programs.inspectRipgrepBinary).mockImplementationOnce(() => isHeldUp.then(inspectRipgrepBinary));
+  expect(await find(false)).toEqual({ paths: ['a.txt'], isOld: true });
+  goOn();
+  expect(await find(true)).toEqual({ paths: ['a.txt', 'b.txt'], isOld: false });
+});
+
 test('lists a folder that nobody watches again when that was a while ago', async () => {
   const root = await workspaceWith(['a.txt']);
   const search = startSearch();

@@ -1,16 +1,20 @@
 import { access, constants, realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
-import type { QuickOpenHit } from '../../protocol/workspaceFiles.ts';
+import type { MentionHits, QuickOpenHit } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { untilAborted } from '../service/requests.ts';
 import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';
 import type { WorkerAnswer, WorkerMessage } from './fileSearchWorker.ts';
 import { namesNotSearched } from './generatedFolders.ts';
 import { findLinkedFiles } from './linkedFiles.ts';
+import { listWorkspaceEntries } from './workspaceFiles.ts';
 
 const MAX_CATALOG_BYTES = 64 * 1024 * 1024;
 const UNWATCHED_LISTING_MS = 2000;
+/** Whoever writes a message goes on with what was listed before. */
+const MENTIONS_PATIENCE_MS = 100;
 /** Beyond what the listing itself takes. */
 const LINKS_PATIENCE_MS = 300;
 const MAX_CACHED_WORKSPACES = 4;
@@ -79,6 +83,29 @@ export class WorkspaceFileSearch {
     });
   }
 
+  /** The files and folders that have the query in their path. */
+  async findMentions(input: {
+    workspaceRoot: string;
+    query: string;
+    isPatient: boolean;
+  }): Promise<MentionHits> {
+    const root = await this.#resolveRoot(input.workspaceRoot);
+    const listing = this.#loadCatalog(root).then(
+      () => true,
+      () => true,
+    );
+    const isNew = await (input.isPatient
+      ? listing
+      : Promise.race([listing, sleep(MENTIONS_PATIENCE_MS, false)]));
+    const catalog = this.#catalogs.get(root);
+    const request: CatalogRequest = { type: 'mentions', query: input.query.slice(0, MAX_QUERY_CHARS) };
+    const paths = catalog?.listing.length
+      ? await this.#answer(root, catalog, request)
+      : // There may be folders without files, and files that can't be listed.
+        new FileCatalog(await listTopLevel(root)).answer(request);
+    return { paths, isOld: !isNew };
+  }
+
   /** All files, in their order. */
   listPaths(workspaceRoot: string): Promise<string[]> {
     return this.#ask(workspaceRoot, { type: 'list' });
@@ -116,7 +143,10 @@ export class WorkspaceFileSearch {
 
   async #ask(workspaceRoot: string, request: CatalogRequest): Promise<string[]> {
     const root = await this.#resolveRoot(workspaceRoot);
-    const catalog = await this.#loadCatalog(root);
+    return this.#answer(root, await this.#loadCatalog(root), request);
+  }
+
+  async #answer(root: string, catalog: PathCatalog, request: CatalogRequest): Promise<string[]> {
     try {
       return await this.#askWorker(root, catalog.listing, request);
     } catch {
@@ -218,6 +248,12 @@ export class WorkspaceFileSearch {
     for (const { reject } of this.#pending.values()) reject(reason);
     this.#pending.clear();
   }
+}
+
+async function listTopLevel(root: string): Promise<Uint8Array> {
+  const entries = await listWorkspaceEntries(root);
+  const paths = entries.map(({ relativePath, type }) => relativePath + (type === 'directory' ? '/\0' : '\0'));
+  return Buffer.from(paths.join(''));
 }
 
 /** The relative paths of a workspace's files, with a zero byte after each. */

@@ -79,6 +79,12 @@ export function answerWorkspaceRequests(
       if (!workspaceWatcher.isWatched(workspaceRoot)) fileSearch.invalidateOld(workspaceRoot);
       return fileSearch.search({ ...input, workspaceRoot });
     },
+    'desktop:find-mentions': ({ workspaceRoot, query, isPatient }) => {
+      const root = pathOf(workspaceRoot);
+      if (!root || typeof query !== 'string') return { paths: [], isOld: false };
+      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidateOld(root);
+      return fileSearch.findMentions({ workspaceRoot: root, query, isPatient: isPatient === true });
+    },
   });
   requests.answer({
     'desktop:list-workspace-file-paths': workspaceRoot => {

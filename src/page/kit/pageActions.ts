@@ -6,7 +6,7 @@ export type PageAction =
   | { type: 'openCommand'; slug: string }
   | { type: 'openSkill'; id: unknown }
   | { type: 'openSettings'; tab: string }
-  | { type: 'refreshFileList' | 'refreshCommands' | 'signIn' | 'openBilling' | 'openPricing' }
+  | { type: 'refreshCommands' | 'signIn' | 'openBilling' | 'openPricing' }
   | {
       type: 'terminalCommandResponse' | 'mcpToolResponse';
       id: string | undefined;

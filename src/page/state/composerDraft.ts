@@ -6,6 +6,7 @@ import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { EditDraft, QueueHold, RestorablePayload } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
+import { workspaceRoot } from './selectors.ts';
 import type { ConversationList } from './conversationList.ts';
 import { isSameData } from './isSameData.ts';
 import type { MessageEdits } from './messageEdits.ts';
@@ -67,6 +68,9 @@ export class ComposerDraft {
       composerDraftReferences: references,
     }));
   };
+
+  readonly findMentions = (query: string, isPatient: boolean) =>
+    this.#app.desktop.findMentions({ workspaceRoot: workspaceRoot(this.#app.get()), query, isPatient });
 
   /** Answers the name that the mention is shown by. */
   readonly onAddMention = (path: string, sessionId: string | null): string => {

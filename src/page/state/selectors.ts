@@ -99,7 +99,7 @@ export function newWorktreeBaseBranch(state: AppShellState): string {
   return choice && choice.repositoryId === selectedRepository(state)?.id ? choice.baseBranch : '';
 }
 
-/** What can be mentioned in a message; folders end in "/". */
+/** The files that replies can link to. Until they are listed, what lies at the top of the workspace. */
 export const fileList = derive(
   [state => state.workspaceFilePaths, state => state.workspaceEntries],
   (paths, entries) =>

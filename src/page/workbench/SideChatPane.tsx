@@ -46,6 +46,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
         modelProfiles={useApp(offeredModelProfiles)}
         workspaceName={useApp(workspaceName)}
         fileList={useApp(fileList)}
+        findMentions={app.composer.findMentions}
         slashCommands={slashCatalog.commands}
         slashSkills={slashCatalog.skills}
         slashCatalog={slashCatalog}

@@ -69,6 +69,7 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
           editingMessageId: useApp(state => openEdit(state)?.messageId ?? null),
           editDraft: useApp(state => openEdit(state)?.draft),
           fileList: useApp(fileList),
+          findMentions: app.composer.findMentions,
           imageSupport: useApp(takesImages),
           maxImages: useApp(maxImages),
           slashCatalog: useApp(state => state.slashCatalog),

@@ -32,7 +32,6 @@ const actByType: Record<PageAction['type'], Act> = {
     if (id) void app.workbench.openReferenceSourceFile({ kind: 'skill', id });
   },
   openSettings: (app, { tab }) => app.panels.openSettings(textOf(tab)),
-  refreshFileList: app => void app.selection.refreshWorkspaceFilePaths(),
   refreshCommands: app => void app.selection.refreshSlashCatalog(),
   signIn: app => void app.account.signInFromPage(),
   openBilling: app => void app.account.openDashboardPage('/billing'),

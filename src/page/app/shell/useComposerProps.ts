@@ -10,7 +10,6 @@ import {
   contextUsage,
   currentRecord,
   enabledModels,
-  fileList,
   isCurrentRunning,
   maxImages,
   newWorktreeBaseBranch,
@@ -69,7 +68,7 @@ export function useComposerProps(): ChatComposerProps {
     composerInsertRequest: useApp(({ composerInsertRequests }) =>
       composerInsertRequests.find(({ sessionId }) => sessionId === id),
     ),
-    fileList: useApp(fileList),
+    findMentions: app.composer.findMentions,
     agent: useApp(activeMode),
     model: useApp(activeModel),
     models: useApp(enabledModels),

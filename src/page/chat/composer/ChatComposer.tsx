@@ -27,6 +27,7 @@ import { ModelPicker } from './ModelPicker.tsx';
 import { describeActiveModel, normalizeModelProfiles } from './modelProfiles.ts';
 import { returnToComposer } from './returnToComposer.ts';
 import { SendButton } from './SendButton.tsx';
+import type { FindMentions } from './useMentionHits.ts';
 import { useMessageEditor, type WrittenMessage } from './useMessageEditor.ts';
 import './ChatComposer.css';
 
@@ -62,8 +63,8 @@ export interface ChatComposerProps extends Partial<MessageQueueStripProps> {
 
   /** The files and folders that the draft mentions. */
   tabs?: TabMention[];
-  /** All files of the workspace. */
-  fileList?: readonly string[];
+  /** Without it nothing can be mentioned. */
+  findMentions?: FindMentions;
   /** Answers how the file is called in the text. */
   onAddMention?(path: string, sessionId: string | null): string;
   onRemoveMention?(fileName: string, sessionId: string | null, fullPath: string): void;
@@ -130,7 +131,7 @@ export function ChatComposer(props: ChatComposerProps) {
 
   const message = useMessageEditor({
     sessionId: draftSessionId,
-    fileList: props.fileList ?? NONE,
+    findMentions: props.findMentions,
     slashCommands,
     slashSkills,
     slashActions,

@@ -14,6 +14,7 @@ import { Attachments, AttachButton } from './Attachments.tsx';
 import { MentionMenu } from './MentionMenu.tsx';
 import { returnToComposer } from './returnToComposer.ts';
 import { SendButton } from './SendButton.tsx';
+import type { FindMentions } from './useMentionHits.ts';
 import { useMessageEditor } from './useMessageEditor.ts';
 import './EditMessageComposer.css';
 
@@ -22,8 +23,7 @@ interface EditMessageComposerProps {
   initialImages?: InlineImage[];
   initialTabs?: TabMention[];
   initialReferences?: MessageReference[];
-  /** All files of the workspace. */
-  fileList?: readonly string[];
+  findMentions?: FindMentions;
   slashCatalog?: SlashCatalog | null;
   imageSupport?: boolean;
   /** Below 0 there is no limit. */
@@ -37,7 +37,6 @@ interface EditMessageComposerProps {
 /** Somebody may write for long, and a crash would take it all. */
 const REPORT_DELAY_MS = 500;
 const NOTHING: SlashCatalog = { commands: [], skills: [] };
-const NO_FILES: string[] = [];
 
 /** Takes the place of a sent message while the user changes it. */
 export function EditMessageComposer({
@@ -45,7 +44,7 @@ export function EditMessageComposer({
   initialImages = [],
   initialTabs = [],
   initialReferences = [],
-  fileList = NO_FILES,
+  findMentions,
   slashCatalog,
   imageSupport = false,
   maxImages = 0,
@@ -59,7 +58,7 @@ export function EditMessageComposer({
 
   const message = useMessageEditor({
     sessionId: null,
-    fileList,
+    findMentions,
     slashCommands: commands,
     slashSkills: skills,
     onAddMention: mentionLabel,

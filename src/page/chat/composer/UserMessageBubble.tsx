@@ -13,6 +13,7 @@ import { AttachedImage } from '../editor/ImageRow.tsx';
 import { normalizeReferences } from '../editor/references.ts';
 import { EditMessageComposer } from './EditMessageComposer.tsx';
 import { MessageText } from './MessageText.tsx';
+import type { FindMentions } from './useMentionHits.ts';
 import './UserMessageBubble.css';
 
 const COPIED_SHOWN_MS = 1500;
@@ -35,7 +36,7 @@ interface UserMessageBubbleProps {
   /** A summary has taken the message's place in the history. */
   sessionSummarized?: boolean;
   /** These are for the message that is being edited. */
-  fileList?: readonly string[];
+  findMentions?: FindMentions;
   slashCatalog?: SlashCatalog | null;
   imageSupport?: boolean;
   maxImages?: number;
@@ -77,7 +78,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
         initialImages={draft?.images ?? images}
         initialTabs={draft?.tabs ?? mentions}
         initialReferences={normalizeReferences(draft?.references ?? references)}
-        fileList={props.fileList}
+        findMentions={props.findMentions}
         slashCatalog={props.slashCatalog}
         imageSupport={props.imageSupport}
         maxImages={props.maxImages}

@@ -3,14 +3,14 @@ import type { ChipEditor } from '../editor/ChipEditor.ts';
 import type { EditorMenuItem } from '../editor/EditorMenu.tsx';
 import { findMentionTrigger } from '../editor/mentionTrigger.ts';
 import { useMenuKeys } from '../editor/useMenuKeys.ts';
-import { useThrottledHostMessage } from '../editor/useThrottledHostMessage.ts';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
-import { isTypedPath, MentionPaths } from './mentionCandidates.ts';
+import { isTypedPath } from './isTypedPath.ts';
+import { useMentionHits, type FindMentions } from './useMentionHits.ts';
 
 interface MentionMenuOptions {
   editor: ChipEditor;
-  /** The files of the workspace. */
-  fileList: readonly string[];
+  /** Without it nothing can be mentioned. */
+  findMentions: FindMentions | undefined;
   /** Mentions a file or folder, in place of this part of the text. */
   onPick(path: string, start: number, end: number): void;
 }
@@ -18,32 +18,18 @@ interface MentionMenuOptions {
 export type MentionMenuState = ReturnType<typeof useMentionMenu>;
 
 /** The files and folders that fit what is typed after an "@". */
-export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions) {
+export function useMentionMenu({ editor, findMentions, onPick }: MentionMenuOptions) {
   const [trigger, setTrigger] = useState<{ anchor: number; query: string } | null>(null);
-  const refreshFileList = useThrottledHostMessage('refreshFileList');
-
-  // There can be a hundred thousand, and most messages mention none.
-  const isWanted = trigger !== null;
-  const paths = useMemo(() => (isWanted ? new MentionPaths(fileList) : null), [fileList, isWanted]);
-  useEffect(() => {
-    if (!paths) return;
-    const prepare = (deadline: IdleDeadline) => {
-      if (paths.prepare(() => deadline.timeRemaining() > 1)) request = requestIdleCallback(prepare);
-    };
-    let request = requestIdleCallback(prepare);
-    return () => cancelIdleCallback(request);
-  }, [paths]);
-  const query = trigger?.query;
+  const query = trigger?.query ?? null;
+  const { paths, isSearching } = useMentionHits(query, findMentions);
   const items = useMemo<EditorMenuItem[]>(
     () =>
-      query === undefined || !paths
-        ? []
-        : paths.find(query).map(path => ({
-            key: path,
-            name: mentionLabel(path).replace(/\/$/, ''),
-            description: path,
-          })),
-    [paths, query],
+      paths.map(path => ({
+        key: path,
+        name: mentionLabel(path).replace(/\/$/, ''),
+        description: path,
+      })),
+    [paths],
   );
   const close = () => setTrigger(null);
   const pick = ({ key: path }: EditorMenuItem) => {
@@ -59,16 +45,23 @@ export function useMentionMenu({ editor, fileList, onPick }: MentionMenuOptions)
     onPick: pick,
     onClose: close,
   });
+  useEffect(() => {
+    if (!isSearching) editor.goOn();
+  }, [editor, isSearching]);
 
   return {
     ...keys,
     items,
+    onKeyDown(event: KeyboardEvent): boolean {
+      if (!isSearching || event.key !== 'Enter' || event.shiftKey) return keys.onKeyDown(event);
+      // Whether it takes a file or sends the message depends on what will be found.
+      editor.putOff(event);
+      return true;
+    },
     /** To be called after every change of the editor. */
     update() {
-      const next = findMentionTrigger(editor);
-      setTrigger(next);
+      setTrigger(findMentionTrigger(editor));
       keys.startAnew();
-      if (next) refreshFileList();
     },
     pick,
     close,

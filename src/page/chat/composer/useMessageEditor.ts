@@ -8,6 +8,7 @@ import { checkReferenceLimits, describeUnavailable } from '../editor/references.
 import type { SlashAction } from '../../state/slashActions.ts';
 import { usePendingImages } from '../editor/usePendingImages.ts';
 import { useSlashMenu } from '../editor/useSlashMenu.ts';
+import type { FindMentions } from './useMentionHits.ts';
 import { useMentionMenu } from './useMentionMenu.ts';
 
 /** What is sent beside the pictures. */
@@ -22,7 +23,7 @@ export interface WrittenMessage {
 interface MessageEditorOptions {
   /** The conversation that the message is for. */
   sessionId: string | null;
-  fileList: readonly string[];
+  findMentions: FindMentions | undefined;
   slashCommands: SlashCatalog['commands'];
   slashSkills: SlashCatalog['skills'];
   slashActions?: SlashAction[];
@@ -72,7 +73,7 @@ export function useMessageEditor(options: MessageEditorOptions) {
   });
   const mentionMenu = useMentionMenu({
     editor,
-    fileList: options.fileList,
+    findMentions: options.findMentions,
     onPick(path, start, end) {
       const fileName = options.onAddMention?.(path) ?? path;
       const mention = { fileName, fullPath: path };

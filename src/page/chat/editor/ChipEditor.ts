@@ -62,6 +62,9 @@ export class ChipEditor {
   #changing = false;
   /** What was selected when the focus left the field. */
   #left: { start: number; end: number } | null = null;
+  /** A key whose effect isn't known yet, and what was typed after it. */
+  #putOff: (KeyboardEvent | string)[] = [];
+  #isPutOff = false;
 
   constructor() {
     this.element = this.#createElement();
@@ -159,6 +162,20 @@ export class ChipEditor {
     this.element.scrollTop = this.element.scrollHeight;
   }
 
+  /** Lets this key wait until `goOn`, and Enter and all text that is typed after it, too. */
+  putOff(key: KeyboardEvent): void {
+    key.preventDefault();
+    key.stopPropagation();
+    this.#putOff.unshift(key);
+    this.#isPutOff = true;
+  }
+
+  goOn(): void {
+    if (!this.#isPutOff) return;
+    this.#isPutOff = false;
+    this.#takePutOff();
+  }
+
   /** Puts a chip and a blank in place of this part of the text. */
   insertReference(start: number, end: number, reference: ChipReference): void {
     this.#change(() => this.#insertChip(start, end, createReferenceChip(reference)));
@@ -248,7 +265,26 @@ export class ChipEditor {
     this.element.toggleAttribute('data-empty', this.text === '');
   }
 
+  #takePutOff() {
+    const next = this.#putOff.shift();
+    // Another conversation may have been opened meanwhile.
+    if (next === undefined || !this.element.isConnected) return;
+    if (typeof next === 'string') {
+      this.element.focus();
+      this.#type(next);
+    } else {
+      this.element.dispatchEvent(new KeyboardEvent('keydown', next));
+    }
+    // What the next one means can depend on what this one has changed on the page.
+    setTimeout(() => this.#isPutOff || this.#takePutOff());
+  }
+
   #onBeforeInput(event: InputEvent) {
+    if (this.#putOff.length > 0 && event.inputType === 'insertText' && event.data && !event.isComposing) {
+      event.preventDefault();
+      this.#putOff.push(event.data);
+      return;
+    }
     // Bold and the like have no place in a message; text is not dragged into it.
     if (event.inputType.startsWith('format') || event.inputType === 'insertFromDrop') event.preventDefault();
     if (!event.isComposing) this.#leaveChips();
@@ -276,6 +312,12 @@ export class ChipEditor {
     if (event.isComposing) return;
     this.#leaveChips();
     if (event.keyCode === 229) return;
+    if (this.#putOff.length > 0 && event.isTrusted && event.key === 'Enter' && !event.shiftKey) {
+      event.preventDefault();
+      event.stopPropagation();
+      this.#putOff.push(event);
+      return;
+    }
     this.events.onKeyDown?.(event);
     if (event.defaultPrevented) return;
     const chip = this.#chipToDelete(event.key);

@@ -18,10 +18,12 @@ export function useMenuKeys<Item extends { key: string }>({
   onPick,
   onClose,
 }: MenuKeysOptions<Item>) {
-  const [chosenIndex, moveTo] = useState<number | null>(null);
+  const [chosen, setChosen] = useState<{ key: string; index: number } | null>(null);
+  const moveTo = (index: number) => setChosen({ key: items[index]!.key, index });
   const count = items.length;
-  // The list may have become shorter meanwhile.
-  const activeIndex = Math.min(chosenIndex ?? typedIndex, count - 1);
+  // The list may be another one meanwhile.
+  const chosenIndex = chosen && items.findIndex(({ key }) => key === chosen.key);
+  const activeIndex = Math.min(chosenIndex === -1 ? chosen!.index : (chosenIndex ?? typedIndex), count - 1);
   const active = items[activeIndex];
 
   const id = useId();
@@ -51,7 +53,7 @@ export function useMenuKeys<Item extends { key: string }>({
     activeKey: active?.key,
     moveTo,
     /** To be called when other text asks for an item. */
-    startAnew: () => moveTo(null),
+    startAnew: () => setChosen(null),
     /** What Enter does. */
     pickActive,
     /** To be called first with every key. True when the key was for the menu. */

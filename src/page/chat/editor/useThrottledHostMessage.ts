@@ -4,7 +4,7 @@ import { carryOut } from '../../kit/pageActions.ts';
 const PAUSE_MS = 2000;
 
 /** Posts this message at once, but not again before two seconds are over. */
-export function useThrottledHostMessage(type: 'refreshFileList' | 'refreshCommands'): () => void {
+export function useThrottledHostMessage(type: 'refreshCommands'): () => void {
   const postedAt = useRef(-Infinity);
   return useCallback(() => {
     const now = performance.now();

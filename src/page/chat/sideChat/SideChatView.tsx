@@ -11,6 +11,7 @@ import { useElementRef } from '../../kit/useElementRef.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
 import { findModelEntry, imageLimitMessage } from '../../state/modelValues.ts';
 import { applyPlanDecision } from '../../rows/liveTranscript.ts';
+import type { FindMentions } from '../composer/useMentionHits.ts';
 import { ChatPane } from '../transcript/ChatPane.tsx';
 import { ReplyFooter } from '../transcript/ReplyFooter.tsx';
 import type { TranscriptListProps } from '../transcript/TranscriptList.tsx';
@@ -50,6 +51,7 @@ interface SideChatViewProps {
   modelProfiles: ModelProfile[];
   workspaceName: string;
   fileList: readonly string[];
+  findMentions: FindMentions;
   slashCommands: SlashCatalog['commands'];
   slashSkills: SlashCatalog['skills'];
   slashCatalog: SlashCatalog;
@@ -114,6 +116,7 @@ function OpenSideChat(props: SideChatViewProps) {
           editingMessageId: state.editing?.rowId,
           editDraft: state.editing?.draft,
           fileList: props.fileList,
+          findMentions: props.findMentions,
           slashCatalog: props.slashCatalog,
           imageSupport,
           maxImages,
@@ -139,7 +142,7 @@ function OpenSideChat(props: SideChatViewProps) {
           composerRestoreRequest: state.restoreRequest,
           onComposerRestoreHandled: sideChat.onRestoreHandled,
           tabs: state.mentions,
-          fileList: props.fileList,
+          findMentions: props.findMentions,
           onAddMention: sideChat.addMention,
           onRemoveMention: sideChat.removeMention,
           images: state.images,

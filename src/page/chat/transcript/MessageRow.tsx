@@ -18,6 +18,7 @@ import { ToolActivityGroup } from '../cards/ToolActivityGroup.tsx';
 import { UsageLimitCard } from '../cards/UsageLimitCard.tsx';
 import { DiffView, linesToFirstChange } from '../code/DiffView.tsx';
 import type { EditDraft } from '../../state/conversationRecord.ts';
+import type { FindMentions } from '../composer/useMentionHits.ts';
 import { UserMessageBubble } from '../composer/UserMessageBubble.tsx';
 import { LongText } from '../markdown/LongText.tsx';
 import { RichText } from '../markdown/RichText.tsx';
@@ -38,6 +39,7 @@ import './MessageRow.css';
 export interface SharedRowProps {
   /** The project's files, relative to its folder; folders end in "/". */
   fileList?: readonly string[];
+  findMentions?: FindMentions;
   slashCatalog?: SlashCatalog | null;
   /** The user's message that is open for editing. */
   editingMessageId?: string | null;
@@ -91,7 +93,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           mentions={row.mentions}
           references={row.references}
           images={row.images}
-          fileList={fileList}
+          findMentions={props.findMentions}
           slashCatalog={props.slashCatalog}
           isEditing={row.id !== undefined && row.id === props.editingMessageId}
           editDraft={props.editDraft}

@@ -10,7 +10,8 @@ const LONGEST_NAME_BYTES = 200;
 /** The files that pages have the browser save. For many kinds it would wait until its user has agreed, in a window that is
  *  not there. So it puts them into a folder of the profile, from where they go to the user's downloads. */
 export class Downloads {
-  readonly #ended = new Emitter<[id: string, path: string | null]>();
+  readonly #ended = new Emitter();
+  readonly #pathById = new Map<string, string | null>();
   readonly #nameById = new Map<string, string>();
 
   /** `folder` is for these alone; what an earlier browser has left there is gone. */
@@ -36,15 +37,17 @@ export class Downloads {
     );
   }
 
-  /** Where it lies once all of it is there; null when it could not be had or kept. Ask when it begins. */
-  ended(id: string): Promise<string | null> {
-    return new Promise(resolve => {
-      const off = this.#ended.on((endedId, path) => {
-        if (endedId !== id) return;
-        off();
-        resolve(path);
+  /** Where it lies once all of it is there; null when it could not be had or kept. */
+  async ended(id: string): Promise<string | null> {
+    while (!this.#pathById.has(id)) {
+      await new Promise<void>(resolve => {
+        const off = this.#ended.on(() => {
+          off();
+          resolve();
+        });
       });
-    });
+    }
+    return this.#pathById.get(id)!;
   }
 
   async #end(id: string, file: { path: string; name: string } | null) {
@@ -54,7 +57,8 @@ export class Downloads {
         console.error('A download could not be kept:', error);
         return null;
       }));
-    this.#ended.emit(id, path);
+    this.#pathById.set(id, path);
+    this.#ended.emit();
   }
 }
 

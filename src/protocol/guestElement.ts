@@ -24,7 +24,7 @@ export interface GuestElement {
   stopFind(): void;
   /** Answers the page's dialog. The text counts for a prompt. */
   answerDialog(accepts: boolean, text?: string): void;
-  /** Goes on to the page of the last "warning". */
+  /** Goes on to the page of the last warning. */
   passWarning(): void;
   openDevTools(): Promise<void>;
   /** Waits for a promise that the script answers. */
@@ -47,7 +47,8 @@ export interface GuestElementEvents {
   download: PageDownload;
   found: { activeMatchOrdinal?: number; matches?: number };
   /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */
-  /** After such a failure: the browser only warns of the page, and lets its user go on. */
-  warning: void;
+  /** After such a failure. The browser may only warn of the page, and let its user go on; or the server has answered with
+   *  this status and without a page. */
+  explained: { isPassable: boolean; status: number };
   loadfail: { code: number; description: string; url: string; mainFrame: boolean };
 }

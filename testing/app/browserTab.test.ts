@@ -11,13 +11,16 @@ import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { freePort, startSite, type Site } from '../site.ts';
 
-const answer: RequestListener = ({ url }, response) => {
+const sent: string[] = [];
+const answer: RequestListener = ({ url, method }, response) => {
+  sent.push(url!);
   if (url === '/file') {
     return response.writeHead(200, { 'content-disposition': 'attachment; filename=a' }).end('a');
   }
+  if (url === '/gone') return response.writeHead(404).end();
   if (url === '/mail') return response.writeHead(302, { location: 'mailto:frame@tides.test' }).end();
   response.writeHead(200, { 'content-type': 'text/html' });
-  response.end(`<!doctype html><title>Page ${url}</title><body style="margin: 0">
+  response.end(`<!doctype html><title>Page ${url}${method === 'POST' ? ' by POST' : ''}</title><body style="margin: 0">
     <a href="/next">next</a> <a href="/opened" target="_blank">elsewhere</a>
     <ul id="list"><li>one</li><li class="a b">two  words</li></ul>
     <form id="trip" style="padding-bottom: 60px">
@@ -76,6 +79,16 @@ test('a web page beside the chat: its elements and its picture go into the messa
   await page.click('link', 'elsewhere');
   await app.waitFor('tab', /^Page \/opened/);
   await app.click('tab', /^Page \/start/);
+  // A form's answer comes to the new tab, and the form is sent once.
+  for (const target of ['_blank', 'other']) {
+    await page.evaluate(name => {
+      const form = document.querySelector('form')!;
+      Object.assign(form, { method: 'post', action: `/sent${name}`, target: name }).submit();
+    }, target);
+    await app.waitFor('tab', `Page /sent${target} by POST`);
+    expect(sent.filter(url => url === `/sent${target}`)).toHaveLength(1);
+    await app.click('tab', /^Page \/start/);
+  }
   await app.click('button', 'Fill the window');
   await app.click('button', 'Show chat');
   expect(await page.evaluate('isSame')).toBe(true);
@@ -235,6 +248,12 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   await app.waitForGone('alert');
   const page = await app.guest();
   await page.waitUntil(`document.body.textContent === 'Here now'`);
+
+  await go(app, `${address}/gone`);
+  await expect.poll(() => app.text('alert')).toMatch(/^HTTP error 404\n/);
+  expect(await page.evaluate('getComputedStyle(document.documentElement).opacity')).toBe('0');
+  await go(app, `127.0.0.1:${port}`);
+  await app.waitForGone('alert');
 
   await go(app, 'not an address');
   await expect.poll(() => app.text('alert')).toContain('Check the address.');

@@ -123,7 +123,9 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await shown.click('link', 'elsewhere');
   await hears(`window ${address}/linked`);
   const browser = await app.session.send('Target.getTargets', { filter: [{}] });
-  expect(browser.targetInfos.filter((target: any) => /e\.test|linked/.test(target.url))).toEqual([]);
+  expect(
+    browser.targetInfos.filter(({ type, url }: any) => type === 'page' && url !== 'about:blank'),
+  ).toEqual([]);
 
   for (const go of [`location = '/redirected'`, `location = '/forbidden'`, `location = 'mailto:a@b.test'`]) {
     await shown.evaluate(`${go}, 0`);
@@ -146,7 +148,8 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await open('file:///etc/passwd');
   await hears('refused file:///etc/passwd');
   await expect.poll(() => app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
-  expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
+  // The other one is the link's, which no tab has taken.
+  expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(2);
 });
 
 test('a script that never ends stops when its user stops, reloads or leaves the page', async () => {

@@ -17,5 +17,17 @@ if (guestStart.binding === null) {
   watchInput(tell, new Set(guestStart.takenKeys));
   stayOnWeb(tell);
   installFinder();
-  if (window === top) reportHead(tell);
+  const cameFirst = document.documentElement === null || location.href === 'about:blank';
+  Object.assign(globalThis, { cameFirst });
+  if (window === top) {
+    reportHead(tell);
+    // The application says in its own words what has failed.
+    if (location.protocol === 'chrome-error:') hideDocument();
+  }
+}
+
+function hideDocument() {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync('html { opacity: 0 !important }');
+  document.adoptedStyleSheets.push(sheet);
 }

@@ -37,6 +37,8 @@ interface GuestNeeds {
   session: Session;
   targetId: string;
   downloads: Downloads;
+  /** Another page has opened it. It resolves when there is an element to tell of it. */
+  shown?: Promise<void>;
   /** To the element in the application's page. */
   tellElement(type: string, detail: unknown, state: GuestState): void;
   /** What only the element can do. */
@@ -94,11 +96,12 @@ export class GuestPageView implements GuestPage {
   #debuggerInputs = 0;
   #downloadsLeft = 0;
   /** Keeps the element's events in order, since some wait for the browser. */
-  #telling: Promise<void> = Promise.resolve();
+  #telling: Promise<void>;
 
   constructor(needs: GuestNeeds) {
     this.#needs = needs;
     this.#session = needs.session;
+    this.#telling = needs.shown ?? Promise.resolve();
     this.debugger = new PageDebugger({
       connection: needs.connection,
       targetId: needs.targetId,
@@ -189,6 +192,12 @@ export class GuestPageView implements GuestPage {
         handleAuthRequests: true,
       }),
     ]);
+  }
+
+  /** Every document that is there got its guards before its first script. */
+  async isGuarded(): Promise<boolean> {
+    const frames = await this.#frames!.evaluateInEach<boolean>('cameFirst');
+    return frames.every(({ result }) => result);
   }
 
   async load(url: string) {
@@ -319,6 +328,11 @@ export class GuestPageView implements GuestPage {
     this.#downloadsLeft = MOST_DOWNLOADS;
   }
 
+  /** Since it last went somewhere by itself. */
+  get isTouched() {
+    return this.#downloadsLeft > 0;
+  }
+
   mayDownload(url: string): boolean {
     if (this.#downloadsLeft > 0) return --this.#downloadsLeft >= 0;
     this.#downloadRefused.emit(url);
@@ -398,7 +412,7 @@ export class GuestPageView implements GuestPage {
       void this.#tellIcon();
     });
     session.on('Page.loadEventFired', () => {
-      if (this.#showsError) unlessGone(this.#tellWarning());
+      if (this.#showsError) unlessGone(this.#explainFailure());
       else this.#loadFinished.emit();
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
@@ -561,11 +575,16 @@ export class GuestPageView implements GuestPage {
     this.#needs.tellElement(type, detail, { url: this.#url, title: this.title(), ...this.#history });
   }
 
-  /** Some warnings let nobody pass. */
-  async #tellWarning() {
-    const expression = 'globalThis.loadTimeDataRaw?.overridable === true';
-    const { result } = await this.#session.send('Runtime.evaluate', { expression });
-    if (result.value && this.#showsError) this.#tell('warning');
+  /** What only the page knows that the browser shows in place of the missing one. */
+  async #explainFailure() {
+    const { result } = await this.#session.send('Runtime.evaluate', {
+      expression: `({
+        isPassable: loadTimeDataRaw.overridable === true,
+        status: Number(/^HTTP ERROR (\\d+)$/.exec(loadTimeDataRaw.errorCode)?.[1] ?? 0),
+      })`,
+      returnByValue: true,
+    });
+    if (result.value && this.#showsError) this.#tell('explained', result.value);
   }
 
   async #tellIcon() {

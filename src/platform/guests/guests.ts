@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { unlessGone } from '../connection.ts';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { type Session, unlessGone } from '../connection.ts';
 import type { Off, Rect } from '../platform.ts';
 import type { WindowHost } from '../windowHost.ts';
 import { GuestPageView } from './guestPage.ts';
@@ -7,6 +8,10 @@ import type { LeftKey, LoadFailure } from './guestMessage.ts';
 
 /** Chromium makes the page within milliseconds, or not at all. */
 const BIRTH_LIMIT = 20_000;
+/** Between the wish for a window and the tab that shows it. */
+const WINDOW_LIMIT = 10_000;
+const ADOPTION_LIMIT = 3000;
+const ANSWER_LIMIT = 300;
 
 /** The guest pages of one window. The element in the application's page makes each of them at a blank address with a
  *  token, by which we find and guard it; only then does it hear its id and load a real address. Element and page know
@@ -18,6 +23,15 @@ export class Guests {
   /** By the page's own target and by the one around it. */
   readonly #pageByTarget = new Map<string, GuestPageView>();
   readonly #birthByToken = new Map<string, { cancel(): void }>();
+  /** Opened by other pages, and without an element yet. */
+  readonly #openedByTarget = new Map<
+    string,
+    { page: GuestPageView; show(token: string): void; isGuarded: Promise<boolean> }
+  >();
+  /** For which the user has had pages open a window. */
+  readonly #wantedAddresses = new Set<string>();
+  /** What stands around the page that was made last. */
+  #lastTab = '';
 
   /** One of the guests has the focus. The page reports it, since it answers no questions while it reloads. */
   #isFocused = false;
@@ -34,13 +48,13 @@ export class Guests {
     link.handle('guest:open', (url: string, partition: string) => this.#open(url, partition));
     link.handle('guest:close', (token: string) => this.#close(token));
     // Why a load failed comes back as an event.
-    link.handle(
-      'guest:load',
-      (token: string, url: string) =>
-        void page(token)
-          .load(url)
-          .catch(() => {}),
-    );
+    link.handle('guest:load', (token: string, url: string) => {
+      const loading = page(token).load(url);
+      if (this.#wantedAddresses.delete(url)) page(token).touched();
+      loading.catch(() => {});
+    });
+    link.handle('guest:mayAdopt', () => this.#mayAdopt());
+    link.handle('guest:adopt', (token: string) => this.#adopt(token));
     link.handle('guest:touched', (token: string) => page(token).touched());
     link.handle('guest:download', (token: string, url: string) => page(token).mayDownload(url));
     link.handle('guest:go', (token: string, direction: 1 | -1) => page(token).go(direction));
@@ -86,8 +100,9 @@ export class Guests {
     const { born, cancel } = this.#waitForBirth(token);
     this.#birthByToken.set(token, { cancel });
     this.#attach(token, born).catch(error => {
-      if (this.#birthByToken.has(token))
-        console.error('A page of the built-in browser could not be made:', error);
+      // Its element has gone, or shows a page that was there already.
+      if (!this.#birthByToken.has(token)) return;
+      console.error('A page of the built-in browser could not be made:', error);
       this.#close(token);
       this.#host.link.post('guest:ended', token);
     });
@@ -102,30 +117,111 @@ export class Guests {
       browser.send('Target.attachToTarget', { targetId, flatten: true }),
       this.#findTab(token),
     ]);
+    // Its element went away while we attached.
+    if (!this.#birthByToken.has(token)) {
+      return unlessGone(browser.send('Target.detachFromTarget', { sessionId }));
+    }
+    const page = this.#makePage(connection.session(sessionId), targetId, tabTargetId, () => token);
+    this.#join(token, page);
+    await page.guard();
+    if (!this.#birthByToken.delete(token) || page.destroyed) return;
+    link.post('guest:born', token, page.id, false);
+  }
+
+  #makePage(
+    session: Session,
+    targetId: string,
+    tabTargetId: string,
+    token: () => string,
+    shown?: Promise<void>,
+  ): GuestPageView {
+    const { connection, link, downloads } = this.#host;
     const page = new GuestPageView({
       connection,
-      session: connection.session(sessionId),
+      session,
       targetId,
-      downloads: this.#host.downloads,
-      tellElement: (type, detail, state) => link.post('guest:event', token, type, detail, state),
-      command: (...command) => link.post('guest:command', token, ...command),
+      downloads,
+      shown,
+      tellElement: (type, detail, state) => link.post('guest:event', token(), type, detail, state),
+      command: (...command) => link.post('guest:command', token(), ...command),
       keyLeft: this.#keyLeft,
     });
-    // Its element went away while we attached: nobody has heard of the page yet.
-    if (!this.#birthByToken.has(token)) return page.destroy();
+    this.#pageByTarget.set(targetId, page).set(tabTargetId, page);
+    page.onDestroyed(() => {
+      this.#pageByTarget.delete(targetId);
+      this.#pageByTarget.delete(tabTargetId);
+    });
+    page.onWindowRequest(url => {
+      if (!page.isTouched) return;
+      this.#wantedAddresses.add(url);
+      setTimeout(() => this.#wantedAddresses.delete(url), WINDOW_LIMIT).unref();
+    });
+    this.#host.guestAttached.emit(page);
+    return page;
+  }
+
+  /** The element with this token shows the page from now on. */
+  #join(token: string, page: GuestPageView) {
     this.#pageByToken.set(token, page);
     page.onDestroyed(() => {
       this.#pageByToken.delete(token);
       this.#birthByToken.delete(token);
-      this.#pageByTarget.delete(targetId);
-      this.#pageByTarget.delete(tabTargetId);
-      link.post('guest:ended', token);
+      this.#host.link.post('guest:ended', token);
     });
-    this.#pageByTarget.set(targetId, page).set(tabTargetId, page);
-    this.#host.guestAttached.emit(page);
-    await page.guard();
-    if (!this.#birthByToken.delete(token) || page.destroyed) return;
-    link.post('guest:born', token, page.id);
+  }
+
+  /** A page has opened a window, which loads already: the browser can't make it wait without stopping the page, too. */
+  async #guardOpened(session: Session, targetId: string, tab: string, opener: GuestPageView | undefined) {
+    let token = '';
+    let show!: (token: string) => void;
+    const shown = new Promise<void>(resolve => {
+      show = given => {
+        token = given;
+        resolve();
+      };
+    });
+    const page = this.#makePage(session, targetId, tab, () => token, shown);
+    if (opener?.isTouched) page.touched();
+    const isGuarded = page.guard().then(
+      () => page.isGuarded(),
+      () => false,
+    );
+    this.#openedByTarget.set(targetId, { page, show, isGuarded });
+    page.onDestroyed(() => this.#openedByTarget.delete(targetId));
+  }
+
+  /** Nothing that was loaded before its guards were in place may be seen. */
+  async #mayAdopt(): Promise<boolean> {
+    const opened = [...this.#openedByTarget.values()];
+    const areGuarded = Promise.all(opened.map(({ isGuarded }) => isGuarded));
+    // Some answer only once they are shown, and load nothing before.
+    const isWaiting = sleep(ANSWER_LIMIT, [true], { ref: false });
+    return opened.length > 0 && (await Promise.race([areGuarded, isWaiting])).every(Boolean);
+  }
+
+  /** An element has just taken over an opened window: the one that has become a guest by that. */
+  async #adopt(token: string): Promise<boolean> {
+    const { browser } = this.#host.connection;
+    for (const end = Date.now() + ADOPTION_LIMIT; Date.now() < end; await sleep(10)) {
+      const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'webview' }] });
+      for (const { targetId } of targetInfos) {
+        const opened = this.#openedByTarget.get(targetId);
+        const birth = this.#birthByToken.get(token);
+        if (!opened || !birth) continue;
+        this.#openedByTarget.delete(targetId);
+        if (!(await opened.isGuarded) || !this.#birthByToken.has(token)) {
+          opened.page.destroy();
+          return false;
+        }
+        this.#birthByToken.delete(token);
+        birth.cancel();
+        this.#join(token, opened.page);
+        this.#host.link.post('guest:born', token, opened.page.id, true);
+        opened.show(token);
+        return true;
+      }
+    }
+    return false;
   }
 
   #close(token: string) {
@@ -173,7 +269,24 @@ export class Guests {
     return targetInfos.find(({ url }: { url: string }) => url === birthplace(token))?.targetId ?? '';
   }
 
+  #watchOpened() {
+    const { connection, targetId: host } = this.#host;
+    this.#host.onBrowserEvent('Target.targetCreated', ({ targetInfo: { type, targetId, openerId } }) => {
+      if (type === 'tab') this.#lastTab = targetId;
+      if (type !== 'other' || openerId === undefined || openerId === host) return;
+      const tab = this.#lastTab;
+      unlessGone(
+        connection.browser
+          .send('Target.attachToTarget', { targetId, flatten: true })
+          .then(({ sessionId }) =>
+            this.#guardOpened(connection.session(sessionId), targetId, tab, this.#pageByTarget.get(openerId)),
+          ),
+      );
+    });
+  }
+
   #watchBrowser() {
+    this.#watchOpened();
     const { connection } = this.#host;
     // Copy buttons work, as in every browser; reading what the user has copied stays forbidden.
     const permission = { name: 'clipboard-write' };

@@ -19,7 +19,7 @@ export interface LoadAbortEvent extends Event {
 
 export interface NewWindowEvent extends Event {
   targetUrl: string;
-  window: { discard(): void };
+  window: { attach(frame: ControlledFrame): void; discard(): void };
 }
 
 export interface PermissionRequestEvent extends Event {

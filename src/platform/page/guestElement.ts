@@ -2,6 +2,7 @@ import type { GuestElement, GuestElementEvents } from '../../protocol/guestEleme
 import type { Rect } from '../../protocol/rect.ts';
 import type { GuestCommand, GuestState } from '../guests/guestMessage.ts';
 import type { Line } from '../line.ts';
+import { OpenedWindows } from './openedWindows.ts';
 import type {
   ControlledFrame,
   DialogEvent,
@@ -22,8 +23,11 @@ const blank: GuestState = { url: '', title: '', canGoBack: false, canGoForward: 
 /** Defines `<orvanteel-guest>`. The main process makes, guards and moves its page; the element shows it. */
 export function installGuestElement(line: Line) {
   const elementByToken = new Map<string, Guest>();
+  const openedWindows = new OpenedWindows();
+  /** One at a time: the main process tells by it which of them is whose. */
+  let adopting: Promise<unknown> = Promise.resolve();
 
-  let born!: (element: Guest, id: number) => void;
+  let born!: (element: Guest, id: number, isAdopted: boolean) => void;
   let happened!: (element: Guest, type: keyof GuestElementEvents, detail: any, state: GuestState) => void;
   let obey!: (element: Guest, command: GuestCommand, ...args: any[]) => void;
   let ended!: (element: Guest) => void;
@@ -169,12 +173,31 @@ export function installGuestElement(line: Line) {
       elementByToken.set(token, this);
       const frame = document.createElement('controlledframe') as ControlledFrame;
       frame.partition = this.#partition;
-      listen(frame, token);
+      listen(frame, token, this.#partition);
       frame.addEventListener('dialog', event => this.#dialogs.onDialog(event as DialogEvent));
-      frame.src = `about:blank#${token}`;
       this.#root.append(frame);
       this.#frame = frame;
+      const openedWindow = openedWindows.take(url, this.#partition);
+      if (openedWindow) this.#adopt(openedWindow, frame, token);
+      else frame.src = `about:blank#${token}`;
       if (waitingForFocus === this) this.focus();
+    }
+
+    /** Shows a page that is there already. */
+    #adopt(openedWindow: NewWindowEvent['window'], frame: ControlledFrame, token: string) {
+      const adopt = async () => {
+        const mayAdopt: boolean = await line.call('guest:mayAdopt');
+        if (!mayAdopt || this.#token !== token) {
+          openedWindow.discard();
+          return false;
+        }
+        openedWindow.attach(frame);
+        return line.call('guest:adopt', token) as Promise<boolean>;
+      };
+      adopting = adopting.then(async () => {
+        const isAdopted = await adopt().catch(() => false);
+        if (!isAdopted && this.#token === token) frame.src = `about:blank#${token}`;
+      });
     }
 
     #close() {
@@ -206,9 +229,9 @@ export function installGuestElement(line: Line) {
 
     static {
       // For the main process alone: through the class the page could reach them.
-      born = (element, id) => {
+      born = (element, id, isAdopted) => {
         element.#id = id;
-        element.#send('guest:load', element.#src);
+        if (!isAdopted) element.#send('guest:load', element.#src);
       };
       happened = (element, type, detail, state) => {
         element.#state = state;
@@ -233,7 +256,7 @@ export function installGuestElement(line: Line) {
     }
   }
 
-  const listen = (frame: ControlledFrame, token: string) => {
+  const listen = (frame: ControlledFrame, token: string, partition: string) => {
     frame.addEventListener('loadabort', event => {
       const { code, reason, url, isTopLevel } = event as LoadAbortEvent;
       line.post('guest:failed', token, { code, description: reason, url, mainFrame: isTopLevel });
@@ -241,7 +264,7 @@ export function installGuestElement(line: Line) {
     frame.addEventListener('newwindow', event => {
       const { targetUrl, window } = event as NewWindowEvent;
       event.preventDefault();
-      window.discard();
+      openedWindows.add(targetUrl, partition, window);
       line.post('guest:window', token, targetUrl);
     });
     // Escape always gives the pointer back. Everything else is refused unless allowed.
@@ -250,10 +273,13 @@ export function installGuestElement(line: Line) {
       if (permission === 'pointerLock') request.allow();
       if (permission !== 'download') return;
       event.preventDefault();
-      line.call('guest:download', token, request.url).then(
-        isAllowed => (isAllowed ? request.allow() : request.deny()),
-        () => request.deny(),
-      );
+      // A window may ask before it is anybody's.
+      adopting
+        .then(() => line.call('guest:download', token, request.url))
+        .then(
+          isAllowed => (isAllowed ? request.allow() : request.deny()),
+          () => request.deny(),
+        );
     });
   };
 

@@ -159,9 +159,9 @@ export class BrowserPage extends Store<BrowserPageState> {
       const loadError = { ...reason, url: url || this.#source };
       this.set({ loadError, isLoading: false, isReady: this.#hasDocument });
     });
-    on('warning', () => {
+    on('explained', reason => {
       const { loadError } = this.get();
-      if (loadError) this.set({ loadError: { ...loadError, isPassable: true } });
+      if (loadError) this.set({ loadError: { ...loadError, ...reason } });
     });
     this.#guest = guest;
     guest.src = this.#source;

@@ -18,7 +18,7 @@ import type { Size } from '../../kit/placement.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { BLANK_PAGE } from '../../state/browserTabs.ts';
-import { describeLoadError, type LoadError } from './address.ts';
+import { describeLoadError, loadErrorTitle, type LoadError } from './address.ts';
 import { BrowserDialog } from './BrowserDialog.tsx';
 import { BrowserPage, type Guest, type SentElement } from './BrowserPage.ts';
 import { BrowserTakeOverLayer } from './BrowserTakeOver.tsx';
@@ -180,12 +180,12 @@ function LoadErrorCard({ error, onPass }: { error: LoadError; onPass(): void }) 
     <PanelNote
       className="browser-note"
       icon={<Icon of={CircleAlert} size={24} />}
-      title="Can’t connect to this site"
+      title={loadErrorTitle(error)}
       role="alert"
     >
       <p>
         {describeLoadError(error)}
-        {error.code !== 0 && ` (${error.code})`}
+        {error.code !== 0 && !error.status && ` (${error.code})`}
       </p>
       {error.isPassable && (
         <>

@@ -25,11 +25,22 @@ export interface LoadError {
   description: string;
   url: string;
   /** The browser warns of the page, and its user may go on all the same. */
-  isPassable?: true;
+  isPassable?: boolean;
+  /** The server has answered with it, and without a page. */
+  status?: number;
 }
 
-export function describeLoadError({ description, url }: LoadError): string {
+const isHttpError = ({ description }: LoadError) => description.includes('HTTP_RESPONSE_CODE_FAILURE');
+
+export function loadErrorTitle(error: LoadError): string {
+  if (!isHttpError(error)) return 'Can’t connect to this site';
+  return error.status ? `HTTP error ${error.status}` : 'HTTP error';
+}
+
+export function describeLoadError(error: LoadError): string {
+  const { description, url } = error;
   const host = (URL.canParse(url) && new URL(url).host) || 'this address';
+  if (isHttpError(error)) return `${host} answered without a page.`;
   if (description.includes('NAME_NOT_RESOLVED')) return `We couldn’t find ${host}. Check the address.`;
   if (description.includes('CONNECTION_REFUSED')) {
     return `${host} refused the connection. Make sure the server is running.`;

@@ -1,10 +1,14 @@
 import { spawn } from 'node:child_process';
-import { statfs } from 'node:fs/promises';
+import { readdir, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { CannotStartError } from './cannotStartError.ts';
+import { ConnectionClosedError } from './connection.ts';
 
 /** Less than the browser writes for an empty profile. */
 const LEAST_FREE_BYTES = 5_000_000;
+
+/** Where companies tell the browsers on Linux what their users may do. */
+const POLICY_PLACES = ['/etc/chromium', '/etc/chromium-browser', '/etc/opt/chrome', '/etc/opt/edge'];
 
 /** Whichever of these the desktop has. The message comes as an argument, so no sign in it means anything to the shell. */
 const SHOW = `title='Orvanteel could not start'
@@ -40,7 +44,16 @@ export async function explainStartFailure(error: Error, folder: string, executab
       `Orvanteel needs a folder for temporary files, and ${executable} can't write to ${tmpdir()}.`,
     );
   }
-  return error;
+  const isKnown = error instanceof CannotStartError || error instanceof ConnectionClosedError;
+  if (isKnown || !(await hasPolicies())) return error;
+  return new CannotStartError(
+    `${executable} can't show Orvanteel. This computer has policies for its browsers, and one of them may forbid it: ask whoever looks after the computer, or name another browser in ORVANTEEL_CHROMIUM. What went wrong: ${error.message}`,
+  );
+}
+
+async function hasPolicies() {
+  const folders = POLICY_PLACES.map(place => readdir(`${place}/policies/managed`).catch(() => []));
+  return (await Promise.all(folders)).some(({ length }) => length > 0);
 }
 
 /** Null when there is room. */

@@ -66,6 +66,20 @@ async function hostileRepository() {
   return { root, git: (...args: string[]) => git(root, ...args), started };
 }
 
+/** What the model is told when nobody is there to be asked. */
+const statusUnasked = (root: string) =>
+  executeToolRequest(
+    {
+      toolId: '1',
+      toolCallId: '1',
+      tool: 'run_terminal_cmd',
+      args: { command: 'git status' },
+      assistantTextStreamed: false,
+    },
+    root,
+    {},
+  );
+
 test.skipIf(process.platform === 'win32')(
   'looking at a repository runs nothing that its settings name, and a commit does',
   async () => {
@@ -87,18 +101,7 @@ test.skipIf(process.platform === 'win32')(
     await started();
     expect((await getGitFileDiff(root, 'nested')).diff).toMatch(/\+Subproject commit/);
     await new DirtyPaths(root).ensureBaseline((await Ovsearch.find(root))!);
-    const asked = await executeToolRequest(
-      {
-        toolId: '1',
-        toolCallId: '1',
-        tool: 'run_terminal_cmd',
-        args: { command: 'git status' },
-        assistantTextStreamed: false,
-      },
-      root,
-      {},
-    );
-    expect(asked).toMatchObject({ error: 'User rejected terminal command' });
+    expect(await statusUnasked(root)).toMatchObject({ error: 'User rejected terminal command' });
     expect(await started()).toBe('');
 
     expect(await commitGitChanges(root, { message: 'Change', stageAll: true })).toMatchObject({ ok: true });
@@ -206,9 +209,9 @@ test.skipIf(process.platform === 'win32')(
       commit=$(git cat-file commit HEAD | sed "/^committer/a $signature" | git hash-object -wt commit --stdin)
       git reset -q --hard $commit; cd ..; git add nested; git commit -qm Nested; git config status.submoduleSummary true
       git rm -q --cached nested; git update-index --add --cacheinfo 100644,$(git rev-parse HEAD:a.txt),nested`);
-    const request = { toolId: '1', tool: 'run_terminal_cmd', args: { command: 'git status' } };
-    const { result } = await executeToolRequest({ ...request, assistantTextStreamed: false }, root, {});
-    expect(result).toMatchObject({ stdout: expect.stringContaining('< Start') });
+    expect(await statusUnasked(root)).toMatchObject({
+      result: { stdout: expect.stringContaining('< Start') },
+    });
     expect(await started()).toBe('');
     sh('git status');
     expect(await started()).toContain('--keyid-format');

@@ -104,6 +104,12 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     [...outlineOfOne, 'approved $ make 3', 'llm_message The end', notice],
   ],
   [
+    'steps stay that a summary has removed in the middle of a turn, whose end nobody saw',
+    [...one, ...two.slice(0, 3), { type: 'llm_message', text: 'Sec', streaming: false }],
+    [summary, question('two'), ...ran('3'), reply('Second')],
+    [...outlineOfOne, notice, ...outlineOfTwo.slice(0, 3), 'approved $ make 3', 'llm_message Second'],
+  ],
+  [
     'a message of long ago has no id, but its row may have got one',
     [...one, ...two],
     [summary, user('one'), ...ran('1'), reply('First'), ...twoTold],

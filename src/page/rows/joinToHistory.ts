@@ -76,7 +76,7 @@ export function joinToHistory(
     keepUpTo(place);
     const mayHaveGoneOn = index === told.length - 1 || place === shown.length - 1;
     const before = isKnown && !isChanged ? shown[place] : undefined;
-    joined.push(...rowsOfTurn(turn, before, mayHaveGoneOn, conversationId, workspaceName));
+    joined.push(...rowsOfTurn(turn, before, { mayHaveGoneOn, hasSummary }, conversationId, workspaceName));
     if (isKnown) next = place + 1;
     if (isKnown && loss) noticePlace = joined.length;
   }
@@ -175,15 +175,22 @@ function isSameQuestion({ text, sentAt }: AskRow, question: CanonicalMessage) {
 function rowsOfTurn(
   { start, messages }: ToldTurn,
   known: ShownTurn | undefined,
-  mayHaveGoneOn: boolean,
+  { mayHaveGoneOn, hasSummary }: { mayHaveGoneOn: boolean; hasSummary: boolean },
   conversationId: string,
   workspaceName: string,
 ): TranscriptRow[] {
   if (!known || mayHaveGoneOn) {
     const built = historyToRows(messages, conversationId, workspaceName, start);
     if (!known) return built;
-    if (compareTurn(known, built).shownCount < built.length) {
-      return [...built, ...known.filter(isSummaryNotice)];
+    const { shownCount, replyEnd } = compareTurn(known, built);
+    if (shownCount < built.length) {
+      if (!hasSummary || !hasOtherSteps(known, built)) {
+        return [...built, ...known.filter(isSummaryNotice)];
+      }
+      // The summary was made in the middle of the turn. Its first steps are told by the rows alone.
+      const end = Math.max(replyEnd, known.findLastIndex(isStep) + 1);
+      const first = withoutPlaces(known.slice(1, end), conversationId);
+      return [built[0]!, ...first, ...built.slice(shownCount), ...known.slice(end).filter(isSummaryNotice)];
     }
   }
   // Editing and forking find the message by the id of its row.
@@ -218,6 +225,16 @@ function compareTurn(shown: TranscriptRow[], built: TranscriptRow[]) {
   };
   const missing = built.findIndex(row => !isShown(row));
   return { shownCount: missing === -1 ? built.length : missing, replyEnd };
+}
+
+/** Whether the shown rows have steps that those built of the history lack. */
+function hasOtherSteps(shown: TranscriptRow[], built: TranscriptRow[]) {
+  const isBuiltCall = callsOf(built);
+  const steps = new Set(itemsOf(built).map(stepName));
+  return shown.some(row => {
+    if (row.type !== 'tool_activity') return hasCall(row) && !isBuiltCall(row);
+    return row.items.some(item => item.key && item.kind !== 'reasoning' && !steps.has(stepName(item)));
+  });
 }
 
 const itemsOf = (rows: TranscriptRow[]) =>

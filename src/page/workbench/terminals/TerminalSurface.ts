@@ -6,6 +6,7 @@ import '@xterm/xterm/css/xterm.css';
 import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
 import { hasGoneOn, hasLost } from '../../kit/lastInput.ts';
 import { isWebAddress } from '../../kit/openExternal.ts';
+import { remember } from '../../kit/remember.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { copyText } from '../../kit/useCopy.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
@@ -16,6 +17,8 @@ const FEWEST_COLUMNS = 10;
 const FEWEST_ROWS = 3;
 /** The browser draws a blinking cursor anew with every frame, which keeps the processor busy. */
 const BLINK_MS = 10_000;
+/** Keeps a copy of the output for screen readers, which makes all of it slower. */
+const READ_ALOUD_KEY = 'orvanteel.terminalReadAloud';
 /** What Ctrl+V sends to a shell. */
 const CONTROL_V = '\x16';
 
@@ -52,6 +55,7 @@ export class TerminalSurface {
       scrollback: 5000,
       linkHandler,
       theme: terminalTheme(),
+      screenReaderMode: isReadAloud(),
     });
     this.#widget.attachCustomKeyEventHandler(event => this.#onKey(event));
     this.#widget.loadAddon(this.#fitAddon);
@@ -60,6 +64,8 @@ export class TerminalSurface {
     this.#widget.loadAddon(new Unicode11Addon());
     this.#widget.unicode.activeVersion = '11';
     this.#widget.open(host);
+    if (!isReadAloud())
+      this.#widget.textarea!.ariaDescription = 'To hear the output, use the button before this.';
     this.#widget.onData(data => {
       this.#blinkForAWhile();
       if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
@@ -77,7 +83,11 @@ export class TerminalSurface {
     host.addEventListener('mousemove', pointed, { capture: true });
     host.addEventListener('mousedown', pointed, { capture: true });
 
-    const focused = () => this.#blinkForAWhile();
+    const focused = () => {
+      this.#blinkForAWhile();
+      // Perhaps it was wanted in another terminal meanwhile.
+      if (isReadAloud()) this.readAloud();
+    };
     host.addEventListener('focusin', focused);
 
     const sizes = new ResizeObserver(() => this.#fitSoon());
@@ -135,6 +145,13 @@ export class TerminalSurface {
 
   focus() {
     this.#widget.focus();
+  }
+
+  /** From now on screen readers find what terminals print, and say it. */
+  readAloud() {
+    remember(localStorage, READ_ALOUD_KEY, 'true');
+    this.#widget.options.screenReaderMode = true;
+    this.#widget.textarea!.ariaDescription = null;
   }
 
   /** As typed input, so that a shell can tell it from keys. With nothing to paste it gets the fallback. */
@@ -284,6 +301,8 @@ export class TerminalSurface {
     return true;
   }
 }
+
+const isReadAloud = () => localStorage.getItem(READ_ALOUD_KEY) === 'true';
 
 /** Pasted text could else say that it ends, and press keys: a shell would run what follows. */
 function withoutControls(text: string) {

@@ -44,6 +44,16 @@ export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
   };
   return (
     <>
+      {/* No mouse and no Tab key come here, so whoever does needs it. */}
+      <div
+        className="sr-only"
+        role="button"
+        tabIndex={-1}
+        onFocus={() => surface?.readAloud()}
+        onClick={() => surface?.readAloud()}
+      >
+        Read the terminal’s output aloud
+      </div>
       <div
         ref={hostRef}
         className="terminal-panel terminal-view"

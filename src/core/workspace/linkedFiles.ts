@@ -9,7 +9,7 @@ const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 
 /**
  * The links to files in a folder, as relative paths, without those that git ignores. Ripgrep leaves them out, or follows
- * every link, also one to the whole disk. Nobody waits for them once the signal fires; Windows has hardly any.
+ * every link, also one to the whole disk. There are none when the signal ends the search; Windows has hardly any.
  */
 export async function findLinkedFiles(
   root: string,

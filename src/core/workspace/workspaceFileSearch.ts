@@ -5,6 +5,7 @@ import { Worker } from 'node:worker_threads';
 import type { MentionHits, QuickOpenHit } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { untilAborted } from '../service/requests.ts';
+import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';
 import type { WorkerAnswer, WorkerMessage } from './fileSearchWorker.ts';
 import { namesNotSearched } from './generatedFolders.ts';
@@ -15,8 +16,10 @@ const MAX_CATALOG_BYTES = 64 * 1024 * 1024;
 const UNWATCHED_LISTING_MS = 2000;
 /** Whoever writes a message goes on with what was listed before. */
 const MENTIONS_PATIENCE_MS = 100;
-/** Beyond what the listing itself takes. */
-const LINKS_PATIENCE_MS = 300;
+/** For the search for links, besides three times what the listing itself takes, which is long on a busy computer. */
+const LINKS_PATIENCE_MS = 1000;
+/** For what they lead to, which may be a drive that doesn't answer. */
+const LINKED_FILES_PATIENCE_MS = 10_000;
 const MAX_CACHED_WORKSPACES = 4;
 const MAX_ERROR_CHARS = 2000;
 const MAX_QUERY_CHARS = 512;
@@ -264,6 +267,7 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
   const args = ['--files', '--hidden', '--no-require-git', '--null'];
   const leftOut = [...namesNotSearched(root), '.git', '.orvanteel'];
   for (const folder of leftOut) args.push('--glob', `!**/${folder}/**`);
+  const begin = performance.now();
   const isLate = new AbortController();
   const links = findLinkedFiles(root, leftOut, isLate.signal);
   const listing = new Promise<Buffer[]>((resolve, reject) => {
@@ -288,9 +292,12 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
         reject(fail(errors.trim() || `ripgrep ${signal ? `was ended by ${signal}` : `exited with ${code}`}`));
     });
   });
-  const giveUp = () => setTimeout(() => isLate.abort(), LINKS_PATIENCE_MS);
+  const patience = () => LINKS_PATIENCE_MS + 3 * (performance.now() - begin);
+  const giveUp = () => setTimeout(() => isLate.abort(), patience());
   const timer = await listing.then(giveUp, giveUp);
-  const linked = await untilAborted(links, isLate.signal).catch(() => []);
+  const linked = await untilAborted(links, signalWithTimeout(undefined, LINKED_FILES_PATIENCE_MS)).catch(
+    () => [],
+  );
   clearTimeout(timer);
   return inSharedMemory([...(await listing), ...linked.map(path => Buffer.from(`${path}\0`))]);
 }

@@ -83,6 +83,8 @@ export function Splitter({
       aria-orientation={orientation}
       aria-label={label}
       aria-valuenow={value === undefined ? undefined : Math.round(value)}
+      aria-valuemin={0}
+      aria-valuemax={orientation === 'vertical' ? innerWidth : innerHeight}
       // Otherwise it would be read out as a percentage.
       aria-valuetext={value === undefined ? undefined : `${Math.round(value)} pixels`}
       className={classNames('splitter', `splitter-${orientation}`, className)}

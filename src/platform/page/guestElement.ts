@@ -173,6 +173,7 @@ export function installGuestElement(line: Line) {
       elementByToken.set(token, this);
       const frame = document.createElement('controlledframe') as ControlledFrame;
       frame.partition = this.#partition;
+      frame.ariaLabel = 'Web page';
       listen(frame, token, this.#partition);
       frame.addEventListener('dialog', event => this.#dialogs.onDialog(event as DialogEvent));
       this.#root.append(frame);

@@ -39,6 +39,7 @@ export function PlanCard(props: PlanCardProps) {
         {tall && (
           <IconButton
             name={expanded ? 'Collapse' : 'Expand'}
+            aria-description="Plan"
             aria-expanded={expanded}
             onClick={() => setExpanded(!expanded)}
           >

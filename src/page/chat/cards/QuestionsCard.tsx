@@ -117,7 +117,12 @@ export function QuestionsCard(props: QuestionsCardProps) {
             {index + 1} of {questions.length}
           </span>
         )}
-        <IconButton name={open ? 'Collapse' : 'Expand'} aria-expanded={open} onClick={() => setOpen(!open)}>
+        <IconButton
+          name={open ? 'Collapse' : 'Expand'}
+          aria-description={lineOf(title ?? '') || (submitted ? 'Answers' : 'Questions')}
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
           <Icon of={open ? ChevronDown : ChevronRight} />
         </IconButton>
       </div>

@@ -62,7 +62,12 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
             <Icon of={Copy} size={14} />
           </IconButton>
           {!pending && (
-            <IconButton name={open ? 'Collapse' : 'Expand'} aria-expanded={open} onClick={toggle}>
+            <IconButton
+              name={open ? 'Collapse' : 'Expand'}
+              aria-description={lineOf(explanation || command)}
+              aria-expanded={open}
+              onClick={toggle}
+            >
               <Icon of={open ? ChevronDown : ChevronRight} />
             </IconButton>
           )}

@@ -68,6 +68,7 @@ export function DiffView({ filename, diffContent, initialLines = 4 }: DiffViewPr
             <IconButton
               className="diff-toggle"
               name={expanded ? 'Collapse' : 'Expand'}
+              aria-description={filename}
               aria-expanded={expanded}
               onClick={() => setExpanded(!expanded)}
             >

@@ -1,4 +1,5 @@
-import { memo, useState, type DragEvent } from 'react';
+import { memo, useState, type DragEvent, type KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
 import {
   ArrowUp,
   ChevronDown,
@@ -38,6 +39,15 @@ export const MessageQueueStrip = memo(function MessageQueueStrip(props: MessageQ
     setDraggedId('');
     setDropIndex(null);
   };
+  const onKeyDown = (event: KeyboardEvent, index: number) => {
+    const by = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    if (!event.altKey || !by || !messageQueue[index + by]) return;
+    event.preventDefault();
+    const { activeElement } = document;
+    flushSync(() => onQueueReorder?.(index, index + by));
+    // On its way it has lost the focus.
+    if (activeElement instanceof HTMLElement) activeElement.focus();
+  };
   const onDragOver = (event: DragEvent<HTMLElement>, index: number) => {
     if (!queueDragId(event, draggedId)) return;
     event.preventDefault();
@@ -69,6 +79,8 @@ export const MessageQueueStrip = memo(function MessageQueueStrip(props: MessageQ
               className="queue-row"
               data-dragged={message.id === draggedId || undefined}
               data-drop={dropEdge(dropIndex, index, messageQueue.length)}
+              aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"
+              onKeyDown={event => onKeyDown(event, index)}
               onDragOver={event => onDragOver(event, index)}
             >
               <span
@@ -112,24 +124,39 @@ interface QueueButtonsProps extends MessageQueueStripProps {
 
 function QueueButtons({ message, pendingId, ...handlers }: QueueButtonsProps) {
   const isSending = pendingId === message.id;
+  const of = lineOf(message.text);
   return (
     <div className="queue-buttons">
-      <QueueIconButton label="Edit" icon={Pencil} onClick={() => handlers.onQueueEdit?.(message)} />
+      <QueueIconButton label="Edit" of={of} icon={Pencil} onClick={() => handlers.onQueueEdit?.(message)} />
       <IconButton
         name={isSending ? 'Sending…' : 'Send now'}
+        aria-description={of}
         disabled={pendingId !== ''}
         onClick={() => handlers.onQueueSendNow?.(message.id)}
       >
         {isSending ? <Spinner /> : <Icon of={ArrowUp} size={14} />}
       </IconButton>
-      <QueueIconButton label="Remove" icon={Trash2} onClick={() => handlers.onQueueRemove?.(message.id)} />
+      <QueueIconButton
+        label="Remove"
+        of={of}
+        icon={Trash2}
+        onClick={() => handlers.onQueueRemove?.(message.id)}
+      />
     </div>
   );
 }
 
-function QueueIconButton({ label, icon, onClick }: { label: string; icon: LucideIcon; onClick(): void }) {
+interface QueueIconButtonProps {
+  label: string;
+  /** The message, for who doesn't see the row. */
+  of: string;
+  icon: LucideIcon;
+  onClick(): void;
+}
+
+function QueueIconButton({ label, of, icon, onClick }: QueueIconButtonProps) {
   return (
-    <IconButton name={label} onClick={onClick}>
+    <IconButton name={label} aria-description={of} onClick={onClick}>
       <Icon of={icon} size={14} />
     </IconButton>
   );

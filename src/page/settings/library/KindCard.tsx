@@ -136,6 +136,7 @@ function NewButton({ kind, hasWorkspace, onChoose, ref }: NewButtonProps) {
     <>
       <Button
         ref={ref}
+        aria-description={singular}
         aria-haspopup="menu"
         aria-expanded={menu.state !== null}
         onClick={event => menu.open(event, undefined, 'element')}

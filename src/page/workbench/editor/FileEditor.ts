@@ -202,7 +202,11 @@ export class FileEditor {
       EditorState.readOnly.of(!editable),
       EditorView.editable.of(editable),
       // Without editing it can still be read, searched and copied by keyboard.
-      EditorView.contentAttributes.of({ 'aria-label': relativePath, tabindex: '0' }),
+      EditorView.contentAttributes.of({
+        'aria-label': relativePath,
+        'aria-description': 'Tab indents. To leave the text, press Escape first.',
+        tabindex: '0',
+      }),
       EditorView.updateListener.of(({ docChanged, state, transactions }) => {
         if (!docChanged || transactions.every(each => each.annotation(fromOutside))) return;
         const text = fileText(state.doc, this.#form);

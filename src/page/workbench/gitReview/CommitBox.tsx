@@ -1,8 +1,11 @@
 import { useLayoutEffect, useRef } from 'react';
 import { stagedEntries } from '../../../protocol/git.ts';
 import { Button } from '../../kit/Button.tsx';
+import { PRIMARY_SHORTCUT_PREFIX } from '../../kit/shortcutLabels.ts';
 import type { GitReview, GitReviewState } from './GitReview.ts';
 import './CommitBox.css';
+
+const COMMIT_KEY = `${PRIMARY_SHORTCUT_PREFIX}Enter`;
 
 interface CommitBoxProps {
   review: GitReview;
@@ -40,7 +43,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
         rows={2}
         spellCheck={false}
         aria-label="Commit message"
-        placeholder={`Message (⌘Enter to commit${branch ? ` on “${branch}”` : ''})`}
+        placeholder={`Message (${COMMIT_KEY} to commit${branch ? ` on “${branch}”` : ''})`}
         value={commitMessage}
         disabled={isCommitting}
         onChange={event => review.setCommitMessage(event.target.value)}
@@ -53,7 +56,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
       <Button
         type="submit"
         primary
-        title={`Commit (⌘Enter)${elsewhere ? `\n${elsewhere} of them outside of this folder` : ''}`}
+        title={`Commit (${COMMIT_KEY})${elsewhere ? `\n${elsewhere} of them outside of this folder` : ''}`}
         disabled={!commitMessage.trim() && !isCommitting}
         pending={isCommitting}
       >

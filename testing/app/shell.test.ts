@@ -67,6 +67,13 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
   await app.press('x');
   await app.within('dialog', 'Settings').click('button', 'Close');
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
+
+  // With an input method, which takes the keys.
+  await app.evaluate(() => (document.activeElement as HTMLElement).blur());
+  const key = { type: 'rawKeyDown', key: 'Process', code: 'KeyN', windowsVirtualKeyCode: 229 };
+  await app.session.send('Input.dispatchKeyEvent', key);
+  await app.session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Toni');
 });
 
 /** The panes that are shown, and how wide. */
@@ -276,7 +283,6 @@ test('from the full screen, too, the menu maximizes the window', async () => {
   const { windowId } = await read();
   await app.session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } });
   await expect.poll(async () => (await read()).bounds.windowState).toBe('fullscreen');
-  await app.press('F10');
   await app.click('menuitem', 'Window');
   await app.click('menuitem', 'Maximize');
   await expect.poll(async () => (await read()).bounds.windowState).toBe('maximized');

@@ -62,7 +62,7 @@ export function closeFocusedTab() {
 export function useTypingToComposer(typeAhead: (key: string) => boolean) {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      const { key, metaKey, ctrlKey, altKey, isComposing, defaultPrevented } = event;
+      const { key, code, metaKey, ctrlKey, altKey, isComposing, defaultPrevented } = event;
       if (metaKey || ctrlKey || altKey || isComposing || defaultPrevented) return;
       const focused = document.activeElement;
       // A file that is only shown is read by keyboard, too.
@@ -73,8 +73,10 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
         return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
-      if (isEditing || [...key].length !== 1 || key === ' ') return;
-      focusComposer();
+      // An input method that has taken the key goes on writing where the focus was then.
+      const beginsWord =
+        key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && key !== ' ';
+      if (!isEditing && beginsWord) focusComposer();
     };
     addEventListener('keydown', onKey);
     return () => removeEventListener('keydown', onKey);

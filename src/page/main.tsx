@@ -12,6 +12,7 @@ import { AppStoreContext } from './state/useApp.ts';
 import { prepareHighlighter } from './chat/code/highlight.ts';
 import { followSideChats } from './chat/sideChat/openSideChats.ts';
 import { rehearseTranscript } from './chat/transcript/rehearse.tsx';
+import { MenuBar } from './app/titleBar/MenuBar.tsx';
 import { WindowsTitleBar } from './app/titleBar/WindowsTitleBar.tsx';
 import { loadTerminalSurface } from './workbench/terminals/TerminalView.tsx';
 
@@ -25,6 +26,7 @@ flushSync(() =>
   root.render(
     <AppStoreContext value={new AppStore(orvanteelDesktop, orvanteelHost, browserWindow)}>
       {platform === 'win32' && <WindowsTitleBar />}
+      {platform === 'linux' && <MenuBar />}
       <PanelErrorBoundary label="Orvanteel">
         <AppShell />
       </PanelErrorBoundary>

@@ -1,11 +1,9 @@
 import { useEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
 import { useLatest } from '../../kit/useLatest.ts';
 import { LogoMark } from '../Logo.tsx';
+import { WINDOW_MENU_LABELS } from './MenuBar.tsx';
 import { AboutDialog } from './AboutDialog.tsx';
 import './WindowsTitleBar.css';
-
-/** In the order of the application menu. */
-const WINDOW_MENU_LABELS = ['File', 'Edit', 'View', 'Window', 'Help'];
 
 /** What the window has in place of the system's title bar, beside the system's own window buttons. */
 export function WindowsTitleBar() {

@@ -60,6 +60,12 @@ export function installDrawn(link: Link) {
     ),
   );
 
+  // The page may keep the titles in view, in the place where the menu draws them.
+  addEventListener('click', ({ isTrusted, target }) => {
+    const title = isTrusted && target instanceof Element && target.closest('[data-menu-index]');
+    if (title) void showMenu({ bar: true, unfold: true, top: Number(title.getAttribute('data-menu-index')) });
+  });
+
   watchKeyboard(stage, {
     menu: () => menu,
     choose: key => tell('menu:choose', key),

@@ -24,7 +24,7 @@ export class OpenMenu {
   static async show(
     stage: Stage,
     menu: DrawnMenu,
-    place: { bar: true; unfold: boolean } | { bar: false; top: number; x: number; y: number },
+    place: { bar: true; unfold: boolean; top?: number } | { bar: false; top: number; x: number; y: number },
     onOpen: (open: OpenMenu) => void,
   ): Promise<Choice | null> {
     const open = new OpenMenu(stage, menu, place);

@@ -139,9 +139,11 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
   margin: 0; padding: 0; border: 0; background: none; overflow: hidden;
 }
 .menu-layer::backdrop { background: none; }
-/* As high as the page's header, which it covers. */
-.bar { display: flex; height: 42px; padding: 6px 8px; background: var(--sidebar); border-bottom: 1px solid var(--thin); }
-.bar button { padding: 0 10px; border-radius: 6px; font-size: .875rem; color: var(--soft); white-space: nowrap; }
+/* As the page's own bar, which it covers. */
+.bar {
+  display: flex; align-items: center; height: 30px; padding: 0 8px; background: var(--sidebar); border-bottom: 1px solid var(--thin);
+}
+.bar button { height: 24px; padding: 0 8px; border-radius: 6px; font-size: .8125rem; color: var(--soft); white-space: nowrap; }
 .bar button:hover, .bar button:focus, .bar button[aria-expanded=true] { background: var(--selected); color: var(--text); outline: none; }
 .menu {
   position: absolute; min-width: 208px; max-width: calc(100vw - 8px); overflow: auto; padding: 6px;

@@ -14,9 +14,6 @@ const linked = {
   '@img/sharp-libvips-': 'libvips.txt',
   '@napi-rs/keyring-': 'keyring.txt',
   '@vscode/ripgrep-': 'ripgrep.txt',
-  // Parts of one project, of which not every one has its text.
-  '@xterm/addon-serialize': 'xterm.txt',
-  '@xterm/headless': 'xterm.txt',
 };
 
 /** The packages that are loaded from folders of their own at run time, with all that these need on this kind of

@@ -192,11 +192,7 @@ function watchFrames(app: RunningApp, look: () => string) {
 
 const whatWasSeen = async (app: RunningApp) => {
   await app.evaluate(() =>
-    Promise.all(
-      document
-        .getAnimations()
-        .map(({ finished, effect }) => effect!.getTiming().iterations === 1 && finished),
-    ),
+    Promise.all(document.getAnimations().map(motion => motion instanceof CSSTransition && motion.finished)),
   );
   return app.evaluate<[], string[]>('[...seen]');
 };

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
 import { commitGitChanges, syncGitBranch, updateGitIndex } from './gitActions.ts';
 import { getGitChanges } from './gitChanges.ts';
+import { getGitFileDiff } from './gitFileDiff.ts';
 
 const hook = (root: string, name: string, script: string) =>
   writeFile(join(root, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
@@ -19,6 +20,7 @@ async function portOf(server: Server) {
 test.each([
   ['damaged settings', 'echo "[" > .git/config', 'bad config line 1'],
   ['a damaged repository', ': > .git/HEAD', 'may be damaged'],
+  ['a repository that is closed', 'rm -r .git/objects; ln -s objects .git/objects', 'closed to you'],
   ['a worktree whose repository has moved', 'rm -r .git; echo "gitdir: /gone" > .git', 'repository: /gone'],
 ])('says what git says of %s, and never that there is no repository', async (_what, script, reason) => {
   const { root, sh } = await repositoryWith({ 'sub/a.txt': '1\n' });
@@ -29,6 +31,8 @@ test.each([
 test('a folder that has gone is no folder without a repository', async () => {
   const { root } = await repositoryWith({});
   await rename(root, `${root} 2`);
+  await expect(getGitChanges(root)).rejects.toThrow(`There is no folder ${root}.`);
+  await writeFile(root, '');
   await expect(getGitChanges(root)).rejects.toThrow(`There is no folder ${root}.`);
 });
 
@@ -120,6 +124,12 @@ test('a sync signs in with what the user has set up, and says when there is noth
   await syncGitBranch(root, 'fetch');
   expect(sh('cat ../called')).toContain(`${home}/ssh -i work -o BatchMode=yes`);
 
+  // Its window couldn't ask for the passphrase of a key.
+  vi.stubEnv('SSH_ASKPASS', '/usr/bin/ask');
+  await syncGitBranch(root, 'fetch');
+  expect(sh('cat ../called')).not.toContain('BatchMode');
+  vi.stubEnv('SSH_ASKPASS', undefined);
+
   const passwords: (string | undefined)[] = [];
   const server = createHttpServer((request, response) => {
     passwords.push(request.headers.authorization);
@@ -176,6 +186,7 @@ test('stages and unstages a file whose name is no UTF-8', async () => {
   const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
   sh(`touch "$(printf 'caf\\351')"`);
   const { relativePath } = (await getGitChanges(root)).entries[0]!;
+  expect((await getGitFileDiff(root, relativePath)).diff).toContain('isn’t valid UTF-8');
   expect((await updateGitIndex(root, 'stage', [relativePath])).entries).toMatchObject([{ staged: true }]);
   expect((await updateGitIndex(root, 'unstage', [relativePath])).entries).toMatchObject([{ staged: false }]);
 });

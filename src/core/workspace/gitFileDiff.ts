@@ -5,6 +5,7 @@ import {
   joinGitPath,
   normalizeRelativePath,
 } from './gitRepository.ts';
+import { UNREADABLE } from './gitIndex.ts';
 import { runGitOnPaths } from './runGit.ts';
 import { readWorkspaceFile } from './workspaceFiles.ts';
 
@@ -63,7 +64,13 @@ export async function getGitFileDiff(
   if ((await git(['ls-files', '--error-unmatch'])).code === 0) {
     return { relativePath, diff: 'No textual diff is available for this file.', kind: 'diff', scope };
   }
-  const { binary, content, truncated } = await readWorkspaceFile(workspaceRoot, relativePath);
+  const file = await readWorkspaceFile(workspaceRoot, relativePath).catch((error: Error) => error);
+  if (file instanceof Error) {
+    if (!relativePath.includes(UNREADABLE)) throw file;
+    const diff = 'The name of this file isn’t valid UTF-8, so its changes can’t be shown.';
+    return { relativePath, diff, kind: 'diff', scope };
+  }
+  const { binary, content, truncated } = file;
   return {
     relativePath,
     diff: binary ? 'Binary file — no text preview is available.' : content,

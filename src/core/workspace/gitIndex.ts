@@ -5,7 +5,7 @@ import { runGit, throwIfFailed } from './runGit.ts';
 
 const NOTHING = /^0+ /;
 /** Stands for bytes that aren't UTF-8. */
-const UNREADABLE = '\ufffd';
+export const UNREADABLE = '\ufffd';
 
 /**
  * What git holds at paths of the index, as "<mode> <id>"; git writes zeros where there is nothing. Paths go from the

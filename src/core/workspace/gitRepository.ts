@@ -1,4 +1,4 @@
-import { existsSync, realpathSync } from 'node:fs';
+import { realpathSync, statSync } from 'node:fs';
 import { devNull } from 'node:os';
 import { dirname, join, relative, resolve } from 'node:path';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
@@ -22,7 +22,8 @@ export async function findRepositoryRoot(workspaceRoot: string): Promise<string>
   const isSure = /not a git repository \(or any/.test(top.stderr) || top.stderr.includes(`: '${devNull}'`);
   if (!isSure) throwIfFailed(top, 'Git can’t read this repository.');
   const damaged = top.stderr.includes('parent directories') && findGitFolder(folder);
-  if (damaged) throw new Error(`Git can’t use ${damaged} as a repository. It may be damaged.`);
+  if (damaged)
+    throw new Error(`Git can’t use ${damaged} as a repository. It may be damaged, or closed to you.`);
   throw new NoRepositoryError(NO_REPOSITORY);
 }
 
@@ -30,8 +31,17 @@ export async function findRepositoryRoot(workspaceRoot: string): Promise<string>
 function findGitFolder(folder: string): string | undefined {
   for (let at = realpathSync(folder); ; at = dirname(at)) {
     const gitFolder = join(at, '.git');
-    if (existsSync(join(gitFolder, 'objects'))) return gitFolder;
+    if (mayExist(join(gitFolder, 'objects'))) return gitFolder;
     if (dirname(at) === at) return undefined;
+  }
+}
+
+/** True also for what can't be looked at. */
+function mayExist(path: string): boolean {
+  try {
+    return statSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return true;
   }
 }
 

@@ -62,11 +62,17 @@ export async function runGit(
   try {
     return await run(program, folder, args, purpose, streams);
   } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException;
+    const { code = '', message } = error as NodeJS.ErrnoException;
     const missing = !(await isExecutableFile(program));
     if (missing) found = undefined;
-    // A missing folder is reported in the same way as a missing program.
-    const reason = code === 'ENOENT' ? `There is no folder ${folder}.` : message;
+    // What is wrong with the folder is reported in the same way as if it were the program.
+    const isGone = ['ENOENT', 'ENOTDIR'].includes(code);
+    const isClosed = ['EACCES', 'EPERM'].includes(code);
+    const reason = isGone
+      ? `There is no folder ${folder}.`
+      : isClosed
+        ? `You have no permission for the folder ${folder}.`
+        : message;
     return { stdout: '', stderr: missing ? '' : reason, code: 1, missing };
   }
 }

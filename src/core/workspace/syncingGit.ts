@@ -12,14 +12,15 @@ export const NO_PASSWORD = /terminal prompts disabled/;
  * for passwords or an ssh of their own, goes on using that.
  */
 export async function neverAsking(program: string, folder: string): Promise<NodeJS.ProcessEnv> {
-  const { GIT_SSH_COMMAND, GIT_SSH } = process.env;
+  const { GIT_SSH_COMMAND, GIT_SSH, SSH_ASKPASS } = process.env;
   const ownCommand = GIT_SSH_COMMAND || (await configuredSsh(program, folder));
   const command = ownCommand || (GIT_SSH ? '' : 'ssh');
   // Others may not know the option.
   const isSsh = /(^|[\s/\\])ssh(\.exe)?["']?(\s|$)/i.test(command);
   return {
     GIT_TERMINAL_PROMPT: '0',
-    ...(isSsh && { GIT_SSH_COMMAND: `${command} -o BatchMode=yes` }),
+    // In a terminal of its own, ssh asks there only when there is no window for it.
+    ...(isSsh && !SSH_ASKPASS && { GIT_SSH_COMMAND: `${command} -o BatchMode=yes` }),
   };
 }
 
@@ -59,7 +60,9 @@ export class SyncSteps {
     const asked = steps.search(/\| d0 .*\| region_enter .*label:(get_refs_list|remote_refs)/);
     const answers =
       /negotiated-version|region_leave .*label:(get_refs_list|remote_refs)|credential|(Username|Password) for|class:remote-(?!https?\b)/;
-    return asked >= 0 && !answers.test(steps.slice(asked));
+    // The window in which ssh asks isn't seen here.
+    const mayAsk = Boolean(process.env.SSH_ASKPASS) && steps.includes('class:transport/ssh');
+    return asked >= 0 && !mayAsk && !answers.test(steps.slice(asked));
   }
 
   async close() {

@@ -60,7 +60,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
         disabled={!commitMessage.trim() && !isCommitting}
         pending={isCommitting}
       >
-        {commitLabel(stagedCount, elsewhere, fileCount)}
+        {commitLabel(stagedCount, elsewhere, fileCount, snapshot?.operation === 'merge')}
       </Button>
       {isCommitting && (
         <Button className="review-stop" onClick={() => review.stop('commit')}>
@@ -76,11 +76,11 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
   );
 }
 
-/** Without a staged file in the folder, all of its files are taken; what is staged elsewhere comes along in any case. */
-function commitLabel(stagedCount: number, elsewhere: number, fileCount: number): string {
-  if (stagedCount === 0) {
-    return fileCount + elsewhere === 0 ? 'Finish the merge' : `Commit all ${fileCount + elsewhere}`;
-  }
+/** Without a staged file in the folder, all of its files are taken, except by a merge; what is staged elsewhere comes along
+ *  in any case. */
+function commitLabel(stagedCount: number, elsewhere: number, fileCount: number, isMerge: boolean): string {
+  if (stagedCount === 0 && !isMerge) return `Commit all ${fileCount + elsewhere}`;
   const count = stagedCount + elsewhere;
+  if (count === 0) return 'Finish the merge';
   return `Commit ${count} ${count === 1 ? 'file' : 'files'}`;
 }

@@ -119,6 +119,15 @@ test.each([
   expect(review.get()).toMatchObject({ commitMessage: 'Now', commitError: 'hook says no' });
 });
 
+test('a merge that was resolved to one’s own side is finished without other changes', async () => {
+  const { review, answer } = openReview();
+  void review.load();
+  await answer('getGitChanges', { ...snapshot({ notes: '??' }), operation: 'merge' });
+  review.setCommitMessage('Merge');
+  void review.commit();
+  expect(await answer('commitGitChanges', { ok: true })).toMatchObject({ stageAll: false });
+});
+
 test('what failed stays to be read while the files are read again', async () => {
   const { review, answer, fail } = openReview();
   void review.load();

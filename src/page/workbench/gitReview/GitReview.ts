@@ -348,7 +348,9 @@ export class GitReview extends Store<GitReviewState> {
       const offeredAll = !this.#hasStagedEntry();
       // What is being staged belongs to the commit, and makes it one of these files only.
       if (busy.has('indexing') && !(await this.#indexAction)) return;
-      const stageAll = offeredAll && !this.#hasStagedEntry();
+      // Resolved to one's own side, a merge has nothing staged, and other changes are no part of it.
+      const isMerge = this.get().snapshot?.operation === 'merge';
+      const stageAll = offeredAll && !isMerge && !this.#hasStagedEntry();
       const result = await this.#change(
         desktop => desktop.commitGitChanges({ workspaceRoot: this.#workspaceRoot, message, stageAll }),
         answer => answer.changes,

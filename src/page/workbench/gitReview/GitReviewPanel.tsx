@@ -138,7 +138,7 @@ function Review(props: ReviewProps) {
     files.length === 0 ? `No ${scope} changes.` : found.length === 0 ? 'No matching files.' : '';
   const selected = found.find(({ path }) => path === selectedPath);
   // Resolved to one's own side, a merge changes no file and still has to be committed.
-  const isMergeResolved = snapshot.operation === 'merge' && snapshot.entries.length === 0;
+  const isMerge = snapshot.operation === 'merge';
   const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
   const { columnRef, reveal, showTopOf } = useReveal(fileDiff);
   const panelRef = useRef<HTMLDivElement>(null);
@@ -215,7 +215,7 @@ function Review(props: ReviewProps) {
         </div>
         {areFilesVisible && (
           <aside className="review-files" aria-label="Changed files">
-            {(files.length > 0 || isMergeResolved) && (
+            {(files.length > 0 || isMerge) && (
               <CommitBox review={review} state={state} fileCount={files.length} />
             )}
             {state.commitNotice && (

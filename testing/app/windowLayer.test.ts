@@ -212,6 +212,7 @@ test('while work holds up the end, the windows are closed, and a new start waits
   // The second is asked by the last window as it closes.
   await app.evaluate(() => orvanteelDesktop.invoke('answer-quits', ['hold', 'hold']));
   await app.evaluate(() => void orvanteelDesktop.invoke('restart'));
+  await logged(app, /before quit/);
   const next = launch({ home });
   await expect.poll(() => app.logs().match(/before quit/g)).toHaveLength(2);
   await sleep(1000);

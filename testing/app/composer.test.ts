@@ -156,7 +156,7 @@ test('while a reply runs, the button stops it until there is something to send',
   expect(await events()).toEqual(['stop']);
 });
 
-test('a queued message is dragged to another place', async () => {
+test('a queued message is dragged to another place, or moved by keyboard', async () => {
   await show('Running, with a queue');
   const order = () =>
     app.evaluate(() =>
@@ -165,6 +165,10 @@ test('a queued message is dragged to another place', async () => {
   expect(await order()).toEqual(['Then ', 'And d', 'Image']);
   await drag('.queue-row:first-child .queue-handle', '.queue-row:last-child', 0.8);
   await expect.poll(order).toEqual(['And d', 'Image', 'Then ']);
+  await app.evaluate(() => document.querySelector<HTMLElement>('.queue-row button')!.focus());
+  await app.press('Alt+ArrowDown');
+  await app.press('Alt+ArrowDown');
+  await expect.poll(order).toEqual(['Image', 'Then ', 'And d']);
 });
 
 test('a message waits for its pictures, and typing takes it back', async () => {

@@ -42,6 +42,20 @@ test.each([
       `<g style="${times(10, id => `--m${id}:url(#p${id});`)}">${bomb(id => `<a style="mask:var(--m${id})"/>`)}</g>`,
     ),
   ],
+  [
+    'names that the type of the document gives',
+    '<!DOCTYPE svg [<!ATTLIST g id CDATA "p">]>' + svg('<g/>' + times(20, () => '<use href="#p"/>')),
+  ],
+  [
+    'effects in a row',
+    svg(`<filter id="f">${'<feMorphology radius="200"/>'.repeat(9)}</filter><g filter="url(#f)"/>`),
+  ],
+  ['effects in a style', svg(`<g style="${'filter:b\\6cur(9px);'.repeat(200)}"/>`)],
+  ['effects of a class', svg('<style>g{filter:blur(9px)}</style>' + '<g/>'.repeat(200))],
+  [
+    'an effect drawn many times',
+    svg(`<filter id="f"><feGaussianBlur/></filter>${'<path filter="url(#f)"/>'.repeat(200)}`),
+  ],
   ['letters of two bytes', Buffer.from(bomb(use), 'utf16le').toString()],
 ])('a drawing that could keep the window busy for good is refused: %s', (_, text) => {
   expect(isSoonDrawn(text)).toBe(false);
@@ -49,6 +63,16 @@ test.each([
 
 test.each([
   ['gradients and masks', svg(times(12, shaded))],
+  [
+    'shadows',
+    svg(
+      times(
+        100,
+        id =>
+          `<filter id="f${id}"><feOffset/><feGaussianBlur/><feColorMatrix/><feBlend/></filter><g filter="url(#f${id})"/>`,
+      ),
+    ),
+  ],
   ['many dots', svg(`<path id="dot"/>${times(100, () => '<use href="#dot"/>')}`)],
   [
     'the letters of a chart',

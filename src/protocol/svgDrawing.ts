@@ -1,6 +1,23 @@
 /** Characters, each counted as often as it is drawn beyond the first time. A browser does that many within a moment. */
 const MAX_REPEATED_LENGTH = 2_000_000;
 const DEEPEST = 500;
+/** What each of these takes, in characters that are drawn as long. They work on every point of the picture. */
+/** Within the shapes of fine drawings there are a hundred of them. */
+const BLUR = 16_000;
+const LAYER = 2000;
+const OTHER_EFFECT = 100_000;
+const lengthByEffect = new Map([
+  ['feGaussianBlur', BLUR],
+  ['feDropShadow', BLUR],
+  // It looks at all points around each.
+  ['feMorphology', 700_000],
+  ...[
+    ...['feBlend', 'feColorMatrix', 'feComponentTransfer', 'feComposite', 'feFlood', 'feMerge', 'feOffset'],
+    ...['feTile', 'feMergeNode', 'feDistantLight', 'fePointLight', 'feSpotLight'],
+    ...['feFuncR', 'feFuncG', 'feFuncB', 'feFuncA'],
+  ].map(name => [name, 1000] as const),
+]);
+const BLURRING = /(?:blur|drop-shadow)\s*\(/gi;
 
 interface Part {
   /** Without its namespace. */
@@ -23,15 +40,17 @@ type Reach = 'part' | 'content' | 'points';
 
 /**
  * Whether a browser is sure to draw the picture soon. Parts that refer to other parts many times over, and those to
- * others again, would keep the window busy for years, though the file is small. What can't be judged isn't drawn.
+ * others again, would keep the window busy for years, though the file is small; effects do so for minutes. What can't be
+ * judged isn't drawn.
  */
 export function isSoonDrawn(svg: string): boolean {
   const text = withEntities(svg);
   // Text that is put together only while it is read, and drawings and styles within the drawing.
-  if (/<!entity|<\?xml-stylesheet|[\0\x1b]/i.test(text)) return false;
-  if (/data:(?:image\/svg|text)/i.test(withoutEscapes(text).replace(/\s+/g, ''))) return false;
+  if (/<!entity|<!attlist|<\?xml-stylesheet|[\0\x1b]/i.test(text)) return false;
+  const plain = withoutEscapes(text);
+  if (/data:(?:image\/svg|text)/i.test(plain.replace(/\s+/g, ''))) return false;
   // Then nothing is drawn twice.
-  if (!/\sid\s*=/.test(text)) return true;
+  if (!/\sid\s*=/.test(text) && plain.search(BLURRING) < 0) return true;
   const drawing = readDrawing(text);
   return !!drawing && new DrawnLength(drawing).ofAll() <= text.length + MAX_REPEATED_LENGTH;
 }
@@ -66,7 +85,9 @@ function readDrawing(text: string): { root: Part; style: string } | undefined {
     if (!token) return undefined;
     const [all, data, name, attributes, end] = token;
     if (name) {
-      const part = newPart(name.replace(/^.*:/, ''), all.length, open);
+      const plainName = name.replace(/^.*:/, '');
+      const effect = lengthByEffect.get(plainName) ?? (plainName.startsWith('fe') ? OTHER_EFFECT : 0);
+      const part = newPart(plainName, all.length + effect, open);
       for (const [, key, one, other] of attributes!.matchAll(ATTRIBUTE)) {
         if (!addAttribute(part, key!.replace(/^.*:/, ''), withoutEscapes(one ?? other!))) return undefined;
       }
@@ -111,7 +132,7 @@ function addAttribute(part: Part, key: string, value: string): boolean {
   // A link is only followed, and an animation only changes what it names.
   else if (key === 'href' && (part.name === 'a' || isAnimation(part))) return true;
   else if (DRAWN_ONCE.test(key) && value.trim() === 'inherit') return false;
-  else addReferences(part, value, key === 'href' ? 'part' : reachOf(key));
+  else addValue(part, key, value);
   return true;
 }
 
@@ -131,13 +152,16 @@ function addDeclarations(part: Part, style: string): boolean {
   for (const declaration of style.split(';')) {
     const [, name = '', value = declaration] = /^\s*([\w-]+)\s*:([^]*)$/.exec(declaration) ?? [];
     // Other parts could take the reference from a variable.
-    if (name.startsWith('--') && /url\s*\(/i.test(value)) return false;
-    addReferences(part, value, reachOf(name));
+    if (name.startsWith('--') && (/url\s*\(/i.test(value) || value.search(BLURRING) >= 0)) return false;
+    addValue(part, name, value);
   }
   return true;
 }
 
-function addReferences(part: Part, value: string, reach: Reach) {
+function addValue(part: Part, property: string, value: string) {
+  part.length += BLUR * Array.from(value.matchAll(BLURRING)).length;
+  if (/^(?:mask|mix-blend-mode)$/i.test(property)) part.length += LAYER;
+  const reach = property === 'href' ? 'part' : reachOf(property);
   for (const [, name] of value.matchAll(/#([^#]*)/g)) part.references.push({ id: idIn(name!), reach });
 }
 
@@ -171,7 +195,7 @@ class DrawnLength {
     return style.split('}').every(text => {
       const [declarations = '', selector = '', ...around] = text.split('{').reverse();
       if (around.some(other => this.#namesPart(other))) return false;
-      if (!this.#namesPart(declarations)) return true;
+      if (!this.#namesPart(declarations) && declarations.search(BLURRING) < 0) return true;
       return selector.split(',').every(one => {
         const name = /^\s*[a-z]*\.([\w-]+)\s*$/i.exec(one)?.[1];
         const parts = partsByClass.get(name ?? '') ?? [];
@@ -192,7 +216,8 @@ class DrawnLength {
     part.drawnLength = Infinity;
     if (depth > 2 * DEEPEST) return Infinity;
     let length = part.length;
-    for (const child of part.children) length += this.#of(child, depth + 1);
+    // A filter works only where it is named.
+    for (const child of part.children) if (child.name !== 'filter') length += this.#of(child, depth + 1);
     let repeated = 0;
     for (const { id, reach } of part.references) {
       for (const target of this.#partsById.get(id) ?? []) {

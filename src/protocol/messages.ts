@@ -9,6 +9,15 @@ export interface InlineImage {
   missing?: true;
 }
 
+/** The kinds that models read, and how their files begin. A conversation that sends any other may be refused, with every
+ *  message that follows. */
+export const READ_IMAGE_TYPES: Readonly<Record<string, RegExp>> = {
+  'image/png': /^\x89PNG/,
+  'image/jpeg': /^\xff\xd8\xff/,
+  'image/gif': /^GIF8/,
+  'image/webp': /^RIFF[^]{4}WEBP/,
+};
+
 /** A picture as it is stored: its bytes lie once per project under their digest. */
 export interface ImageBlobReference {
   /** "sha256:" and 64 hex digits. */

@@ -354,6 +354,11 @@ test.each([
     { width: 1500, height: 1500, noise: true },
     'a.b.jpg image/jpeg 1500x1500',
   ],
+  [
+    'one that is no PNG but called so',
+    { width: 10, height: 8, type: 'image/webp' },
+    'a.b.png image/webp 10x8',
+  ],
 ])('a picture is made fit to be sent: %s', async (_name, picture, expected) => {
   const prepared = await app.evaluate(
     async ({
@@ -361,11 +366,13 @@ test.each([
       height,
       corner,
       noise,
+      type,
     }: {
       width: number;
       height: number;
       corner?: boolean;
       noise?: boolean;
+      type?: string;
     }) => {
       const canvas = new OffscreenCanvas(width, height);
       const context = canvas.getContext('2d')!;
@@ -377,7 +384,7 @@ test.each([
           if (at % 4 !== 3) pixels.data[at] = Math.random() * 256;
         context.putImageData(pixels, 0, 0);
       }
-      const file = new File([await canvas.convertToBlob()], 'a.b.png', { type: 'image/png' });
+      const file = new File([await canvas.convertToBlob({ type })], 'a.b.png', { type: 'image/png' });
       const { name, mimeType, data } = await seen.prepareImageAttachment(file);
       const image = new Image();
       image.src = data;

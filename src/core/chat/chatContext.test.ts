@@ -45,6 +45,18 @@ test('in the place of a lost picture the service gets a line of text', () => {
   ]);
 });
 
+test('a picture of a kind that models don’t read keeps no conversation from going on', () => {
+  const drawing: InlineImage = { data: 'data:image/svg+xml;base64,PHN2Zz4=', mimeType: 'image/svg+xml' };
+  const photo: InlineImage = { data: 'data:image/jpg;base64,AAAA', mimeType: 'image/jpg' };
+  expect(sanitizeMessagesForBackend([{ role: 'user', text: 'Look', images: [drawing, photo] }])).toEqual([
+    {
+      role: 'user',
+      text: "Look\n\n[A picture is missing here: models don't read image/svg+xml.]",
+      images: [photo],
+    },
+  ]);
+});
+
 test('a git worktree counts as a repository, and so does a folder in one', async () => {
   const folder = await scratchHome();
   expect(await collectUserInfo(folder)).toMatchObject({ workspacePath: folder, isGitRepo: false });

@@ -2,7 +2,7 @@ import { access } from 'node:fs/promises';
 import { release } from 'node:os';
 import { join } from 'node:path';
 import type { ChatMode } from '../../protocol/conversation.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { READ_IMAGE_TYPES, type CanonicalMessage, type InlineImage } from '../../protocol/messages.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import { parseJsonObject } from '../../protocol/values.ts';
 import { runGit } from '../workspace/runGit.ts';
@@ -85,7 +85,7 @@ export function sanitizeMessagesForBackend(messages: CanonicalMessage[]): Canoni
   const sent: CanonicalMessage[] = [];
   // Every turn begins with this for the whole history.
   for (const message of messages) {
-    if (!isClientOnlyMessage(message)) sent.push(withBackendFields(withoutLostImages(message)));
+    if (!isClientOnlyMessage(message)) sent.push(withBackendFields(withoutUnreadImages(message)));
   }
   return sent;
 }
@@ -99,15 +99,15 @@ function withBackendFields(message: CanonicalMessage): CanonicalMessage {
   return sent as unknown as CanonicalMessage;
 }
 
-/** The service takes no empty pictures, and the model has to know that it doesn't see all that the user did. */
-function withoutLostImages(message: CanonicalMessage): CanonicalMessage {
+/** The service takes only pictures that can be read, and the model has to know that it doesn't see all that the user did. */
+function withoutUnreadImages(message: CanonicalMessage): CanonicalMessage {
   const { role, text = '', images } = message;
   if (!Array.isArray(images)) return message;
-  const kept = images.filter(image => image?.data);
+  const kept = images.filter(image => !whyUnread(image));
   if (kept.length === images.length) return message;
-  const lost = images.filter(image => !image?.data);
-  const note = lost
-    .map(image => `[A picture${image?.name ? ` (${image.name})` : ''} is missing here: its file was lost.]`)
+  const note = images
+    .filter(image => whyUnread(image))
+    .map(image => `[A picture${image?.name ? ` (${image.name})` : ''} is missing here: ${whyUnread(image)}.]`)
     .join('\n');
   const result = role === 'tool' ? parseJsonObject(text) : undefined;
   return {
@@ -116,6 +116,13 @@ function withoutLostImages(message: CanonicalMessage): CanonicalMessage {
     text: result ? JSON.stringify({ ...result, note }) : [text, note].filter(Boolean).join('\n\n'),
     images: kept.length > 0 ? kept : undefined,
   };
+}
+
+/** Empty for a picture that can be sent. */
+function whyUnread(image: InlineImage | null): string {
+  if (!image?.data) return 'its file was lost';
+  const type = image.mimeType.toLowerCase().replace('image/jpg', 'image/jpeg');
+  return type in READ_IMAGE_TYPES ? '' : `models don't read ${type}`;
 }
 
 function isClientOnlyMessage({ role, localMeta }: CanonicalMessage): boolean {

@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
+import { serviceForTest } from '../../../testing/service/forTests.ts';
+import { SESSION_EXPIRED } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { BackendClient } from '../service/backendClient.ts';
+import type { ChatRequest } from '../service/chatRequest.ts';
 import { summarizeSession } from './summarizeSession.ts';
 
 type Answer = Awaited<ReturnType<BackendClient['summarizeChat']>>;
@@ -50,6 +53,15 @@ test('a summary does not bring a deleted conversation back', async () => {
   });
   await expect(summarizeSession(host, id)).rejects.toThrow(`Session not found: ${id}`);
   expect([await reload(id), events]).toEqual([null, []]);
+});
+
+test('an expired session is called so, and the window can offer to sign in', async () => {
+  const { host, storedSession } = await chatHostForTest();
+  const { id } = await storedSession({ messages });
+  const service = await serviceForTest();
+  const ask = BackendClient.prototype.summarizeChat.bind(new BackendClient(service.url));
+  summaryService(() => ask({} as ChatRequest));
+  await expect(summarizeSession(host, id)).rejects.toThrow(SESSION_EXPIRED);
 });
 
 test.each<[string, CanonicalMessage[], Answer, string]>([

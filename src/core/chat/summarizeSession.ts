@@ -1,5 +1,11 @@
-import { normalizeMode, NOT_SIGNED_IN, type DesktopSession } from '../../protocol/conversation.ts';
+import {
+  normalizeMode,
+  NOT_SIGNED_IN,
+  SESSION_EXPIRED,
+  type DesktopSession,
+} from '../../protocol/conversation.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
+import { getBackendAuthFailure } from '../service/backendErrors.ts';
 import { loadConfig } from '../storage/config.ts';
 import { buildChatContext, collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
 import type { ChatHost } from './chatHost.ts';
@@ -75,7 +81,10 @@ async function requestSummary(host: SummaryHost, sessionId: string) {
   keepGoogleContentOut(session, gatewayAuth);
 
   const messages = sanitizeMessagesForBackend(session.messages);
-  const answer = await client.summarizeChat({ messages, context, model, gatewayAuth });
+  const answer = await client.summarizeChat({ messages, context, model, gatewayAuth }).catch(error => {
+    const isExpired = getBackendAuthFailure(error.cause) === 'sign_in_required';
+    throw isExpired ? new Error(SESSION_EXPIRED, { cause: error }) : error;
+  });
   if (!answer?.summary.trim()) throw new Error('Summary returned empty.');
   return { ...answer, codexConnection };
 }

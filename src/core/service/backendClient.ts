@@ -190,12 +190,18 @@ export class BackendClient {
     }
   }
 
-  async getBootstrap(): Promise<BackendBootstrap | null> {
+  /** Null when there is none to be had; fails when the service has moved, which only the user can mend. */
+  async fetchBootstrap(): Promise<BackendBootstrap | null> {
     try {
       return objectOrNull(await this.#get('/api/bootstrap'));
-    } catch {
+    } catch (error) {
+      if (error instanceof ForeignRedirectError) throw error;
       return null;
     }
+  }
+
+  async getBootstrap(): Promise<BackendBootstrap | null> {
+    return this.fetchBootstrap().catch(() => null);
   }
 
   async getAuthProfile(): Promise<AccountDocument | null> {
@@ -318,8 +324,10 @@ const jsonPost = (body: unknown) => ({
   body: body instanceof Uint8Array ? body : JSON.stringify(body),
 });
 
+class ForeignRedirectError extends Error {}
+
 /** Follows the service within its own address, with the same request. Nobody else gets a conversation or a token. */
-async function withoutForeignRedirects(
+export async function withoutForeignRedirects(
   url: string,
   send: (target: string) => Promise<Response>,
 ): Promise<Response> {
@@ -331,7 +339,7 @@ async function withoutForeignRedirects(
     discardBody(response);
     const { href, origin } = new URL(location, target);
     if (origin !== new URL(url).origin) {
-      throw new Error(
+      throw new ForeignRedirectError(
         `The service sends its visitors on to ${origin}. Set ORVANTEEL_BACKEND_URL to that address.`,
       );
     }

@@ -42,6 +42,12 @@ test.each([
     "The connection to the Orvanteel service isn't secure: self-signed certificate. Check the service's certificate and the date of this computer.",
     true,
   ],
+  [
+    'a proxy with a password',
+    failure('fetch failed', { cause: failure('Proxy response (407) !== 200 when HTTP Tunneling') }),
+    'The proxy asks for a name and password. Set them in HTTPS_PROXY, as in http://name:password@host:port.',
+    true,
+  ],
   ['a body cut off', failure(' Terminated '), interrupted, true],
   ['a terminated something', failure('The plan was terminated'), 'The plan was terminated', false],
   ['a hang-up', failure('socket hang up'), 'socket hang up', true],

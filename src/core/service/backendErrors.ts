@@ -151,6 +151,9 @@ export function formatBackendError(error: unknown): string {
   if (distrust) {
     return `The connection to the Orvanteel service isn't secure: ${distrust}. Check the service's certificate and the date of this computer.`;
   }
+  if (!answer && collectBackendErrorSignals(error).includes('proxy response (407)')) {
+    return 'The proxy asks for a name and password. Set them in HTTPS_PROXY, as in http://name:password@host:port.';
+  }
   if (!answer && (isConnectionFailure(lowerCased) || hasConnectionCode(cause))) {
     return CONNECTION_INTERRUPTED_MESSAGE;
   }
@@ -179,7 +182,7 @@ function formatAccessDenied(detail: string): string {
 }
 
 /** The `error` of a JSON answer, else the whole text; null when there is none. */
-function extractBackendErrorMessage(raw: string): string | null {
+export function extractBackendErrorMessage(raw: string): string | null {
   const text = raw.trim();
   if (!text) return null;
   try {

@@ -42,9 +42,9 @@ async function readBackendState(
 export async function getLoginBootstrap(backendUrl: string): Promise<BackendBootstrap> {
   const problem = missingServiceNotice(backendUrl);
   if (problem) throw new Error(problem);
-  const load = getBootstrapWithCache(new BackendClient(backendUrl), backendUrl, {
-    allowExpiredOnFailure: false,
-  });
+  const client = new BackendClient(backendUrl);
+  const source = { getBootstrap: () => client.fetchBootstrap() };
+  const load = getBootstrapWithCache(source, backendUrl, { allowExpiredOnFailure: false });
   // A load that comes too late goes on, and fills the cache for the next attempt.
   const limit = AbortSignal.timeout(LOGIN_BOOTSTRAP_TIMEOUT_MS);
   const bootstrap = await untilAborted(load, limit).catch(error => {

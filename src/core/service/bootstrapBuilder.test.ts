@@ -141,6 +141,8 @@ test('the page is told how the service really is, unless the account has changed
 
 test('signing in says what keeps it from starting', async () => {
   const answer = (reply: Parameters<StandInService['answer']>[1]) => service.answer('/api/bootstrap', reply);
+  answer({ status: 308, headers: { Location: 'https://moved.example/api/bootstrap' } });
+  await expect(loadSignInBootstrap()).rejects.toThrow('sends its visitors on to https://moved.example.');
   answer({ status: 500 });
   await expect(loadSignInBootstrap()).rejects.toThrow(
     'Could not load sign-in configuration. Check your connection and try again.',

@@ -13,6 +13,8 @@ export function PlanSettings({ screen }: SettingsTabProps) {
   const isChanging = useSettings(screen, state => state.changingAccount);
   const note = useSettings(screen, state => state.accountNote);
   const plans = useSettings(screen, state => state.plans);
+  // The service hasn't told who it is, so the plan may be any.
+  const isUnknown = signedIn && !email;
   return (
     <>
       <SettingsCard
@@ -31,8 +33,8 @@ export function PlanSettings({ screen }: SettingsTabProps) {
         <dl className="account-fields">
           <SettingsInfoField label="Name" value={name || '-'} />
           <SettingsInfoField label="Email" value={email || '-'} />
-          <SettingsInfoField label="Current package" value={planName || 'Free Plan'} />
-          <SettingsInfoField label="Subscription status" value={planStatus || 'active'} />
+          <SettingsInfoField label="Current package" value={planName || (isUnknown ? '-' : 'Free Plan')} />
+          <SettingsInfoField label="Subscription status" value={planStatus || (isUnknown ? '-' : 'active')} />
         </dl>
         {note && <SettingsNote kind="warning">{note}</SettingsNote>}
       </SettingsCard>

@@ -109,6 +109,30 @@ test('a lost connection comes back until it holds, and the dashboard learns agai
   expect(dashboard.frames.slice(-2).map(({ type }) => type)).toEqual(['event', 'presence']);
 });
 
+test('a token that the service refuses for the connection is renewed', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const service = await serviceForTest();
+  let token = 'refused';
+  const renewAuthToken = vi.fn(async () => (token = service.accessToken));
+  const client = clientFor(service, { getAuthToken: () => token, renewAuthToken });
+  await client.register(presence);
+  token = 'refused later';
+  client.startHeartbeatLoop(callbacks());
+  await vi.waitFor(() => expect(service.requests.at(-1)?.path).toMatch(/ws$/));
+  await client.emitEvent('status', { status: 'idle' });
+  expect(renewAuthToken.mock.calls).toEqual([['refused'], ['refused later']]);
+});
+
+test('a conversation is registered at no other address than the service’s own', async () => {
+  const [service, other] = [await serviceForTest(), await serviceForTest()];
+  const path = '/api/remote/sessions/register';
+  service.answer(path, { status: 308, headers: { Location: other.url + path } });
+  await expect(clientFor(service).register(presence)).rejects.toThrow(
+    `sends its visitors on to ${other.url}`,
+  );
+  expect(other.requests).toEqual([]);
+});
+
 test('a connection that has died without a word is noticed, and made anew', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
@@ -189,7 +213,9 @@ test('frames that make no sense are passed over, and the next one is acted on', 
 });
 
 test.each([
-  [{ status: 403, body: 'Not you' }, 'Remote request failed (403): Not you'],
+  [{ status: 403, body: 'Not you' }, /^Remote request failed \(403\): Not you$/],
+  [{ status: 403, body: { error: 'Not you' } }, /^Remote request failed \(403\): Not you$/],
+  [{ status: 502, body: '<html><h1>Bad gateway</h1></html>' }, /^Connection interrupted/],
   [{ body: { session: { attachUrl: ' ' } } }, 'Remote registration did not return an attach URL.'],
   [{ body: '<html>' }, 'Remote request failed (200): the answer is not JSON.'],
   ['broken connection' as const, 'Connection interrupted. Please try again in a moment.'],

@@ -4,7 +4,14 @@ import { fetch } from 'undici';
 import { WebSocket } from 'ws';
 import type { ModelDescriptor } from '../../../protocol/backend.ts';
 import { withTimeout } from '../../withTimeout.ts';
-import { CONNECTION_INTERRUPTED_MESSAGE } from '../backendErrors.ts';
+import { withoutForeignRedirects } from '../backendClient.ts';
+import {
+  CONNECTION_INTERRUPTED_MESSAGE,
+  extractBackendErrorMessage,
+  formatBackendError,
+  httpError,
+  looksLikeHtml,
+} from '../backendErrors.ts';
 import { connectLikeRequests } from '../proxy.ts';
 import { readText } from '../requests.ts';
 import {
@@ -69,6 +76,8 @@ interface RemoteEvent {
 export class RemoteControlClient {
   readonly #options: RemoteControlOptions;
   #authToken: string;
+  /** The service has made no connection with it. */
+  #refusedToken: string | undefined;
   #attachUrl = '';
   #callbacks: RemoteCallbacks | undefined;
   #socket: WebSocket | undefined;
@@ -262,6 +271,11 @@ export class RemoteControlClient {
       socket.on('message', data => {
         if (this.#socket === socket) this.#handleFrame(String(data));
       });
+      socket.on('unexpected-response', (_request, { statusCode }) => {
+        if (statusCode === 401) this.#refusedToken = token;
+        reject(new Error(`The service refused the connection (HTTP ${statusCode}).`));
+        socket.terminate();
+      });
       socket.on('error', error => {
         if (settled) this.#warn('Socket error:', error);
         settled = true;
@@ -321,7 +335,11 @@ export class RemoteControlClient {
       if (renewed) answer = await post(url, (this.#authToken = renewed), body, limitMs);
     }
     const { status, ok, text } = answer;
-    if (!ok) throw new Error(`Remote request failed (${status}): ${text}`);
+    if (!ok) {
+      // A page comes from something on the way, and says nothing to the user.
+      if (looksLikeHtml(text)) throw new Error(formatBackendError(httpError(status, text)));
+      throw new Error(`Remote request failed (${status}): ${extractBackendErrorMessage(text) ?? ''}`);
+    }
     try {
       return JSON.parse(text);
     } catch (error) {
@@ -331,7 +349,8 @@ export class RemoteControlClient {
 
   async #resolveAuthToken(): Promise<string> {
     try {
-      const token = await this.#options.getAuthToken?.();
+      let token = await this.#options.getAuthToken?.();
+      if (token && token === this.#refusedToken) token = await this.#options.renewAuthToken?.(token);
       if (token?.trim()) this.#authToken = token;
     } catch (error) {
       this.#warn('Failed to refresh auth token:', error);
@@ -381,27 +400,25 @@ export function buildWebSocketUrl(backendUrl: string, remoteId: string): string 
 }
 
 async function post(url: string, token: string, body: unknown, limitMs: number) {
-  try {
-    const response = await fetch(url, {
-      method: 'POST',
-      headers: {
-        Authorization: `Bearer ${token}`,
-        'Content-Type': 'application/json',
-        'X-Remote-Request-Id': randomUUID(),
-      },
-      body: JSON.stringify(body),
-      signal: AbortSignal.timeout(limitMs),
-    });
-    const { status, ok } = response;
-    // The status of a refusal says enough when its text can't be read.
-    const text = await readText(response).catch(error => {
-      if (ok) throw error;
-      return '';
-    });
-    return { status, ok, text };
-  } catch (error) {
-    throw new Error(CONNECTION_INTERRUPTED_MESSAGE, { cause: error });
-  }
+  const interrupted = (cause: unknown) => {
+    throw new Error(CONNECTION_INTERRUPTED_MESSAGE, { cause });
+  };
+  const request = {
+    method: 'POST',
+    headers: {
+      Authorization: `Bearer ${token}`,
+      'Content-Type': 'application/json',
+      'X-Remote-Request-Id': randomUUID(),
+    },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(limitMs),
+    redirect: 'manual',
+  } as const;
+  const response = await withoutForeignRedirects(url, target => fetch(target, request).catch(interrupted));
+  const { status, ok } = response;
+  // The status of a refusal says enough when its text can't be read.
+  const text = await readText(response).catch(error => (ok ? interrupted(error) : ''));
+  return { status, ok, text };
 }
 
 /** What the dashboard needs for its choice of models; fields that are undefined are left out of the request. */

@@ -1,4 +1,4 @@
-import type { InlineImage } from '../../../protocol/messages.ts';
+import { READ_IMAGE_TYPES, type InlineImage } from '../../../protocol/messages.ts';
 import { isSoonDrawn } from '../../../protocol/svgDrawing.ts';
 import { isSoonDrawnAt } from '../../kit/isSoonDrawnAt.ts';
 import { imageLimitMessage } from '../../state/modelValues.ts';
@@ -7,8 +7,6 @@ const MAX_SIDE = 2000;
 const MAX_FILE_BYTES = 3_932_160;
 const MAX_BASE64_LENGTH = 5_242_880;
 const JPEG_QUALITIES = [0.92, 0.86, 0.8, 0.72, 0.64, 0.56, 0.48, 0.4];
-/** Models read these. A conversation that holds any other kind may be refused with every message that follows. */
-const READ_TYPES = ['image/png', 'image/webp', 'image/gif', 'image/jpeg'];
 const TOO_LARGE = 'Image was too large. Try a smaller image.';
 const ENCODING_FAILED = 'Failed to encode image.';
 
@@ -24,11 +22,12 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
     const image = await decodeImage(address, 'Failed to decode image.');
     const { width, height } = sizeOf(image);
     if (!width || !height) throw new Error(`Couldn't read ${name ?? 'image'} dimensions.`);
-    const type = file.type.toLowerCase();
-    const isReady = READ_TYPES.includes(type) && width <= MAX_SIDE && height <= MAX_SIDE;
+    const type = await readTypeOf(file);
+    const isReady = type && width <= MAX_SIDE && height <= MAX_SIDE;
     if (isReady && file.size <= MAX_FILE_BYTES && Math.ceil(file.size / 3) * 4 <= MAX_BASE64_LENGTH) {
-      const data = await readDataUrl(file, `Failed to read ${name ?? 'image'}.`);
-      return { data, mimeType: file.type, ...(name ? { name } : {}) };
+      const picture = file.slice(0, file.size, type);
+      const data = await readDataUrl(picture, `Failed to read ${name ?? 'image'}.`);
+      return { data, mimeType: type, ...(name ? { name } : {}) };
     }
 
     const scale = Math.min(1, MAX_SIDE / width, MAX_SIDE / height);
@@ -110,6 +109,13 @@ async function decodeImage(address: string, failure: string) {
     image.onerror = () => reject(new Error(failure));
   });
   return image;
+}
+
+/** By its first bytes: names lie, and a service refuses a picture that isn't what it is said to be. Empty for any kind
+ *  that models don't read. */
+async function readTypeOf(file: Blob): Promise<string> {
+  const start = String.fromCharCode(...new Uint8Array(await file.slice(0, 12).arrayBuffer()));
+  return Object.keys(READ_IMAGE_TYPES).find(type => READ_IMAGE_TYPES[type]!.test(start)) ?? '';
 }
 
 function sizeOf(image: HTMLImageElement) {

@@ -15,7 +15,7 @@ const SHOW = `title='Orvanteel could not start'
 if command -v zenity; then exec zenity --error --no-markup --title "$title" --text "$1"; fi
 if command -v kdialog; then exec kdialog --title "$title" --error "$1"; fi
 if command -v notify-send; then exec notify-send --urgency critical "$title" "$1"; fi
-exec xmessage -center "$title: $1"`;
+printf '%s: %s' "$title" "$1" | fold -s | xmessage -center -file -`;
 
 /** Who starts the application from a menu sees nothing of what it prints. */
 export function tellStartFailure(error: unknown) {

@@ -46,6 +46,11 @@ test('one page of rows goes on where the page before it ended', async () => {
   expect(new Set(pages.flat()).size).toBe(600);
 });
 
+test('a project whose name ends in a blank is searched by its whole path', async () => {
+  const root = join(await folderForTest({ 'notes /a.txt': 'hit\n' }), 'notes ');
+  expect((await grepHandler({ pattern: 'hit', path: root }, root)).output).toBe('a.txt:1:hit');
+});
+
 test('long lines and long answers are cut', async () => {
   const root = await folderForTest({ 'a.txt': `hit${'x'.repeat(600)}\n`, 'b.txt': numbered(3000, 'many') });
   const row = await grepHandler({ pattern: 'hit' }, root);

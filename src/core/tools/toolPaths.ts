@@ -5,6 +5,8 @@ import { expandHome } from '../storage/identity.ts';
 /** Where a path named by the model lies. */
 export async function findToolPath(workspaceRoot: string, path: string): Promise<string> {
   const expanded = expandHome(path);
+  // Paths in tool calls lose the blanks at their ends. Here they belong to the project's name.
+  if (expanded === workspaceRoot.trim()) return workspaceRoot;
   const target = isAbsolute(expanded) ? expanded : join(workspaceRoot, expanded);
   return /[^\0-\x7f]/.test(target) ? withNamesAsStored(target) : target;
 }

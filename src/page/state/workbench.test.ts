@@ -83,6 +83,16 @@ test('a Windows path is found in its workspace, and outside it by its drive', as
   ]);
 });
 
+test.each([
+  ['/work/notes /a.txt', 'a.txt'],
+  ['a.txt ', 'a.txt '],
+])('blanks at the end of a name belong to it, as in "%s"', async (path, relativePath) => {
+  const { app } = await openPage([{ id: 'a', workspaceRoot: '/work/notes ' }], reading);
+  app.workbench.openFileInWorkbench(path);
+  await settled();
+  expect(app.recordOf('a').workbench!.tabs.at(-1)).toMatchObject({ id: `file:/work/notes :${relativePath}` });
+});
+
 test('a file outside the workspace has one tab, whatever link leads to it', async () => {
   const { app } = await openPage([{ id: 'a' }], {
     ...reading,

@@ -1,4 +1,4 @@
-const normalize = (path: string) => withoutDetours(path.replaceAll('\\', '/').trim());
+const normalize = (path: string) => withoutDetours(path.replaceAll('\\', '/'));
 const normalizeRoot = (root: string) => normalize(root).replace(/\/+$/, '');
 
 /** The shortest way there: every file has one path, and so one tab. */
@@ -33,10 +33,9 @@ export function workspaceRelativeLinkPath(path: string, workspaceRoot: string): 
 
 /** Where a file outside the workspace lies; empty for one inside. Takes the answer of the function above. */
 export function externalLinkPath(path: string, workspaceRoot: string): string {
-  const trimmed = path.trim();
-  if (/^(\/|~$|~\/|[a-z]:[\\/])/i.test(trimmed)) return trimmed;
+  if (/^(\/|~$|~\/|[a-z]:[\\/])/i.test(path)) return path;
   const root = normalizeRoot(workspaceRoot);
-  return root && /^\.\.(\/|$)/.test(trimmed) ? `${root}/${trimmed}` : '';
+  return root && /^\.\.(\/|$)/.test(path) ? `${root}/${path}` : '';
 }
 
 export const isInside = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);

@@ -266,6 +266,18 @@ test('what is typed right after asking for a new conversation stands in its comp
   await expect.poll(() => draft(app)).toBe('and the wind');
 });
 
+test('what is typed right behind the first message stands in its conversation', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  await app.click('textbox', /^Message/);
+  const type = (text: string) => app.session.send('Input.insertText', { text });
+  // Whether the Enter sends it is known only when no such file was found.
+  await Promise.all([type('Ask @nobody'), app.press('Enter'), type('And then')]);
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Ask @nobody/);
+  await expect.poll(() => draft(app)).toBe('And then');
+});
+
 test('a half-written change of a sent message waits while another conversation is open', async () => {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });

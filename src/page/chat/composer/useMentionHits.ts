@@ -4,6 +4,7 @@ import type { MentionHits } from '../../../protocol/workspaceFiles.ts';
 /** Answers from an earlier listing of the files when a new one takes a while, unless it is to be patient. */
 export type FindMentions = (query: string, isPatient: boolean) => Promise<MentionHits>;
 
+const PATIENCE_MS = 1000;
 const NONE: string[] = [];
 
 /** The files and folders that a query finds; null searches nothing. Those of the query before stay until there is an answer. */
@@ -13,6 +14,11 @@ export function useMentionHits(query: string | null, find: FindMentions | undefi
   useEffect(() => {
     if (query === null || !find) return;
     let isWanted = true;
+    // Nobody waits for longer to go on writing.
+    const timer = setTimeout(
+      () => setAnswer(before => (before?.query === query ? before : { query, paths: NONE })),
+      PATIENCE_MS,
+    );
     const ask = async (isPatient: boolean) => {
       const { paths, isOld } = await find(query, isPatient).catch(() => ({ paths: NONE, isOld: false }));
       if (!isWanted) return;
@@ -20,7 +26,10 @@ export function useMentionHits(query: string | null, find: FindMentions | undefi
       if (isOld && !isPatient) await ask(true);
     };
     void ask(false);
-    return () => void (isWanted = false);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
   }, [query, find]);
   return {
     paths: answer?.paths ?? NONE,

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { ChipEditor } from '../editor/ChipEditor.ts';
 import type { EditorMenuItem } from '../editor/EditorMenu.tsx';
 import { findMentionTrigger } from '../editor/mentionTrigger.ts';
@@ -46,7 +47,8 @@ export function useMentionMenu({ editor, findMentions, onPick }: MentionMenuOpti
     onClose: close,
   });
   useEffect(() => {
-    if (!isSearching) editor.goOn();
+    // Nothing can be drawn at once while this is being drawn.
+    if (!isSearching) setTimeout(() => editor.goOn(flushSync));
   }, [editor, isSearching]);
 
   return {

@@ -170,10 +170,25 @@ export class ChipEditor {
     this.#isPutOff = true;
   }
 
-  goOn(): void {
-    if (!this.#isPutOff) return;
+  /** Has all of it happen, in its order. `draw` shows what one thing has changed before the next, whose effect can depend on
+   *  that. */
+  goOn(draw: (change: () => void) => void): void {
     this.#isPutOff = false;
-    this.#takePutOff();
+    // Another conversation may have been opened meanwhile.
+    if (!this.element.isConnected) this.#putOff = [];
+    while (!this.#isPutOff && this.#putOff.length > 0) {
+      const next = this.#putOff.shift()!;
+      // A message that was sent can open its conversation, whose field has the focus then.
+      const field = this.element.isConnected ? this.element : (document.activeElement as HTMLElement);
+      draw(() => {
+        if (typeof next !== 'string') {
+          field.dispatchEvent(new KeyboardEvent('keydown', next));
+          return;
+        }
+        field.focus();
+        this.#type(next);
+      });
+    }
   }
 
   /** Puts a chip and a blank in place of this part of the text. */
@@ -263,20 +278,6 @@ export class ChipEditor {
 
   #showPlaceholder() {
     this.element.toggleAttribute('data-empty', this.text === '');
-  }
-
-  #takePutOff() {
-    const next = this.#putOff.shift();
-    // Another conversation may have been opened meanwhile.
-    if (next === undefined || !this.element.isConnected) return;
-    if (typeof next === 'string') {
-      this.element.focus();
-      this.#type(next);
-    } else {
-      this.element.dispatchEvent(new KeyboardEvent('keydown', next));
-    }
-    // What the next one means can depend on what this one has changed on the page.
-    setTimeout(() => this.#isPutOff || this.#takePutOff());
   }
 
   #onBeforeInput(event: InputEvent) {

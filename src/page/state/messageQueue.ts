@@ -38,12 +38,13 @@ export function holdQueues({ storage }: Pick<PageWindow, 'storage'>) {
 /** The messages that wait for the running reply to end. Each end of a run sends the next one. */
 export class MessageQueue {
   readonly #app: Page;
+  #wasSignedOut = false;
 
   constructor(app: Page) {
     this.#app = app;
     // Before anything is sent for them.
     app.react(
-      state => [state.appState?.auth.user?.email],
+      state => [state.appState?.auth.signedIn, state.appState?.auth.user?.email],
       () => this.#holdAfterChangeOfAccount(),
     );
     app.react(
@@ -202,12 +203,18 @@ export class MessageQueue {
 
   /** A session can also end by itself, and somebody else sign in after it. */
   #holdAfterChangeOfAccount() {
-    const email = this.#app.get().appState?.auth.user?.email;
-    if (!email) return;
+    const { appState } = this.#app.get();
+    if (!appState) return;
+    const { signedIn, user } = appState.auth;
+    const wasSignedOut = this.#wasSignedOut;
+    this.#wasSignedOut = !signedIn;
+    if (!signedIn) return;
     const { storage } = this.#app.window;
     const last = storage.getItem(LAST_ACCOUNT);
-    if (last && last !== email) holdQueues(this.#app.window);
-    if (last !== email) remember(storage, LAST_ACCOUNT, email);
+    // The service may not tell, or not yet, who has signed in.
+    const mayBeAnother = user?.email ? last !== user.email : wasSignedOut;
+    if (last && mayBeAnother) holdQueues(this.#app.window);
+    if (user?.email && last !== user.email) remember(storage, LAST_ACCOUNT, user.email);
   }
 
   #send(conversation: Conversation, message: QueuedMessage) {

@@ -377,12 +377,13 @@ test('what waits when its user logs out is sent only by a click', async () => {
 test.each([
   ['the same user', 'ada@example.com', []],
   ['somebody else', 'bob@example.com', ['two']],
+  ['somebody whom the service does not name', undefined, ['two']],
 ])('when %s signs in after a session has ended, there still wait: %s %s', async (_, email, waiting) => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   const read = desktop.requests.bootstrap!;
-  const as = (user: string) => () => ({
+  const as = (user?: string) => () => ({
     ...(read() as object),
-    auth: { signedIn: true, user: { email: user } },
+    auth: { signedIn: true, ...(user && { user: { email: user } }) },
   });
   desktop.requests.bootstrap = as('ada@example.com');
   await app.refreshBootstrap();

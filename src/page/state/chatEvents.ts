@@ -483,8 +483,8 @@ export class ChatEvents {
       this.#app.signOut();
       this.#app.runs.setError(id, undefined);
       this.#app.runs.askToSignInAgain(id);
-      // Then the service can be asked once more.
-      const turnFailure = { message, retryable: !rollback, statusCode };
+      // Then the service can be asked once more, unless nothing is left of the turn.
+      const turnFailure = rollback ? undefined : { message, retryable: true, statusCode };
       this.#app.changeConversation(id, () => ({ turnFailure }));
     } else {
       this.#app.runs.setError(id, {

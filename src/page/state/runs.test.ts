@@ -313,6 +313,22 @@ test('a message whose sign-in had expired can be answered once the user has sign
   expect(desktop.sent('retryChat')).toHaveLength(1);
 });
 
+test('a turn that was taken back as the session had expired leaves nothing unanswered after the sign-in', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
+  app.runs.sendFromComposer('one');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.push({ type: 'error', message: 'Session expired.', retryable: false, statusCode: 401, rollback: true });
+  run.stop();
+  await settled();
+  expect(shown(app).at(-1)![0]).toBe('auth_card');
+  desktop.requests.login = desktop.requests.bootstrap;
+  await app.account.signInFromPage();
+  await settled();
+  expect(app.recordOf('a').error).toBeUndefined();
+});
+
 test('no conversation asks for a sign-in any longer once there was one, as in the settings', async () => {
   const { app } = await openPage([{ id: 'a' }]);
   app.signOut();

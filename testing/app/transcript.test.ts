@@ -28,7 +28,7 @@ test('a long list draws only the rows near the view', async () => {
   await show('many/200');
   await app.waitUntil(() => document.querySelectorAll('[data-message-key]').length === 9);
   const spacer = () =>
-    app.evaluate("document.querySelector('.transcript-rows').lastElementChild.style.height");
+    app.evaluate("document.querySelector('.transcript-section:last-child').lastElementChild.style.height");
   await expect.poll(spacer).toBe('35144px');
 
   await scrollTo(1e6);

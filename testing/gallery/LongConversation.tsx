@@ -9,6 +9,8 @@ import './Rows.css';
 const TOKENS_PER_SECOND = 200;
 const settled = [...rowsBySection.replies!, ...rowsBySection.edits!, ...rowsBySection.commands!];
 const rows = Array.from({ length: 5000 }, (_, index): TranscriptRow => {
+  if (index % 4 === 0)
+    return { type: 'ask', id: `question ${index}`, text: `Question ${index}`, mentions: [], images: [] };
   const row = settled[index % settled.length]!;
   return { ...row, id: `${row.id} ${index}` };
 });
@@ -30,7 +32,7 @@ const tokens = chapter.split(/(?<=\s)/);
 let text = begun;
 let count = 0;
 
-/** A conversation of 5,000 rows, to the last of which `streamReply` adds 200 tokens a second. */
+/** A conversation of 5,000 rows with 1,250 questions, to the last of which `streamReply` adds 200 tokens a second. */
 export function LongConversation() {
   const scrollContainerRef = useElementRef();
   const [text, setText] = useState(begun);

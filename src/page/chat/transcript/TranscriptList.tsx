@@ -6,7 +6,7 @@ import { ForkBanner } from './ForkBanner.tsx';
 import { EntryList, type Entry, type RowEntry } from './listEntries.ts';
 import { MessageRow, type SharedRowProps } from './MessageRow.tsx';
 import { ROW_GAP, rowText } from './rowHeights.ts';
-import { useWindowedEntries, type Measure, type Outlined } from './useWindowedEntries.ts';
+import { useWindowedEntries, type Measure, type Outlined, type Section } from './useWindowedEntries.ts';
 import './TranscriptList.css';
 
 /** From so many rows on, only those near the view are drawn. */
@@ -37,8 +37,9 @@ export function TranscriptList(props: TranscriptListProps) {
   const listRef = useRef<HTMLDivElement>(null);
   // The same elements each time: there can be a thousand.
   const [outlines] = useState(() => new WeakMap<RowEntry, DrawnOutline>());
+  const [outlinedSections] = useState(() => new Map<number, { parts: ReactNode[]; element: ReactNode }>());
   const isWindowed = rows.length >= WINDOWED_FROM;
-  const { drawn, measure } = useWindowedEntries(entries, { listRef, isWindowed, editingMessageId });
+  const { sections, measure } = useWindowedEntries(entries, { listRef, isWindowed, editingMessageId });
   const summaryIndex = rows.at(-1)?.summaryIndex ?? -1;
   const seenKeys = new Set<string>();
 
@@ -89,21 +90,38 @@ export function TranscriptList(props: TranscriptListProps) {
     return element;
   };
 
+  const drawPart = (part: Section['drawn'][number], place: number) => {
+    if (typeof part === 'number') return <div key={`space ${place}`} style={{ height: part }} />;
+    if ('outlined' in part) return drawOutlined(part);
+    if (part.row) return drawRow(part as RowEntry);
+    const banner = <ForkBanner key={part.key} onDismiss={onDismissForkBanner} />;
+    return isWindowed ? (
+      <RowFrame key={part.key} entryKey={part.key} size={part.size} measure={measure}>
+        {banner}
+      </RowFrame>
+    ) : (
+      banner
+    );
+  };
+
+  const drawSection = ({ number, drawn, outlinedHeight: height }: Section) => {
+    const parts = drawn.map(drawPart);
+    const known = outlinedSections.get(number);
+    if (known?.parts.length === parts.length && known.parts.every((part, place) => part === parts[place]))
+      return known.element;
+    const style = height === null ? undefined : { height, contain: 'strict' };
+    const element = (
+      <div key={number} className="transcript-section" style={style}>
+        {parts}
+      </div>
+    );
+    if (style) outlinedSections.set(number, { parts, element });
+    return element;
+  };
+
   return (
     <div ref={listRef} className="transcript-rows">
-      {drawn.map((part, place) => {
-        if (typeof part === 'number') return <div key={`space ${place}`} style={{ height: part }} />;
-        if ('outlined' in part) return drawOutlined(part);
-        if (part.row) return drawRow(part as RowEntry);
-        const banner = <ForkBanner key={part.key} onDismiss={onDismissForkBanner} />;
-        return isWindowed ? (
-          <RowFrame key={part.key} entryKey={part.key} size={part.size} measure={measure}>
-            {banner}
-          </RowFrame>
-        ) : (
-          banner
-        );
-      })}
+      {sections.map(drawSection)}
     </div>
   );
 }

@@ -6,10 +6,21 @@ import { rangeInView, ROW_GAP, viewportOf, type Viewport } from './rowHeights.ts
 
 /** A list that grows row by row is still shorter than this when it begins to leave rows out. */
 const MOST_DRAWN_WHOLE = 100;
+const ASKS_IN_SECTION = 25;
 
 /** What to draw in this order: entries, the heights of spaces that stand for the others, and in between the user's
  *  messages that are only there to be found. */
 type Drawn = (Entry | number | Outlined)[];
+
+/** Some of the user's messages and what follows them. While one section changes, React and the browser pass over the
+ *  others. */
+export interface Section {
+  /** An entry stays in the section with this number. */
+  number: number;
+  drawn: Drawn;
+  /** Of one that has only outlined messages. */
+  outlinedHeight: number | null;
+}
 
 /** One of the user's messages out of view. Who reads with a screen reader goes from one to the next by their headings,
  *  and what is not in the page doesn't exist for them. */
@@ -34,7 +45,7 @@ interface WindowOptions {
 export function useWindowedEntries(
   entries: readonly Entry[],
   { listRef, isWindowed, editingMessageId }: WindowOptions,
-): { drawn: Drawn; measure: Measure | null } {
+): { sections: Section[]; measure: Measure | null } {
   // A conversation opens at its end.
   const [viewport, setViewport] = useState<Viewport>({ top: Infinity, height: 0 });
   // Rows leave the page only when their heights are known; otherwise the reader's place would move.
@@ -92,14 +103,14 @@ export function useWindowedEntries(
     if (entries.slice(start, end).some(({ size }) => !size.isMeasured)) remeasured();
   });
 
-  const drawn = useMemo(() => {
-    if (!isWindowed || (isWhole && entries.length <= MOST_DRAWN_WHOLE)) return [...entries];
+  const sections = useMemo(() => {
+    if (!isWindowed || (isWhole && entries.length <= MOST_DRAWN_WHOLE)) return sectionsOf(entries);
     // What a reader has written in a row would be lost if the row left the page.
     const isKept = ({ row, isOpenQuestion }: Entry) =>
       isOpenQuestion || (row?.id !== undefined && row.id === editingMessageId);
-    return entriesInView(entries, offsets, viewport, { isKept, hasOutline });
+    return sectionsOf(entriesInView(entries, offsets, viewport, { isKept, hasOutline }));
   }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId, hasOutline]);
-  return { drawn, measure: isWindowed ? sizes.measure : null };
+  return { sections, measure: isWindowed ? sizes.measure : null };
 }
 
 /** Keeps the sizes of the entries that are drawn. */
@@ -186,4 +197,21 @@ function entriesInView(
   });
   leaveSpaceUpTo(entries.length);
   return drawn;
+}
+
+function sectionsOf(drawn: Readonly<Drawn>): Section[] {
+  const sections: Section[] = [];
+  let section: Section | undefined;
+  for (const part of drawn) {
+    const entry = typeof part === 'number' ? null : 'outlined' in part ? part.outlined : part;
+    // Spaces and the banner belong to what is before them.
+    const askCount = entry?.row ? (entry as RowEntry).askCount : null;
+    const number = askCount === null ? (section?.number ?? 0) : Math.floor(askCount / ASKS_IN_SECTION);
+    if (section?.number !== number) sections.push((section = { number, drawn: [], outlinedHeight: 0 }));
+    section.drawn.push(part);
+    const isOutlined = typeof part === 'object' && 'outlined' in part;
+    section.outlinedHeight =
+      isOutlined && section.outlinedHeight !== null ? section.outlinedHeight + part.height : null;
+  }
+  return sections;
 }

@@ -180,6 +180,15 @@ test.skipIf(process.platform === 'win32')('a known command is trusted only for i
   expect(await namesPrograms('filter.x.clean', 'git-lfs smudge -- %f')).toBe(true);
   expect(await namesPrograms('diff.x.textconv', '"git-crypt" diff')).toBe(false);
   expect(await namesPrograms('diff.x.textconv', 'git-lfs filter-process')).toBe(true);
+  expect(await namesPrograms('merge.ours.driver', 'true')).toBe(false);
+  expect(await namesPrograms('merge.ours.driver', './true')).toBe(true);
+});
+
+test.skipIf(process.platform === 'win32')('nobody is asked for the status of a partial clone', async () => {
+  const { root, sh } = await repositoryWithSpy();
+  sh('git config remote.origin.promisor true; git config remote.origin.partialclonefilter blob:none');
+  expect(await repositoryNamesPrograms(root, 'status')).toBe(false);
+  expect(await repositoryNamesPrograms(root, 'log')).toBe(true);
 });
 
 test.skipIf(process.platform === 'win32')(

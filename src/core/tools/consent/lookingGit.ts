@@ -36,6 +36,8 @@ const KNOWN_COMMANDS = new Map([
   ['smudge', /^(git-lfs smudge( --skip)? -- %f|("git-crypt"|git-crypt) smudge( --key-name=[\w-]+)?)$/],
   ['process', /^git-lfs filter-process( --skip)?$/],
   ['textconv', /^("git-crypt"|git-crypt) diff( --key-name=[\w-]+)?$/],
+  // Keeps one's own file in each merge.
+  ['driver', /^true$/],
 ]);
 
 export interface LookingGit {
@@ -181,20 +183,20 @@ async function readSafety(repository: Repository): Promise<Safety> {
 const PROGRAM_SETTINGS =
   '^(diff\\.(external$|submodule$|.*\\.(command|textconv)$)|filter\\.|lfs\\.extension\\.|gpg\\.(.*\\.)?program$' +
   // Showing how a merge was made means making it again.
-  '|merge\\..*\\.driver$' +
-  // What is missing would be fetched, with programs that many other settings can name.
-  '|remote\\..*\\.(promisor|partialclonefilter)$|extensions\\.partialclone$)';
+  '|merge\\..*\\.driver$)';
+/** What is missing would be fetched, with programs that many other settings can name. */
+const FETCHING_SETTINGS = '^(remote\\..*\\.(promisor|partialclonefilter)$|extensions\\.partialclone$)';
 
 /**
  * Whether a command like "git status" shows something else without programs that the repository names. True also when
- * that can't be found out.
+ * that can't be found out. Only a `status` needs nothing that a partial clone may have left out.
  */
-export async function repositoryNamesPrograms(folder: string): Promise<boolean> {
+export async function repositoryNamesPrograms(folder: string, command?: string): Promise<boolean> {
   const program = await findProgram('git');
   if (!program) return false;
   const repository = new Repository(program, folder);
-  const namesPrograms = async (each: Repository) =>
-    (await each.settings(PROGRAM_SETTINGS)).some(namesProgram);
+  const names = command === 'status' ? PROGRAM_SETTINGS : `${PROGRAM_SETTINGS}|${FETCHING_SETTINGS}`;
+  const namesPrograms = async (each: Repository) => (await each.settings(names)).some(namesProgram);
   try {
     const [isNaming, nested] = await Promise.all([namesPrograms(repository), repository.nested()]);
     return isNaming || (await Promise.all(nested.map(namesPrograms))).includes(true);

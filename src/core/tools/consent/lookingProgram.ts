@@ -22,7 +22,7 @@ export async function findLookingProgram(
   if (!file) return isWindows ? undefined : missingProgram(name);
   if (!isOutsideWorkspace(workspaceRoot, file)) return undefined;
   if (name === 'git') {
-    if (await repositoryNamesPrograms(workspaceRoot)) return undefined;
+    if (await repositoryNamesPrograms(workspaceRoot, args[0])) return undefined;
     // Without this, files that were only touched would be listed.
     const start = await lookingGit(file, workspaceRoot, ['-c', 'diff.autoRefreshIndex=true', ...args]);
     return { file, args: start.args, env: start.env };

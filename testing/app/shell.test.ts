@@ -36,6 +36,13 @@ test('panes stand side by side, give way in a narrow window, and are worked by k
   expect(await app.findAll('main')).toEqual([]);
   await app.press('Control+b');
   await expect.poll(focusedPane).toMatch('center-pane');
+  // The mouse reaches what lies beside the pane with its first press.
+  await app.press('Control+b');
+  await expect.poll(focusedPane).toBe('sidebar');
+  await app.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 440, y: 300 });
+  await app.click('button', 'Show right panel');
+  await expect.poll(focusedPane).toBe('right-pane');
+  await app.click('button', 'Hide panel');
 
   // There is room for all buttons.
   await app.session.send('Emulation.setDeviceMetricsOverride', {

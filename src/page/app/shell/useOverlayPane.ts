@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { isBusyOutside } from '../../kit/lastInput.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { focusInto } from './ThreadHeader.tsx';
@@ -16,7 +17,9 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
   const [cover, setCover] = useState({ overlay, holdsFocus: false });
   // One that the agent has opened leaves the keyboard to a message that is being written.
   if (cover.overlay !== overlay) setCover({ overlay, holdsFocus: overlay !== null && !isBusyOutside() });
-  const holding = cover.holdsFocus ? overlay : null;
+  // The mouse reaches what lies beside the pane with its first press, as it reaches everything else.
+  const [isMouseBeside, setMouseBeside] = useState(false);
+  const holding = cover.holdsFocus && !isMouseBeside ? overlay : null;
 
   useLayoutEffect(() => {
     if (!holding) return;
@@ -37,6 +40,14 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
     const onPress = ({ target }: PointerEvent) => {
       if (target instanceof Element && !target.closest(inside)) dismiss.current();
     };
+    const pane = document.querySelector(PANE_SELECTORS[overlay])!;
+    const onMove = ({ target }: PointerEvent) => {
+      if (target instanceof Element && !target.closest(inside)) flushSync(() => setMouseBeside(true));
+    };
+    // Who goes on by keyboard stays in the pane.
+    const onTab = ({ key }: KeyboardEvent) => {
+      if (key === 'Tab' && pane.contains(document.activeElement)) flushSync(() => setMouseBeside(false));
+    };
     const onKey = (event: KeyboardEvent) => {
       const { target } = event;
       if (event.key !== 'Escape' || event.defaultPrevented || !(target instanceof Element)) return;
@@ -46,9 +57,14 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
       document.querySelector<HTMLElement>("[data-pane-toggle='sidebar']")?.focus();
     };
     document.addEventListener('pointerdown', onPress, true);
+    document.addEventListener('pointermove', onMove, true);
+    document.addEventListener('keydown', onTab, true);
     if (overlay === 'sidebar') addEventListener('keydown', onKey);
     return () => {
       document.removeEventListener('pointerdown', onPress, true);
+      document.removeEventListener('pointermove', onMove, true);
+      document.removeEventListener('keydown', onTab, true);
+      setMouseBeside(false);
       removeEventListener('keydown', onKey);
     };
   }, [overlay, dismiss]);

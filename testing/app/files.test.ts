@@ -73,6 +73,26 @@ test('a change on the disk shows without being an edit; undo, caret and place ou
   await expect.poll(async () => (await shownText()).at(-1)).toBe('!line last');
 });
 
+test('a document stays where it is read when its file changes further up', async () => {
+  const sections = Array.from({ length: 80 }, (_, number) => `## Part ${number}\n\nWords.\n`).join('\n');
+  const { folder } = await showFolder({ 'a.md': sections });
+  await app.click('button', 'a.md');
+  await app.waitFor('heading', 'Part 40');
+  const top = () =>
+    app.evaluate(() => {
+      const headings = Array.from(document.querySelectorAll('.markdown-preview h2'));
+      return headings.find(heading => heading.textContent === 'Part 40')!.getBoundingClientRect().top;
+    });
+  await app.evaluate(() => {
+    document.querySelectorAll('.markdown-preview h2')[40]!.scrollIntoView({ block: 'center' });
+  });
+  const before = await top();
+  await writeFile(join(folder, 'a.md'), `New words.\n\n## New part\n\nMore.\n\n${sections}`);
+  await app.evaluate(() => void dispatchEvent(new Event('focus')));
+  await app.waitFor('heading', 'New part');
+  await expect.poll(top).toBeCloseTo(before, 0);
+});
+
 test('a new line after a long one is shown from its beginning', async () => {
   await showFolder({ 'a.txt': `    ${'long '.repeat(100)}` });
   const left = () => app.evaluate(() => document.querySelector('.cm-scroller')!.scrollLeft);

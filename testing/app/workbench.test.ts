@@ -182,6 +182,9 @@ test('whoever chooses a file’s tab or opens a changed file writes in it; the a
   await panel.click('tab', 'Changes');
   await panel.click('tab', 'a.txt');
   await expect.poll(focused).toBe('textbox a.txt');
+  await panel.click('button', 'Close Changes');
+  await panel.waitForGone('tab', 'Changes');
+  expect(await focused()).toBe('textbox a.txt');
 
   // A search that was left open leaves the keyboard to the message.
   await app.press('Control+f');

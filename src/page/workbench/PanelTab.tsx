@@ -73,6 +73,8 @@ export function PanelTab({
           name={`Close ${label}`}
           tooltip={closeTooltip}
           tabIndex={tabIndex}
+          // Whoever closes another one goes on writing where they are.
+          onMouseDown={event => event.preventDefault()}
           onClickCapture={ignoreSecondPress}
           onClick={event => {
             event.stopPropagation();

@@ -45,7 +45,7 @@ interface MarkdownPiecesProps {
 export function MarkdownPieces({ pieces, components = noComponents }: MarkdownPiecesProps) {
   return paragraphsOf(pieces).map(([first, ...others]) => {
     const draw = (piece: MarkdownPiece, inline: boolean) => (
-      <Piece key={piece.start} piece={piece} components={components} inline={inline} />
+      <Piece key={piece.key ?? piece.start} piece={piece} components={components} inline={inline} />
     );
     if (others.length === 0) return draw(first!, false);
     return (

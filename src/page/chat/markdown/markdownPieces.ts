@@ -11,6 +11,8 @@ import {
 export interface MarkdownPiece {
   /** Where it begins in the text. */
   start: number;
+  /** By this it is the same piece in a changed text. Otherwise its beginning tells. */
+  key?: string;
   tree: Root;
   /** It is a paragraph, and goes on with that of the piece before it. */
   continuesParagraph: boolean;
@@ -59,7 +61,9 @@ export class MarkdownReader {
       this.#forget();
       const { blocks } = readMarkdown(text, { idPrefix: this.#idPrefix, drawsHtml: this.#drawsHtml });
       layOutNearView(blocks, 0);
-      this.#pieces = [{ start: 0, tree: rootOf(blocks), continuesParagraph: false }];
+      this.#pieces = this.#drawsHtml
+        ? blocksByText(blocks, text)
+        : [{ start: 0, tree: rootOf(blocks), continuesParagraph: false }];
     } else if (text !== this.#text) {
       if (!this.#continues(text)) this.#forget();
       else if (streaming && this.#canWait(text)) return this.#pieces;
@@ -140,6 +144,19 @@ export class MarkdownReader {
     this.#settledContentEnd = this.#settledText.trimEnd().length;
     this.#cut = cut;
   }
+}
+
+/** A document may change in several places while it is read. Blocks that are known by their text stay in the page, and
+ *  the browser keeps those in view where they are. */
+function blocksByText(blocks: MarkdownBlock[], text: string): MarkdownPiece[] {
+  const counts = new Map<string, number>();
+  return blocks.map((block, index) => {
+    const source = text.slice(block.start, blocks[index + 1]?.start).trim();
+    const count = (counts.get(source) ?? 0) + 1;
+    counts.set(source, count);
+    const key = `${count} ${source}`;
+    return { start: block.start, key, tree: rootOf([block]), continuesParagraph: false };
+  });
 }
 
 interface Settled {

@@ -117,7 +117,8 @@ export class AppPageView implements AppPage {
   }
 
   #onCrashed(reason: string, exitCode: number) {
-    if (this.destroyed) return;
+    // It may crash again before its next document is there.
+    if (this.#host.isGone) return;
     this.#crashed = true;
     this.#host.crashed();
     this.#processGone.emit({ reason, exitCode });

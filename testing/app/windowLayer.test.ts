@@ -175,6 +175,22 @@ test('a crashed page is reported and comes back, however often', async () => {
   }
 });
 
+test('a page that crashes while it comes back is loaded once more', async () => {
+  const app = await launch();
+  const crash = () => app.session.send('Page.crash').catch(() => {});
+  await app.session.send('Page.enable');
+  let isBack = false;
+  // The new document is there, but none of its scripts has run.
+  app.session.on('Page.frameNavigated', () => {
+    if (!isBack) void crash();
+    isBack = true;
+  });
+  void crash();
+  await expect.poll(() => app.logs().match(/process gone: /g)).toHaveLength(2);
+  const answer = () => app.evaluate(() => orvanteelDesktop.invoke('echo', 'back')).catch(() => null);
+  await expect.poll(answer).toBe('back');
+});
+
 test('what the page saves while it ends is kept, and so is its storage', async () => {
   const home = await folderForTest();
   const saved = () => readFile(join(home, 'user-data', 'saved.txt'), 'utf8');

@@ -37,7 +37,7 @@ export function TranscriptList(props: TranscriptListProps) {
   const listRef = useRef<HTMLDivElement>(null);
   // The same elements each time: there can be a thousand.
   const [outlines] = useState(() => new WeakMap<RowEntry, DrawnOutline>());
-  const [outlinedSections] = useState(() => new Map<number, { parts: ReactNode[]; element: ReactNode }>());
+  const [outlinedSections] = useState(() => new WeakMap<Section, ReactNode>());
   const isWindowed = rows.length >= WINDOWED_FROM;
   const { sections, measure } = useWindowedEntries(entries, { listRef, isWindowed, editingMessageId });
   const summaryIndex = rows.at(-1)?.summaryIndex ?? -1;
@@ -104,18 +104,17 @@ export function TranscriptList(props: TranscriptListProps) {
     );
   };
 
-  const drawSection = ({ number, drawn, outlinedHeight: height }: Section) => {
-    const parts = drawn.map(drawPart);
-    const known = outlinedSections.get(number);
-    if (known?.parts.length === parts.length && known.parts.every((part, place) => part === parts[place]))
-      return known.element;
+  const drawSection = (section: Section) => {
+    const known = outlinedSections.get(section);
+    if (known) return known;
+    const { number, drawn, outlinedHeight: height } = section;
     const style = height === null ? undefined : { height, contain: 'strict' };
     const element = (
       <div key={number} className="transcript-section" style={style}>
-        {parts}
+        {drawn.map(drawPart)}
       </div>
     );
-    if (style) outlinedSections.set(number, { parts, element });
+    if (style) outlinedSections.set(section, element);
     return element;
   };
 

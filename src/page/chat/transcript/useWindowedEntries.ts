@@ -103,13 +103,20 @@ export function useWindowedEntries(
     if (entries.slice(start, end).some(({ size }) => !size.isMeasured)) remeasured();
   });
 
+  // eslint-disable-next-line react-hooks/exhaustive-deps -- a message that is edited is drawn wherever it is
+  const known = useMemo<KnownSections>(() => new Map(), [editingMessageId]);
   const sections = useMemo(() => {
-    if (!isWindowed || (isWhole && entries.length <= MOST_DRAWN_WHOLE)) return sectionsOf(entries);
+    if (!isWindowed || (isWhole && entries.length <= MOST_DRAWN_WHOLE))
+      return sectionsOf(entries).map(({ number, from, to }) => ({
+        number,
+        drawn: entries.slice(from, to),
+        outlinedHeight: null,
+      }));
     // What a reader has written in a row would be lost if the row left the page.
     const isKept = ({ row, isOpenQuestion }: Entry) =>
       isOpenQuestion || (row?.id !== undefined && row.id === editingMessageId);
-    return sectionsOf(entriesInView(entries, offsets, viewport, { isKept, hasOutline }));
-  }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId, hasOutline]);
+    return sectionsInView(entries, offsets, viewport, { isKept, hasOutline, known });
+  }, [entries, offsets, viewport, isWindowed, isWhole, editingMessageId, hasOutline, known]);
   return { sections, measure: isWindowed ? sizes.measure : null };
 }
 
@@ -173,45 +180,75 @@ function offsetsOf(entries: readonly Entry[]): Float64Array {
   return offsets;
 }
 
-function entriesInView(
+/** Sections out of view that have only outlines, by their numbers: those of before are used again. */
+type KnownSections = Map<number, { section: Section; last: Entry; length: number; height: number }>;
+
+interface InViewOptions {
+  isKept: (entry: Entry) => boolean;
+  hasOutline: boolean;
+  known: KnownSections;
+}
+
+function sectionsInView(
   entries: readonly Entry[],
   offsets: Float64Array,
   viewport: Viewport,
-  { isKept, hasOutline }: { isKept: (entry: Entry) => boolean; hasOutline: boolean },
-): Drawn {
+  { isKept, hasOutline, known }: InViewOptions,
+): Section[] {
   const [start, end] = rangeInView(offsets, viewport);
-  const drawn: Drawn = [];
-  let drawnTo = 0;
-  const leaveSpaceUpTo = (index: number) => {
-    const space = offsets[index]! - offsets[drawnTo]!;
-    const last = drawn.at(-1);
-    if (typeof last === 'object' && 'outlined' in last) last.height += space;
-    else if (space > 0) drawn.push(space);
-  };
-  entries.forEach((entry, index) => {
-    const isOut = (index < start || index >= end) && !isKept(entry);
-    if (isOut && !(hasOutline && entry.row?.type === 'ask')) return;
-    leaveSpaceUpTo(index);
-    drawn.push(isOut ? { outlined: entry as RowEntry, height: entry.size.height } : entry);
-    drawnTo = index + 1;
+  return sectionsOf(entries).map(({ number, from, to }) => {
+    // Entries before the last one are the same when that is: new ones are made from the first change on.
+    const last = entries[to - 1]!;
+    const length = to - from;
+    const height = offsets[to]! - offsets[from]!;
+    const isOut = to <= start || from >= end;
+    const before = known.get(number);
+    if (isOut && before?.last === last && before.length === length && before.height === height)
+      return before.section;
+
+    const drawn: Drawn = [];
+    let drawnTo = from;
+    let isOutline = hasOutline && isOut;
+    const leaveSpaceUpTo = (index: number) => {
+      const space = offsets[index]! - offsets[drawnTo]!;
+      const previous = drawn.at(-1);
+      if (typeof previous === 'object' && 'outlined' in previous) previous.height += space;
+      else if (space > 0) drawn.push(space);
+    };
+    for (let index = from; index < to; index++) {
+      const entry = entries[index]!;
+      const isEntryOut = (index < start || index >= end) && !isKept(entry);
+      if (isEntryOut && !(hasOutline && entry.row?.type === 'ask')) continue;
+      leaveSpaceUpTo(index);
+      drawn.push(isEntryOut ? { outlined: entry as RowEntry, height: entry.size.height } : entry);
+      drawnTo = index + 1;
+      isOutline &&= isEntryOut;
+    }
+    leaveSpaceUpTo(to);
+    const section = { number, drawn, outlinedHeight: isOutline ? height : null };
+    if (isOutline && last.row) known.set(number, { section, last, length, height });
+    else known.delete(number);
+    return section;
   });
-  leaveSpaceUpTo(entries.length);
-  return drawn;
 }
 
-function sectionsOf(drawn: Readonly<Drawn>): Section[] {
-  const sections: Section[] = [];
-  let section: Section | undefined;
-  for (const part of drawn) {
-    const entry = typeof part === 'number' ? null : 'outlined' in part ? part.outlined : part;
-    // Spaces and the banner belong to what is before them.
-    const askCount = entry?.row ? (entry as RowEntry).askCount : null;
-    const number = askCount === null ? (section?.number ?? 0) : Math.floor(askCount / ASKS_IN_SECTION);
-    if (section?.number !== number) sections.push((section = { number, drawn: [], outlinedHeight: 0 }));
-    section.drawn.push(part);
-    const isOutlined = typeof part === 'object' && 'outlined' in part;
-    section.outlinedHeight =
-      isOutlined && section.outlinedHeight !== null ? section.outlinedHeight + part.height : null;
+/** The entries of each section, from the first to before the last. */
+function sectionsOf(entries: readonly Entry[]): { number: number; from: number; to: number }[] {
+  const numberAt = (index: number) => {
+    // The banner belongs to what is before it.
+    const entry = entries[index]!.row ? entries[index] : entries[index - 1];
+    return entry ? Math.floor((entry as RowEntry).askCount / ASKS_IN_SECTION) : 0;
+  };
+  const sections = [];
+  for (let from = 0; from < entries.length; from = sections.at(-1)!.to) {
+    const number = numberAt(from);
+    let to = from + 1;
+    for (let beyond = entries.length; to < beyond;) {
+      const middle = (to + beyond) >> 1;
+      if (numberAt(middle) === number) to = middle + 1;
+      else beyond = middle;
+    }
+    sections.push({ number, from, to });
   }
   return sections;
 }

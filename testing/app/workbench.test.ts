@@ -368,6 +368,10 @@ test('a panel without tabs opens files and addresses by what is typed', async ()
   const field = 'Search files or enter a URL';
   await panel.type('textbox', field, 'tid');
   await expect.poll(results).toEqual(['tides.md', 'Search in files for “tid”']);
+  await app.press('Enter');
+  await app.waitUntil(() => document.activeElement!.matches('.markdown-preview'));
+  await panel.click('button', 'Close tides.md');
+  await app.click('button', 'Show right panel');
   await panel.fill('textbox', field, 'localhost:3000');
   await expect.poll(results).toEqual(['Open localhost:3000 Browser']);
   await app.press('Enter');

@@ -57,6 +57,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
           placeKey={editorKey}
           workspaceRoot={props.workspaceRoot}
           relativePath={relativePath}
+          location={location}
           onOpenLink={props.onOpenLink}
         />
       );

@@ -12,8 +12,10 @@ import { parseResponseFileLink, type ResponseFileLink } from '../../../protocol/
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
 import { MissingPicture, PictureFolder, TextPicture } from '../../chat/markdown/TextPicture.tsx';
+import { hasGoneOn } from '../../kit/lastInput.ts';
 import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
 import { pathFromDocument } from '../../state/workspacePaths.ts';
+import type { EditorLocation } from './FileEditor.ts';
 import './MarkdownPreview.css';
 
 interface MarkdownPreviewProps {
@@ -22,6 +24,8 @@ interface MarkdownPreviewProps {
   placeKey: object;
   workspaceRoot: string;
   relativePath: string;
+  /** Whoever has asked for it reads it by keyboard. */
+  location?: EditorLocation;
   onOpenLink(link: ResponseFileLink): void;
 }
 
@@ -32,13 +36,16 @@ const scrollTops = new WeakMap<object, number>();
 
 /** A project's document. Whoever wrote it may not be trusted, and this page can do everything that its user can. */
 export function MarkdownPreview(props: MarkdownPreviewProps) {
-  const { content, placeKey, workspaceRoot, relativePath, onOpenLink } = props;
+  const { content, placeKey, workspaceRoot, relativePath, location, onOpenLink } = props;
   const { body } = splitFrontMatter(content);
   const frontMatter = content.slice(0, content.length - body.length).replace(/^---\r?\n|\r?\n---\s*$/g, '');
   const scroller = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     scroller.current!.scrollTop = scrollTops.get(placeKey) ?? 0;
   }, [placeKey]);
+  useLayoutEffect(() => {
+    if (location && !hasGoneOn(location.askedAt)) scroller.current!.focus({ preventScroll: true });
+  }, [location]);
   return (
     <div
       ref={scroller}

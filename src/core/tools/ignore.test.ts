@@ -35,7 +35,9 @@ test.each([
   { gitignore: 'te?t**', ignored: ['test', 'a/text.c'], kept: ['te/t', 'test/a'] },
   { gitignore: '\\#notes\n# x\n\\!keep', ignored: ['#notes', '!keep'], kept: ['# x', 'x', 'keep'] },
   { gitignore: 'src/x', ignored: ['./src/x', 'src\\x', '/src/x'], kept: [] },
-  { gitignore: '[abc].txt\n{a,b}', ignored: ['[abc].txt', '{a,b}'], kept: ['a.txt', 'a'] },
+  { gitignore: '[Bb]in/\n*.py[cod]', ignored: ['Bin/', 'x/bin/', 'x/a.pyc'], kept: ['bin', 'a.py', 'a.pyx'] },
+  { gitignore: 'a[!0-9]\n/x/[^b]', ignored: ['ab', 'x/a'], kept: ['a1', 'a/', 'x/b', 'x/'] },
+  { gitignore: '[abc\n{a,b}', ignored: ['[abc', '{a,b}'], kept: ['a', 'b'] },
 ])('the .gitignore $gitignore ignores $ignored, but not $kept', async ({ gitignore, ignored, kept }) => {
   const ignore = await matcherFor(gitignore);
   const isIgnored = (path: string) => ignore.isIgnored(path.replace(/\/$/, ''), path.endsWith('/'));

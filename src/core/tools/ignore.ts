@@ -79,7 +79,7 @@ interface Pattern {
   body: string;
 }
 
-/** There are no character classes and no braces: those signs stand for themselves. */
+/** There are no braces: those signs stand for themselves. */
 function compilePattern(line: string): Pattern {
   let body = line.trim();
   const negated = body.startsWith('!');
@@ -107,7 +107,7 @@ class PatternList {
     this.#patterns = patterns;
     for (const [order, { body, anchored, folderOnly }] of patterns.entries()) {
       if (!body) continue;
-      if (!anchored && /^(\*\.)?[^*?/]+$/.test(body)) {
+      if (!anchored && /^(\*\.)?[^*?/[]+$/.test(body)) {
         this.#orderByName.set(folderOnly ? `${body}/` : body, order);
       } else {
         this.#others.push({ order, matches: pathMatcher(body, anchored), folderOnly });
@@ -142,11 +142,14 @@ class PatternList {
 function pathMatcher(body: string, anchored: boolean): (path: string) => boolean {
   // Without a "/" it is for a single name.
   const crossing = anchored || body.includes('/') ? '**' : '*';
-  const parts = body.match(/\*+|[^*]/g)!.map(part => (part.length > 1 ? crossing : part));
+  const parts = body
+    .match(/\*+|\[[!^]?\]?[^\]/]*\]|[^*]/g)!
+    .map(part => (/^\*\*/.test(part) ? crossing : part));
   const isRun = parts.map(part => part.startsWith('*'));
+  const choices = parts.map(part => (part.length > 1 && part.startsWith('[') ? choiceOf(part) : undefined));
   const signCount = isRun.filter(run => !run).length;
-  const [start] = body.split(/[*?]/, 1);
-  const end = body.slice(Math.max(body.lastIndexOf('*'), body.lastIndexOf('?')) + 1);
+  const [start] = body.split(/[*?[]/, 1);
+  const end = body.slice(Math.max(...['*', '?', ']'].map(sign => body.lastIndexOf(sign))) + 1);
 
   return path => {
     if (path.length < signCount || !path.endsWith(end) || !path.includes(start)) return false;
@@ -163,11 +166,21 @@ function pathMatcher(body: string, anchored: boolean): (path: string) => boolean
         if (!before[part]) continue;
         if (isRun[part]) {
           if (sign !== '/' || parts[part] === '**') next[part] = 1;
-        } else if (parts[part] === sign || (parts[part] === '?' && sign !== '/')) next[part + 1] = 1;
+        } else if (choices[part]?.(sign) ?? (parts[part] === sign || (parts[part] === '?' && sign !== '/'))) {
+          next[part + 1] = 1;
+        }
       }
     }
     return next[parts.length] === 1;
   };
+}
+
+/** "[Bb]", "[0-9]" or "[!a]": one sign of several. */
+function choiceOf(part: string): (sign: string) => boolean {
+  const [, negation, signs] = /^\[([!^]?)(.*)\]$/s.exec(part)!;
+  const ranges = signs.match(/.-.|./gs) ?? [];
+  return sign =>
+    sign !== '/' && ranges.some(range => range[0] <= sign && sign <= range.at(-1)!) === (negation === '');
 }
 
 const builtIn = new PatternList(DEFAULT_IGNORE_PATTERNS.map(compilePattern));

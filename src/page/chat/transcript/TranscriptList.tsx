@@ -108,7 +108,7 @@ export function TranscriptList(props: TranscriptListProps) {
     const known = outlinedSections.get(section);
     if (known) return known;
     const { number, drawn, outlinedHeight: height } = section;
-    const style = height === null ? undefined : { height, contain: 'strict' };
+    const style = height === null ? undefined : { display: 'block', height, contain: 'strict' };
     const element = (
       <div key={number} className="transcript-section" style={style}>
         {drawn.map(drawPart)}

@@ -20,7 +20,8 @@ const answer: RequestListener = ({ url, method }, response) => {
   if (url === '/gone') return response.writeHead(404).end();
   if (url === '/mail') return response.writeHead(302, { location: 'mailto:frame@tides.test' }).end();
   response.writeHead(200, { 'content-type': 'text/html' });
-  response.end(`<!doctype html><title>Page ${url}${method === 'POST' ? ' by POST' : ''}</title><body style="margin: 0">
+  response.end(`<!doctype html><title>Page ${url}${method === 'POST' ? ' by POST' : ''}</title>
+    <script>globalThis.isGuarded = open('about:blank') === null</script><body style="margin: 0">
     <a href="/next">next</a> <a href="/opened" target="_blank">elsewhere</a>
     <ul id="list"><li>one</li><li class="a b">two  words</li></ul>
     <form id="trip" style="padding-bottom: 60px">
@@ -87,6 +88,11 @@ test('a web page beside the chat: its elements and its picture go into the messa
     }, target);
     await app.waitFor('tab', `Page /sent${target} by POST`);
     expect(sent.filter(url => url === `/sent${target}`)).toHaveLength(1);
+    const opened = await app.guest(target === '_blank' ? 2 : 3);
+    expect(await opened.evaluate('[document.title, isGuarded]')).toEqual([
+      `Page /sent${target} by POST`,
+      true,
+    ]);
     await app.click('tab', /^Page \/start/);
   }
   await app.click('button', 'Fill the window');

@@ -148,8 +148,7 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await open('file:///etc/passwd');
   await hears('refused file:///etc/passwd');
   await expect.poll(() => app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
-  // The other one is the link's, which no tab has taken.
-  expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(2);
+  expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
 });
 
 test('a script that never ends stops when its user stops, reloads or leaves the page', async () => {
@@ -178,6 +177,18 @@ test('a script that never ends stops when its user stops, reloads or leaves the 
   await app.evaluate(() => guest.reload());
   await sleep(200);
   expect(await app.evaluate(() => guest.getUrl())).toBe('');
+});
+
+test('a page knows whether it answers a form', async () => {
+  const { app, call, shows } = await launchWithGuest();
+  await (
+    await app.guest()
+  ).evaluate(() => {
+    const form = document.body.appendChild(document.createElement('form'));
+    Object.assign(form, { method: 'post', action: '/sent' }).submit();
+  });
+  await shows('Page /sent');
+  expect(await call('posted')).toBe(true);
 });
 
 test('pages that are opened in one moment are all shown', async () => {

@@ -17,8 +17,6 @@ if (guestStart.binding === null) {
   watchInput(tell, new Set(guestStart.takenKeys));
   stayOnWeb(tell);
   installFinder();
-  const cameFirst = document.documentElement === null || location.href === 'about:blank';
-  Object.assign(globalThis, { cameFirst });
   if (window === top) {
     reportHead(tell);
     // The application says in its own words what has failed.

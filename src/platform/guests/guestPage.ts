@@ -37,8 +37,6 @@ interface GuestNeeds {
   session: Session;
   targetId: string;
   downloads: Downloads;
-  /** Another page has opened it. It resolves when there is an element to tell of it. */
-  shown?: Promise<void>;
   /** To the element in the application's page. */
   tellElement(type: string, detail: unknown, state: GuestState): void;
   /** What only the element can do. */
@@ -85,8 +83,8 @@ export class GuestPageView implements GuestPage {
   #dialog: PageDialog | null = null;
   /** The document is being left, however often it still asks. */
   #refusesDialogs = false;
-  /** Documents that were asked for by sending a form, as the protocol calls them. */
-  readonly #posted = new Set<string>();
+  /** The next document was asked for by sending a form. */
+  #isPosting = false;
   #isPosted = false;
   /** Since the element was last told that something loads. */
   #hasFailed = false;
@@ -96,12 +94,11 @@ export class GuestPageView implements GuestPage {
   #debuggerInputs = 0;
   #downloadsLeft = 0;
   /** Keeps the element's events in order, since some wait for the browser. */
-  #telling: Promise<void>;
+  #telling: Promise<void> = Promise.resolve();
 
   constructor(needs: GuestNeeds) {
     this.#needs = needs;
     this.#session = needs.session;
-    this.#telling = needs.shown ?? Promise.resolve();
     this.debugger = new PageDebugger({
       connection: needs.connection,
       targetId: needs.targetId,
@@ -192,12 +189,6 @@ export class GuestPageView implements GuestPage {
         handleAuthRequests: true,
       }),
     ]);
-  }
-
-  /** Every document that is there got its guards before its first script. */
-  async isGuarded(): Promise<boolean> {
-    const frames = await this.#frames!.evaluateInEach<boolean>('cameFirst');
-    return frames.every(({ result }) => result);
   }
 
   async load(url: string) {
@@ -363,9 +354,9 @@ export class GuestPageView implements GuestPage {
     const session = this.#session;
     const isMain = (frameId: string) => frameId === this.#needs.targetId;
 
-    session.on('Fetch.requestPaused', ({ requestId, frameId, request, networkId }) => {
+    session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
       // Asked again for each redirect, most of which go on without the form.
-      if (isMain(frameId)) this.#posted[request.method === 'POST' ? 'add' : 'delete'](networkId);
+      if (isMain(frameId)) this.#isPosting = request.method === 'POST';
       const refused = isMain(frameId) && !this.#mayNavigate(request.url);
       unlessGone(
         refused
@@ -389,7 +380,8 @@ export class GuestPageView implements GuestPage {
       this.#changedAt = performance.now();
       this.#isLeaving = false;
       this.#takeDialogs();
-      this.#isPosted = this.#posted.has(frame.loaderId);
+      this.#isPosted = this.#isPosting;
+      this.#isPosting = false;
       this.#showsError = frame.unreachableUrl !== undefined;
       this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
       this.#title = '';

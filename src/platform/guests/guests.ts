@@ -10,8 +10,19 @@ import type { LeftKey, LoadFailure } from './guestMessage.ts';
 const BIRTH_LIMIT = 20_000;
 /** Between the wish for a window and the tab that shows it. */
 const WINDOW_LIMIT = 10_000;
-const ADOPTION_LIMIT = 3000;
-const ANSWER_LIMIT = 300;
+const ADOPTION_LIMIT = 10_000;
+
+/** By a page. Until an element shows it, it asks no server for anything. */
+interface OpenedWindow {
+  tabTargetId: string;
+  /** The user had just done something in the page. */
+  isWanted: boolean;
+  /** An element shows it, or none will. */
+  isTaken: boolean;
+  /** Resolves when it has its first, empty document. */
+  begun: Promise<void>;
+  begin(): void;
+}
 
 /** The guest pages of one window. The element in the application's page makes each of them at a blank address with a
  *  token, by which we find and guard it; only then does it hear its id and load a real address. Element and page know
@@ -23,11 +34,7 @@ export class Guests {
   /** By the page's own target and by the one around it. */
   readonly #pageByTarget = new Map<string, GuestPageView>();
   readonly #birthByToken = new Map<string, { cancel(): void }>();
-  /** Opened by other pages, and without an element yet. */
-  readonly #openedByTarget = new Map<
-    string,
-    { page: GuestPageView; show(token: string): void; isGuarded: Promise<boolean> }
-  >();
+  readonly #openedByTarget = new Map<string, OpenedWindow>();
   /** For which the user has had pages open a window. */
   readonly #wantedAddresses = new Set<string>();
   /** What stands around the page that was made last. */
@@ -53,7 +60,6 @@ export class Guests {
       if (this.#wantedAddresses.delete(url)) page(token).touched();
       loading.catch(() => {});
     });
-    link.handle('guest:mayAdopt', () => this.#mayAdopt());
     link.handle('guest:adopt', (token: string) => this.#adopt(token));
     link.handle('guest:touched', (token: string) => page(token).touched());
     link.handle('guest:download', (token: string, url: string) => page(token).mayDownload(url));
@@ -121,35 +127,32 @@ export class Guests {
     if (!this.#birthByToken.has(token)) {
       return unlessGone(browser.send('Target.detachFromTarget', { sessionId }));
     }
-    const page = this.#makePage(connection.session(sessionId), targetId, tabTargetId, () => token);
-    this.#join(token, page);
+    const page = this.#makePage(connection.session(sessionId), targetId, tabTargetId, token);
     await page.guard();
     if (!this.#birthByToken.delete(token) || page.destroyed) return;
     link.post('guest:born', token, page.id, false);
   }
 
-  #makePage(
-    session: Session,
-    targetId: string,
-    tabTargetId: string,
-    token: () => string,
-    shown?: Promise<void>,
-  ): GuestPageView {
+  /** The element with this token shows it from now on. */
+  #makePage(session: Session, targetId: string, tabTargetId: string, token: string): GuestPageView {
     const { connection, link, downloads } = this.#host;
     const page = new GuestPageView({
       connection,
       session,
       targetId,
       downloads,
-      shown,
-      tellElement: (type, detail, state) => link.post('guest:event', token(), type, detail, state),
-      command: (...command) => link.post('guest:command', token(), ...command),
+      tellElement: (type, detail, state) => link.post('guest:event', token, type, detail, state),
+      command: (...command) => link.post('guest:command', token, ...command),
       keyLeft: this.#keyLeft,
     });
+    this.#pageByToken.set(token, page);
     this.#pageByTarget.set(targetId, page).set(tabTargetId, page);
     page.onDestroyed(() => {
+      this.#pageByToken.delete(token);
+      this.#birthByToken.delete(token);
       this.#pageByTarget.delete(targetId);
       this.#pageByTarget.delete(tabTargetId);
+      link.post('guest:ended', token);
     });
     page.onWindowRequest(url => {
       if (!page.isTouched) return;
@@ -160,68 +163,45 @@ export class Guests {
     return page;
   }
 
-  /** The element with this token shows the page from now on. */
-  #join(token: string, page: GuestPageView) {
-    this.#pageByToken.set(token, page);
-    page.onDestroyed(() => {
-      this.#pageByToken.delete(token);
-      this.#birthByToken.delete(token);
-      this.#host.link.post('guest:ended', token);
-    });
-  }
-
-  /** A page has opened a window, which loads already: the browser can't make it wait without stopping the page, too. */
-  async #guardOpened(session: Session, targetId: string, tab: string, opener: GuestPageView | undefined) {
-    let token = '';
-    let show!: (token: string) => void;
-    const shown = new Promise<void>(resolve => {
-      show = given => {
-        token = given;
-        resolve();
-      };
-    });
-    const page = this.#makePage(session, targetId, tab, () => token, shown);
-    if (opener?.isTouched) page.touched();
-    const isGuarded = page.guard().then(
-      () => page.isGuarded(),
-      () => false,
-    );
-    this.#openedByTarget.set(targetId, { page, show, isGuarded });
-    page.onDestroyed(() => this.#openedByTarget.delete(targetId));
-  }
-
-  /** Nothing that was loaded before its guards were in place may be seen. */
-  async #mayAdopt(): Promise<boolean> {
-    const opened = [...this.#openedByTarget.values()];
-    const areGuarded = Promise.all(opened.map(({ isGuarded }) => isGuarded));
-    // Some answer only once they are shown, and load nothing before.
-    const isWaiting = sleep(ANSWER_LIMIT, [true], { ref: false });
-    return opened.length > 0 && (await Promise.race([areGuarded, isWaiting])).every(Boolean);
-  }
-
-  /** An element has just taken over an opened window: the one that has become a guest by that. */
+  /** An element has just taken over an opened window. */
   async #adopt(token: string): Promise<boolean> {
+    const { connection, link } = this.#host;
+    const { browser } = connection;
+    const targetId = await this.#findShown();
+    const opened = this.#openedByTarget.get(targetId);
+    if (!opened) return false;
+    opened.isTaken = true;
+    const isLate = sleep(ADOPTION_LIMIT, 'late', { ref: false });
+    const hasBegun = (await Promise.race([opened.begun, isLate])) !== 'late';
+    const birth = this.#birthByToken.get(token);
+    if (!hasBegun || !birth) return false;
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    this.#birthByToken.delete(token);
+    birth.cancel();
+    const page = this.#makePage(connection.session(sessionId), targetId, opened.tabTargetId, token);
+    if (opened.isWanted) page.touched();
+    // The page that has opened it may keep their common process busy.
+    if ((await Promise.race([page.guard(), isLate])) === 'late') page.destroy();
+    this.#openedByTarget.delete(targetId);
+    if (page.destroyed) return true;
+    link.post('guest:born', token, page.id, true);
+    link.post('guest:command', token, 'reload');
+    return true;
+  }
+
+  /** The opened window that has become a guest, by which an element shows it. */
+  async #findShown(): Promise<string> {
     const { browser } = this.#host.connection;
-    for (const end = Date.now() + ADOPTION_LIMIT; Date.now() < end; await sleep(10)) {
+    const end = Date.now() + ADOPTION_LIMIT;
+    const isFree = (opened?: OpenedWindow) => opened?.isTaken === false;
+    for (; [...this.#openedByTarget.values()].some(isFree) && Date.now() < end; await sleep(10)) {
       const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'webview' }] });
-      for (const { targetId } of targetInfos) {
-        const opened = this.#openedByTarget.get(targetId);
-        const birth = this.#birthByToken.get(token);
-        if (!opened || !birth) continue;
-        this.#openedByTarget.delete(targetId);
-        if (!(await opened.isGuarded) || !this.#birthByToken.has(token)) {
-          opened.page.destroy();
-          return false;
-        }
-        this.#birthByToken.delete(token);
-        birth.cancel();
-        this.#join(token, opened.page);
-        this.#host.link.post('guest:born', token, opened.page.id, true);
-        opened.show(token);
-        return true;
-      }
+      const shown = targetInfos.find(({ targetId }: any) => isFree(this.#openedByTarget.get(targetId)));
+      if (shown) return shown.targetId;
     }
-    return false;
+    // It has closed itself, or comes too late: then it must not be taken for the next one.
+    for (const opened of this.#openedByTarget.values()) opened.isTaken = true;
+    return '';
   }
 
   #close(token: string) {
@@ -271,17 +251,33 @@ export class Guests {
 
   #watchOpened() {
     const { connection, targetId: host } = this.#host;
+    const { browser } = connection;
     this.#host.onBrowserEvent('Target.targetCreated', ({ targetInfo: { type, targetId, openerId } }) => {
       if (type === 'tab') this.#lastTab = targetId;
       if (type !== 'other' || openerId === undefined || openerId === host) return;
-      const tab = this.#lastTab;
-      unlessGone(
-        connection.browser
-          .send('Target.attachToTarget', { targetId, flatten: true })
-          .then(({ sessionId }) =>
-            this.#guardOpened(connection.session(sessionId), targetId, tab, this.#pageByTarget.get(openerId)),
-          ),
-      );
+      let begin!: () => void;
+      const begun = new Promise<void>(resolve => (begin = resolve));
+      const isWanted = this.#pageByTarget.get(openerId)?.isTouched ?? false;
+      this.#openedByTarget.set(targetId, {
+        tabTargetId: this.#lastTab,
+        isWanted,
+        isTaken: false,
+        begun,
+        begin,
+      });
+    });
+    this.#host.onBrowserEvent('Target.targetDestroyed', ({ targetId }) => {
+      this.#openedByTarget.delete(targetId);
+    });
+    // The browser can't make a new window wait without stopping the page that opens it, too, and the window takes its
+    // guards only with its first document. So that is an empty one, and reloading it makes the request after all.
+    unlessGone(browser.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }));
+    this.#host.onBrowserEvent('Fetch.requestPaused', ({ requestId, frameId }) => {
+      const opened = this.#openedByTarget.get(frameId);
+      if (!opened) return unlessGone(browser.send('Fetch.continueRequest', { requestId }));
+      const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }];
+      const empty = { requestId, responseCode: 200, responseHeaders };
+      unlessGone(browser.send('Fetch.fulfillRequest', empty).then(opened.begin));
     });
   }
 

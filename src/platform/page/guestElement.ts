@@ -171,24 +171,28 @@ export function installGuestElement(line: Line) {
       }
       this.#token = token;
       elementByToken.set(token, this);
-      const frame = document.createElement('controlledframe') as ControlledFrame;
-      frame.partition = this.#partition;
-      frame.ariaLabel = 'Web page';
-      listen(frame, token, this.#partition);
-      frame.addEventListener('dialog', event => this.#dialogs.onDialog(event as DialogEvent));
-      this.#root.append(frame);
-      this.#frame = frame;
+      const frame = this.#addFrame();
       const openedWindow = openedWindows.take(url, this.#partition);
       if (openedWindow) this.#adopt(openedWindow, frame, token);
       else frame.src = `about:blank#${token}`;
       if (waitingForFocus === this) this.focus();
     }
 
+    #addFrame() {
+      const frame = document.createElement('controlledframe') as ControlledFrame;
+      frame.partition = this.#partition;
+      frame.ariaLabel = 'Web page';
+      listen(frame, this.#token, this.#partition);
+      frame.addEventListener('dialog', event => this.#dialogs.onDialog(event as DialogEvent));
+      this.#root.append(frame);
+      this.#frame = frame;
+      return frame;
+    }
+
     /** Shows a page that is there already. */
     #adopt(openedWindow: NewWindowEvent['window'], frame: ControlledFrame, token: string) {
       const adopt = async () => {
-        const mayAdopt: boolean = await line.call('guest:mayAdopt');
-        if (!mayAdopt || this.#token !== token) {
+        if (this.#token !== token) {
           openedWindow.discard();
           return false;
         }
@@ -197,7 +201,12 @@ export function installGuestElement(line: Line) {
       };
       adopting = adopting.then(async () => {
         const isAdopted = await adopt().catch(() => false);
-        if (!isAdopted && this.#token === token) frame.src = `about:blank#${token}`;
+        if (isAdopted || this.#token !== token) return;
+        // What it shows may never let go.
+        const hadFocus = this.#root.activeElement === frame;
+        frame.remove();
+        this.#addFrame().src = `about:blank#${token}`;
+        if (hadFocus) this.focus();
       });
     }
 

@@ -197,9 +197,10 @@ const whatWasSeen = async (app: RunningApp) => {
   return app.evaluate<[], string[]>('[...seen]');
 };
 
+/** No link can break, as its two halves would have different places. */
 const wordsAndLinks = (turn: Turn) =>
   turn.reply(
-    Array.from({ length: 30 }, (_, index) => `${'Many words. '.repeat(20)} [File ${index}](a.ts).`).join(
+    Array.from({ length: 30 }, (_, index) => `${'Many words. '.repeat(20)} [File${index}](a.ts).`).join(
       '\n\n',
     ),
   );
@@ -209,13 +210,18 @@ test('what is read stays where it is while a panel opens and closes beside it', 
   service.turn(wordsAndLinks);
   await sendMessage(app, 'Begin');
   await app.waitFor('button', 'Copy reply');
+  // The last words are still followed.
+  const wayToEnd = () =>
+    app.evaluate(() => {
+      const view = document.querySelector('.transcript')!;
+      return Math.round(view.scrollHeight - view.scrollTop - view.clientHeight);
+    });
+  await expect.poll(wayToEnd).toBe(0);
   await watchFrames(app, () => {
-    const link = [...document.querySelectorAll('.transcript a')].find(
-      each => each.textContent === 'File 25',
-    )!;
+    const link = [...document.querySelectorAll('.transcript a')].find(each => each.textContent === 'File25')!;
     return String(Math.round(link.getBoundingClientRect().top));
   });
-  await app.click('link', 'File 25');
+  await app.click('link', 'File25');
   await app.click('button', 'Hide panel');
   await app.waitFor('button', /^Show right panel/);
   expect(await whatWasSeen(app)).toHaveLength(1);
@@ -230,7 +236,7 @@ test('another conversation comes with its panels; nothing glides', async () => {
     await sendMessage(app, name);
     await app.waitFor('button', 'Copy reply');
     if (name === 'Second') break;
-    await app.click('link', 'File 29');
+    await app.click('link', 'File29');
     await app.click('button', 'Show terminal panel');
     await app.click('button', 'New Agent');
     await app.waitFor('heading', 'What should we work on in harbour?');

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { folderForTest } from '../../testing/folderForTest.ts';
@@ -35,6 +36,19 @@ test('who comes while the holder is leaving gets the lock after it', async () =>
   held!.release();
   expect(await next).not.toBeNull();
   (await next)!.release();
+});
+
+test.skipIf(process.platform === 'win32')('a holder that ends before it answers is gone', async () => {
+  const path = await folder('data');
+  (await InstanceLock.take(path, () => {}))!.release();
+  const ending = createServer(socket => {
+    socket.destroy();
+    ending.close();
+  });
+  await once(ending.listen(join(path, 'running.sock')), 'listening');
+  const next = await InstanceLock.take(path, () => {});
+  expect(next).not.toBeNull();
+  next!.release();
 });
 
 test.skipIf(process.platform === 'win32')(

@@ -72,24 +72,23 @@ async function listen(path: string, onAsked: () => Holder | void): Promise<Serve
   return server;
 }
 
-/** Undefined when there is none. One that is too busy to answer still accepts, and still holds. */
+/** Undefined when there is none. One that is too busy to answer still accepts, and still holds; one whose
+ *  process ends hangs up instead. */
 function askHolder(path: string): Promise<Holder | undefined> {
   return new Promise(resolve => {
-    let holder: Holder | undefined;
+    let isAccepted = false;
     const socket = createConnection(path);
-    const finish = () => {
+    const finish = (holder: Holder | undefined) => {
       clearTimeout(patience);
       socket.destroy();
       resolve(holder);
     };
-    const patience = setTimeout(finish, 2000);
-    socket.on('connect', () => (holder = 'here'));
-    socket.on('data', answer => {
-      if (answer.toString() === 'leaving') holder = 'leaving';
-      finish();
-    });
-    socket.on('error', finish);
-    socket.on('close', finish);
+    const hungUp = () => finish(isAccepted ? 'leaving' : undefined);
+    const patience = setTimeout(() => finish(isAccepted ? 'here' : undefined), 2000);
+    socket.on('connect', () => (isAccepted = true));
+    socket.on('data', answer => finish(answer.toString() === 'leaving' ? 'leaving' : 'here'));
+    socket.on('error', hungUp);
+    socket.on('close', hungUp);
   });
 }
 

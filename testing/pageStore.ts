@@ -7,7 +7,7 @@ import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../src/protocol/conversation.ts';
 import type { OrvanteelDesktop } from '../src/protocol/desktopApi.ts';
 import type { CanonicalMessage } from '../src/protocol/messages.ts';
-import { sortSessionSummaries } from '../src/protocol/sessionSummaries.ts';
+import { sortSidebarEntries } from '../src/protocol/sidebarEntries.ts';
 
 // The page's state without a page: on one side a main process that remembers conversations, on the other no window.
 
@@ -178,7 +178,7 @@ class FakeDesktop {
           name: 'project',
           slug: 'project',
           ...times,
-          sessions: sortSessionSummaries([...this.sessions.values()].map(summaryOf)),
+          sessions: sortSidebarEntries([...this.sessions.values()].map(summaryOf)),
         },
       ],
     };

@@ -1,6 +1,6 @@
 import { normalizeMode, type DesktopSession, type TurnFailure } from './conversation.ts';
 import type { CanonicalMessage } from './messages.ts';
-import { isPlaceholderTitle } from './sessionSummaries.ts';
+import { isPlaceholderTitle } from './sidebarEntries.ts';
 import { textOf, trimmedText } from './values.ts';
 import { normalizeStoredWorkbenchState, sanitizeWorkbenchState } from './workbench.ts';
 

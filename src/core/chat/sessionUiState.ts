@@ -22,7 +22,7 @@ export async function saveSessionUiState(
       );
     }
     if (patch.workbench) state.sessionWorkbenchStates.set(sessionId, patch.workbench);
-    const { summary: saved, written } = await sessions.changeSession(sessionId, stored =>
+    const { entry: saved, written } = await sessions.changeSession(sessionId, stored =>
       keptRows ? withKeptRows(patch, keptRows, stored.chat) : patch,
     );
     if (patch.mode || patch.model) {

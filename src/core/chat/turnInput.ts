@@ -10,7 +10,7 @@ import {
   normalizeQuoteReferences,
 } from '../../protocol/quotesAndElements.ts';
 import { beginsWithReference } from '../../protocol/referenceMarkers.ts';
-import { isPlaceholderTitle } from '../../protocol/sessionSummaries.ts';
+import { isPlaceholderTitle } from '../../protocol/sidebarEntries.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { getBootstrapInTime } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';

@@ -183,19 +183,12 @@ test('the sidebar shows pinned, then new, then latest conversations, with the st
   await saved({ id: 'new', createdAt: at(2), composerDraftText: `  a \n ${'b'.repeat(100)}` });
   await saved({ id: 'newer', title: ' New chat ', createdAt: at(4), images: [picture] });
   await saved({ id: 'pinned', ...sent, lastSubmittedAt: at(1), pinned: true });
-  const summaries = await store.listSessionSummaries(project);
-  expect(summaries.map(summary => summary.id)).toEqual([
-    'pinned',
-    'newer',
-    'new',
-    'recent',
-    'renamed',
-    'old',
-  ]);
-  expect(summaries[1].draft).toBe(true);
-  expect(summaries[1]).not.toHaveProperty('draftPreview');
-  expect(summaries[2].draftPreview).toBe(`a ${'b'.repeat(58)}`);
-  expect(summaries[3]).not.toHaveProperty('draft');
+  const entries = await store.listSessionSummaries(project);
+  expect(entries.map(entry => entry.id)).toEqual(['pinned', 'newer', 'new', 'recent', 'renamed', 'old']);
+  expect(entries[1].draft).toBe(true);
+  expect(entries[1]).not.toHaveProperty('draftPreview');
+  expect(entries[2].draftPreview).toBe(`a ${'b'.repeat(58)}`);
+  expect(entries[3]).not.toHaveProperty('draft');
 });
 
 test('stray and copied session folders, and one that cannot be read, cost no other conversation its place', async () => {
@@ -212,7 +205,7 @@ test('stray and copied session folders, and one that cannot be read, cost no oth
   await mkdir(join(damagedFolder, 'desktop.json'));
   restart();
   const listed = await store.listSessionSummaries(project);
-  expect(listed.map(summary => summary.id)).toEqual([id, damaged.id]);
+  expect(listed.map(entry => entry.id)).toEqual([id, damaged.id]);
   await expect(store.loadSession(damaged.id)).rejects.toThrow('EISDIR');
   restart();
   await store.clearSession(damaged.id);
@@ -376,8 +369,8 @@ test('projects that share a storage folder keep their conversations apart', asyn
   await Promise.all([mkdir(book), mkdir(song)]);
   const ofBook = await saved({}, book);
   const ofSong = await saved({}, song);
-  expect((await store.listSessionSummaries(book)).map(summary => summary.id)).toEqual([ofBook.id]);
-  expect((await store.listSessionSummaries(song)).map(summary => summary.id)).toEqual([ofSong.id]);
+  expect((await store.listSessionSummaries(book)).map(entry => entry.id)).toEqual([ofBook.id]);
+  expect((await store.listSessionSummaries(song)).map(entry => entry.id)).toEqual([ofSong.id]);
 });
 
 test('a project opened through a link shares turns and queue with the folder itself', async () => {

@@ -9,7 +9,7 @@ import type {
 } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { recencyOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { recencyOf, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
 import { isRunOf } from '../../protocol/sideChats.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
 import { contains, findRealPath } from './fileOrder.ts';
@@ -38,11 +38,11 @@ import {
   withStoredPageFields,
   withStoredTimes,
 } from './sessionRecord.ts';
-import { toSummary } from './sessionSummaries.ts';
-import { SessionSummaryIndex } from './sessionSummaryIndex.ts';
+import { toSidebarEntry } from './sidebarEntry.ts';
+import { SidebarIndex } from './sidebarIndex.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
-const SUMMARY_INDEX_FILE_NAME = 'desktop-summaries.json';
+const SIDEBAR_INDEX_FILE_NAME = 'desktop-summaries.json';
 const LONGEST_GATHERING_MS = 50;
 
 interface NewSession {
@@ -66,7 +66,7 @@ export interface RunWriteOptions {
 interface ProjectStore {
   workspaceRoot: string;
   store: ProjectSessionFileStore;
-  summaryIndex: SessionSummaryIndex;
+  sidebarIndex: SidebarIndex;
 }
 
 /**
@@ -181,9 +181,9 @@ export class DesktopSessionStore {
     fields: SessionFields | ((stored: StoredSessionRecord) => SessionFields),
     options?: ChangeOptions,
   ): Promise<DesktopSessionSummary> {
-    const { summary, written } = await this.changeSession(sessionId, fields, options);
+    const { entry, written } = await this.changeSession(sessionId, fields, options);
     await written;
-    return summary;
+    return entry;
   }
 
   /** The same, for whoever makes room for the next change before this one is on the disk: both go there together. */
@@ -191,7 +191,7 @@ export class DesktopSessionStore {
     sessionId: string,
     fields: SessionFields | ((stored: StoredSessionRecord) => SessionFields),
     options?: ChangeOptions,
-  ): Promise<{ summary: DesktopSessionSummary; written: Promise<void> }> {
+  ): Promise<{ entry: DesktopSessionSummary; written: Promise<void> }> {
     const store = await this.storeForSession(sessionId);
     const changed = await store?.changeSessionRecord(
       sessionId,
@@ -199,7 +199,7 @@ export class DesktopSessionStore {
       options,
     );
     if (!changed) throw new Error(`Session not found: ${sessionId}`);
-    return { summary: toSummary(changed.record, ''), written: changed.written };
+    return { entry: toSidebarEntry(changed.record, ''), written: changed.written };
   }
 
   /**
@@ -343,26 +343,26 @@ export class DesktopSessionStore {
 
   /** A project's conversations in the order of the sidebar. */
   async listSessionSummaries(projectRoot: string): Promise<DesktopSessionSummary[]> {
-    const { workspaceRoot, store, summaryIndex } = await this.storeForWorkspace(projectRoot);
-    const summaries = await summaryIndex.list(workspaceRoot);
-    for (const { id } of summaries) this.#storeBySessionId.set(id, store);
-    return sortSessionSummaries(summaries.filter(summary => !isOfOtherProject(summary, workspaceRoot)));
+    const { workspaceRoot, store, sidebarIndex } = await this.storeForWorkspace(projectRoot);
+    const entries = await sidebarIndex.list(workspaceRoot);
+    for (const { id } of entries) this.#storeBySessionId.set(id, store);
+    return sortSidebarEntries(entries.filter(entry => !isOfOtherProject(entry, workspaceRoot)));
   }
 
   /** The projects that any stored conversation belongs to. */
   async listProjects(): Promise<KnownProject[]> {
     const projectByRoot = new Map<string, KnownProject>();
     for (const storageRoot of await storageRootsOnDisk()) {
-      const { summaryIndex } = this.#storesAt(storageRoot);
-      const summaries = await summaryIndex.list('').catch(error => {
+      const { sidebarIndex } = this.#storesAt(storageRoot);
+      const entries = await sidebarIndex.list('').catch(error => {
         console.warn(`[SessionStorage] Failed to list the conversations in ${storageRoot}:`, error);
         return [];
       });
-      for (const summary of summaries) {
-        const { projectRoot: workspaceRoot, createdAt } = summary;
+      for (const entry of entries) {
+        const { projectRoot: workspaceRoot, createdAt } = entry;
         if (!workspaceRoot) continue;
         const known = projectByRoot.get(workspaceRoot);
-        const times = [recencyOf(summary), known?.lastUsedAt ?? ''].sort();
+        const times = [recencyOf(entry), known?.lastUsedAt ?? ''].sort();
         projectByRoot.set(workspaceRoot, {
           workspaceRoot,
           createdAt: known && known.createdAt < createdAt ? known.createdAt : createdAt,
@@ -376,21 +376,21 @@ export class DesktopSessionStore {
   /** The conversations of all projects that work in the folder or below it. */
   async listSessionsIn(folder: string): Promise<DesktopSessionSummary[]> {
     const roots = await storageRootsOnDisk();
-    const summaries = await Promise.all(roots.map(root => this.#storesAt(root).summaryIndex.list('')));
+    const entries = await Promise.all(roots.map(root => this.#storesAt(root).sidebarIndex.list('')));
     const realFolder = await findRealPath(folder);
     const isInside = await Promise.all(
       // An old record names no folder. It is from before there were worktrees.
-      summaries.flat().map(async ({ workspaceRoot }) => {
+      entries.flat().map(async ({ workspaceRoot }) => {
         return workspaceRoot !== '' && contains(realFolder, await findRealPath(workspaceRoot));
       }),
     );
-    return summaries.flat().filter((_, index) => isInside[index]);
+    return entries.flat().filter((_, index) => isInside[index]);
   }
 
   /** Whether a conversation besides the given one, and not archived, works in this folder. */
   async hasActiveSessionForWorkspace(workspaceRoot: string, exceptSessionId: string): Promise<boolean> {
-    const summaries = await this.listSessionsIn(workspaceRoot);
-    return summaries.some(summary => summary.id !== exceptSessionId && !summary.archived);
+    const entries = await this.listSessionsIn(workspaceRoot);
+    return entries.some(entry => entry.id !== exceptSessionId && !entry.archived);
   }
 
   /** Where a side chat of the conversation is kept. */
@@ -438,18 +438,15 @@ export class DesktopSessionStore {
     let stores = this.#storesByStorageRoot.get(storageRoot);
     if (!stores) {
       const store = new ProjectSessionFileStore(storageRoot, async folderName => {
-        const known = await summaryIndex.recall(folderName);
+        const known = await sidebarIndex.recall(folderName);
         const projectRoot = this.#projectByStorageRoot.get(storageRoot);
         return {
           wasListed: known !== undefined,
           fields: known ?? { workspaceRoot: projectRoot, projectRoot },
         };
       });
-      const summaryIndex: SessionSummaryIndex = new SessionSummaryIndex(
-        join(storageRoot, SUMMARY_INDEX_FILE_NAME),
-        store,
-      );
-      stores = { store, summaryIndex };
+      const sidebarIndex: SidebarIndex = new SidebarIndex(join(storageRoot, SIDEBAR_INDEX_FILE_NAME), store);
+      stores = { store, sidebarIndex };
       this.#storesByStorageRoot.set(storageRoot, stores);
     }
     return stores;
@@ -510,10 +507,10 @@ function isHeldBy(messages: CanonicalMessage[], { turnId, submittedAt }: SentMes
 }
 
 /** Projects whose paths differ in punctuation or other scripts only share one storage folder. */
-function isOfOtherProject(summary: DesktopSessionSummary, projectRoot: string) {
+function isOfOtherProject(entry: DesktopSessionSummary, projectRoot: string) {
   return (
-    !sameWorkspacePath(summary.projectRoot, projectRoot) &&
-    sanitizeWorkspacePath(summary.projectRoot) === sanitizeWorkspacePath(projectRoot)
+    !sameWorkspacePath(entry.projectRoot, projectRoot) &&
+    sanitizeWorkspacePath(entry.projectRoot) === sanitizeWorkspacePath(projectRoot)
   );
 }
 

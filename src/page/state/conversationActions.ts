@@ -1,7 +1,7 @@
 import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type { CreateSessionInput } from '../../protocol/desktopApi.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import { isUntouchedBlankSummary, NEW_CHAT_TITLE } from '../../protocol/sessionSummaries.ts';
+import { isUntouchedBlankSummary, NEW_CHAT_TITLE } from '../../protocol/sidebarEntries.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { userIndexFromRowId } from '../rows/rowIds.ts';
 import type { PageState } from './pageState.ts';

@@ -1,7 +1,7 @@
 import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
-import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { isNeverSubmittedSummary, previewOf, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
 import type { PageState } from './pageState.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import { isConversationHidden, repositoriesOf, selectedConversation } from './selectors.ts';
@@ -37,8 +37,8 @@ export class ConversationList {
 
   findSessionSummary(id: string): DesktopSessionSummary | undefined {
     for (const { sessions } of repositoriesOf(this.#app.get())) {
-      const summary = sessions.find(session => session.id === id);
-      if (summary) return summary;
+      const entry = sessions.find(session => session.id === id);
+      if (entry) return entry;
     }
     return undefined;
   }
@@ -97,11 +97,11 @@ export class ConversationList {
   updateDraftMarker(id: string | null, text: string, images: InlineImage[], references: MessageReference[]) {
     const conversation = this.#app.get().currentConversation;
     if (!conversation || conversation.id !== id) return;
-    const summary = this.findSessionSummary(id);
+    const entry = this.findSessionSummary(id);
     const isNew = isNeverSubmittedSummary({
-      title: summary?.title ?? conversation.title,
-      messageCount: summary?.messageCount ?? conversation.messages.length,
-      lastSubmittedAt: summary?.lastSubmittedAt ?? conversation.lastSubmittedAt,
+      title: entry?.title ?? conversation.title,
+      messageCount: entry?.messageCount ?? conversation.messages.length,
+      lastSubmittedAt: entry?.lastSubmittedAt ?? conversation.lastSubmittedAt,
     });
     if (!isNew) return;
     const isDraft = text.trim() !== '' || images.length > 0 || references.length > 0;
@@ -212,8 +212,8 @@ function withFields(
   fields: Partial<DesktopSessionSummary>,
 ): RepositoryGroup {
   const index = repository.sessions.findIndex(session => session.id === id);
-  const summary = repository.sessions[index];
-  if (!summary || hasAlready(summary, fields)) return repository;
-  const sessions = repository.sessions.with(index, { ...summary, ...fields });
-  return { ...repository, sessions: sortSessionSummaries(sessions) };
+  const entry = repository.sessions[index];
+  if (!entry || hasAlready(entry, fields)) return repository;
+  const sessions = repository.sessions.with(index, { ...entry, ...fields });
+  return { ...repository, sessions: sortSidebarEntries(sessions) };
 }

@@ -1,5 +1,5 @@
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
-import { isNeverSubmittedSummary, previewOf } from '../../protocol/sessionSummaries.ts';
+import { isNeverSubmittedSummary, previewOf } from '../../protocol/sidebarEntries.ts';
 import type { Conversation } from './appState.ts';
 import { EMPTY_DRAFT, makeQueuedMessage, type ComposerDraft } from './composerDraft.ts';
 import type { ConversationList } from './conversationList.ts';

@@ -152,7 +152,7 @@ export abstract class PageState extends Store<AppShellState> {
     const state = this.get();
     if (state.currentConversation?.id === id) return workspaceName(state);
     const repository = findRepositoryOfSession(repositoriesOf(state), id);
-    const summary = repository?.sessions.find(session => session.id === id);
-    return nameOfWorkspace(repository, summary, summary?.workspaceRoot ?? '');
+    const entry = repository?.sessions.find(session => session.id === id);
+    return nameOfWorkspace(repository, entry, entry?.workspaceRoot ?? '');
   }
 }

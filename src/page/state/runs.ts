@@ -9,7 +9,7 @@ import { isAuthFailure, normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
-import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
 import { findModelEntry, imageLimitMessage } from './modelValues.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { findUniqueAskRow } from '../rows/askRows.ts';
@@ -633,7 +633,7 @@ export class Runs {
           const others = group.sessions.filter(
             ({ id }) => id !== session.id && !(isSourceGone && id === source.id),
           );
-          return { ...group, sessions: sortSessionSummaries([...others, sessionSummaryOf(session)]) };
+          return { ...group, sessions: sortSidebarEntries([...others, sessionSummaryOf(session)]) };
         });
       }
       const conversation = this.#app.selection.openSession(repository.id, session);

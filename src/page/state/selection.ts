@@ -1,7 +1,7 @@
 import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { Off } from '../../protocol/off.ts';
-import { isUntouchedBlankSummary } from '../../protocol/sessionSummaries.ts';
+import { isUntouchedBlankSummary } from '../../protocol/sidebarEntries.ts';
 import type { TranscriptRow } from '../rows/types.ts';
 import { withMember, type Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';

@@ -1,7 +1,7 @@
 import type { DesktopBootstrap } from '../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
-import { isNeverSubmittedSummary, previewOf, sortSessionSummaries } from '../../protocol/sessionSummaries.ts';
+import { isNeverSubmittedSummary, previewOf, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
 import { sideKeyOf } from '../kit/sideKeyOf.ts';
 import type { Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
@@ -39,9 +39,9 @@ export class Submissions {
     { trackValidation = true, persistImmediately = false } = {},
   ): string {
     const { id } = conversation;
-    const summary = this.#app.conversations.findSessionSummary(id);
-    const { title, lastSubmittedAt } = summary ?? conversation;
-    const messageCount = summary?.messageCount ?? conversation.messages.length;
+    const entry = this.#app.conversations.findSessionSummary(id);
+    const { title, lastSubmittedAt } = entry ?? conversation;
+    const messageCount = entry?.messageCount ?? conversation.messages.length;
     const isNew = isNeverSubmittedSummary({ title, lastSubmittedAt, messageCount });
     const known = this.#app.recordOf(id);
     const previous = Math.max(timeOf(lastSubmittedAt), timeOf(known.submittedAt));
@@ -60,8 +60,8 @@ export class Submissions {
           title,
           lastSubmittedAt,
           messageCount,
-          draft: summary?.draft || (isNew && hasDraft) ? true : undefined,
-          draftPreview: summary?.draftPreview || previewOf(draftText) || undefined,
+          draft: entry?.draft || (isNew && hasDraft) ? true : undefined,
+          draftPreview: entry?.draftPreview || previewOf(draftText) || undefined,
           acceptedSubmittedAt,
           previousSubmittedAt: known.submittedAt,
           previousTitle: known.title,
@@ -122,16 +122,16 @@ export class Submissions {
       const sessions = repository.sessions.filter(({ id }) => !this.#deletedIds.has(id));
       return {
         ...repository,
-        sessions: sortSessionSummaries(sessions.map(summary => this.#withOverrides(summary))),
+        sessions: sortSidebarEntries(sessions.map(entry => this.#withOverrides(entry))),
       };
     });
     return { ...bootstrap, repositories };
   }
 
-  #withOverrides(summary: DesktopSessionSummary): DesktopSessionSummary {
-    const { title = summary.title, submittedAt } = this.#app.recordOf(summary.id);
-    if (timeOf(submittedAt) <= timeOf(summary.lastSubmittedAt)) return { ...summary, title };
-    return { ...summary, title, lastSubmittedAt: submittedAt, draft: undefined, draftPreview: undefined };
+  #withOverrides(entry: DesktopSessionSummary): DesktopSessionSummary {
+    const { title = entry.title, submittedAt } = this.#app.recordOf(entry.id);
+    if (timeOf(submittedAt) <= timeOf(entry.lastSubmittedAt)) return { ...entry, title };
+    return { ...entry, title, lastSubmittedAt: submittedAt, draft: undefined, draftPreview: undefined };
   }
 }
 

@@ -1,6 +1,6 @@
 import { flushSync } from 'react-dom';
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
-import { isPlaceholderTitle } from '../../../protocol/sessionSummaries.ts';
+import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import {

@@ -2,7 +2,7 @@ import { memo, type MouseEvent } from 'react';
 import { Archive, ArchiveRestore, Ellipsis, FolderGit2, PencilLine, Pin } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import { isNeverSubmittedSummary } from '../../../protocol/sessionSummaries.ts';
+import { isNeverSubmittedSummary } from '../../../protocol/sidebarEntries.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';

@@ -11,7 +11,7 @@ import {
 } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import { recencyOf } from '../../../protocol/sessionSummaries.ts';
+import { recencyOf } from '../../../protocol/sidebarEntries.ts';
 import { shortRelativeTime } from '../../kit/relativeTime.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';

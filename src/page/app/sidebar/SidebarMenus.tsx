@@ -18,7 +18,7 @@ import {
   Trash2,
 } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import { isNeverSubmittedSummary } from '../../../protocol/sessionSummaries.ts';
+import { isNeverSubmittedSummary } from '../../../protocol/sidebarEntries.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import type { Point } from '../../kit/placement.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';

@@ -4,8 +4,8 @@ import {
   isNeverSubmittedSummary,
   isUntouchedBlankSummary,
   NEW_CHAT_TITLE,
-  sortSessionSummaries,
-} from '../../../protocol/sessionSummaries.ts';
+  sortSidebarEntries,
+} from '../../../protocol/sidebarEntries.ts';
 import type { SessionTarget } from '../../state/conversationList.ts';
 
 // Which conversations the sidebar lists, and in which order.
@@ -41,7 +41,7 @@ export function rowsOfRepository(
     if (!isFound(repository, session, filter)) return false;
     return filter.view === 'archived' ? session.archived : !session.archived && !session.pinned;
   });
-  return sortSessionSummaries(rows, { pinnedFirst: false });
+  return sortSidebarEntries(rows, { pinnedFirst: false });
 }
 
 export function pinnedRows(repositories: RepositoryGroup[], filter: SidebarFilter): SessionTarget[] {
@@ -50,7 +50,7 @@ export function pinnedRows(repositories: RepositoryGroup[], filter: SidebarFilte
     const pinned = repository.sessions.filter(
       session => session.pinned && !session.archived && isFound(repository, session, filter),
     );
-    return sortSessionSummaries(pinned, { pinnedFirst: false }).map(session => ({ repository, session }));
+    return sortSidebarEntries(pinned, { pinnedFirst: false }).map(session => ({ repository, session }));
   });
 }
 

@@ -15,7 +15,7 @@ test('after a restart only the conversations that have changed are read for the 
   }
   const listed = await before.listSessionSummaries(project);
   const [kept, renamed, deleted, damaged] = ['kept', 'renamed', 'deleted', 'damaged'].map(title =>
-    listed.find(summary => summary.title === title)!,
+    listed.find(entry => entry.title === title)!,
   );
 
   const store = new DesktopSessionStore();
@@ -27,9 +27,9 @@ test('after a restart only the conversations that have changed are read for the 
   const read = vi.spyOn(ProjectSessionFileStore.prototype, 'readListedSession');
   onTestFinished(() => void vi.restoreAllMocks());
 
-  const summaries = await store.listSessionSummaries(project);
-  expect(summaries).toHaveLength(3);
-  expect(summaries).toEqual(expect.arrayContaining([kept, { ...renamed, title: 'Plans' }, damaged]));
+  const entries = await store.listSessionSummaries(project);
+  expect(entries).toHaveLength(3);
+  expect(entries).toEqual(expect.arrayContaining([kept, { ...renamed, title: 'Plans' }, damaged]));
   expect(read.mock.calls.flat()).not.toContain(kept.id);
 });
 

@@ -1,14 +1,14 @@
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
-import { isNeverSubmittedSummary, previewOf } from '../../protocol/sessionSummaries.ts';
+import { isNeverSubmittedSummary, previewOf } from '../../protocol/sidebarEntries.ts';
 import { sameWorkspacePath } from './identity.ts';
 import { normalizeOptionalTimestamp, toIsoTimestamp } from '../../protocol/conversationFields.ts';
 import { messageCountOf } from './sessionRecord.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
 /** The sidebar entry of a conversation. `projectRoot` stands in where an old record names no folder. */
-export function toSummary(record: StoredSessionRecord, projectRoot: string): DesktopSessionSummary {
+export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string): DesktopSessionSummary {
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const roots = {
     workspaceRoot: text(record.workspaceRoot) || projectRoot,
@@ -23,7 +23,7 @@ export function toSummary(record: StoredSessionRecord, projectRoot: string): Des
         : 'worktree';
   const worktreeName = workspaceKind === 'worktree' ? lastPathSegment(roots.workspaceRoot) : undefined;
   const updatedAt = toIsoTimestamp(record.updatedAt);
-  const summary: DesktopSessionSummary = {
+  const entry: DesktopSessionSummary = {
     id: record.id,
     title: text(record.title),
     ...roots,
@@ -42,13 +42,13 @@ export function toSummary(record: StoredSessionRecord, projectRoot: string): Des
     legacyRecencyAt: normalizeOptionalTimestamp(record.legacyRecencyAt),
     messageCount: messageCountOf(record),
   };
-  if (isNeverSubmittedSummary(summary) && hasMeaningfulDraft(record)) {
-    summary.draft = true;
+  if (isNeverSubmittedSummary(entry) && hasMeaningfulDraft(record)) {
+    entry.draft = true;
     const [unsent] = unsentMessagesOf(record);
     const preview = previewOf(record.composerDraftText) || previewOf(unsent?.text);
-    if (preview) summary.draftPreview = preview;
+    if (preview) entry.draftPreview = preview;
   }
-  return summary;
+  return entry;
 }
 
 function hasMeaningfulDraft(record: StoredSessionRecord) {

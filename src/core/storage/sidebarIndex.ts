@@ -3,15 +3,15 @@ import { isObject } from '../../protocol/values.ts';
 import { writeRenewableJson } from './atomicWrites.ts';
 import { readJsonFile } from './jsonFile.ts';
 import type { ProjectSessionFileStore } from './projectSessionFileStore.ts';
-import { toSummary } from './sessionSummaries.ts';
+import { toSidebarEntry } from './sidebarEntry.ts';
 import { someAtOnce } from './someAtOnce.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
-/** Raise it when summaries are made differently, so that the stored ones are made anew. */
+/** Raise it when entries are made differently, so that the stored ones are made anew. */
 const INDEX_VERSION = 1;
 
-interface IndexEntry {
-  /** The state file's stamp when the summary was made of it. */
+interface StoredEntry {
+  /** The state file's stamp when the entry was made of it. */
   stamp: string;
   summary: DesktopSessionSummary;
 }
@@ -20,10 +20,10 @@ interface IndexEntry {
  * The sidebar entries of a project. State files hold whole transcripts, and reading them all would keep the window
  * empty for seconds; so the entries are stored, and only the files that have changed since are read again.
  */
-export class SessionSummaryIndex {
+export class SidebarIndex {
   readonly #path: string;
   readonly #store: ProjectSessionFileStore;
-  #entryByFolderName: Promise<Map<string, IndexEntry>> | undefined;
+  #entryByFolderName: Promise<Map<string, StoredEntry>> | undefined;
 
   constructor(path: string, store: ProjectSessionFileStore) {
     this.#path = path;
@@ -34,8 +34,8 @@ export class SessionSummaryIndex {
   async list(projectRoot: string): Promise<DesktopSessionSummary[]> {
     const stateFiles = await this.#store.listStateFiles();
     const known = await (this.#entryByFolderName ??= this.#load());
-    const entries = new Map<string, IndexEntry>();
-    const summaries: DesktopSessionSummary[] = [];
+    const entries = new Map<string, StoredEntry>();
+    const listed: DesktopSessionSummary[] = [];
     const unread: typeof stateFiles = [];
     for (const file of stateFiles) {
       const entry = known.get(file.folderName);
@@ -44,7 +44,7 @@ export class SessionSummaryIndex {
         continue;
       }
       entries.set(file.folderName, entry);
-      summaries.push(entry.summary);
+      listed.push(entry.summary);
     }
     // Their state files are missing: lost, unless the conversations have been deleted.
     const present = new Set(stateFiles.map(({ folderName }) => folderName));
@@ -56,15 +56,15 @@ export class SessionSummaryIndex {
       if (record === 'unreadable') {
         const entry = known.get(folderName);
         if (entry) entries.set(folderName, entry);
-        summaries.push(entry?.summary ?? unreadableSummary(folderName, projectRoot));
+        listed.push(entry?.summary ?? unreadableEntry(folderName, projectRoot));
         return;
       }
-      const summary = toSummary(record, projectRoot);
-      summaries.push(summary);
+      const summary = toSidebarEntry(record, projectRoot);
+      listed.push(summary);
       if (isComplete(record)) entries.set(folderName, { stamp, summary });
     });
     await this.#remember(entries, known);
-    return summaries.sort((left, right) => Date.parse(right.updatedAt) - Date.parse(left.updatedAt));
+    return listed.sort((left, right) => Date.parse(right.updatedAt) - Date.parse(left.updatedAt));
   }
 
   /** The fields of a conversation's record that its sidebar entry had the last time. */
@@ -82,11 +82,11 @@ export class SessionSummaryIndex {
       '[SessionStorage] Reading every conversation anew:',
     )) as { version?: unknown; entries?: unknown } | null | undefined;
     const { version, entries } = content ?? {};
-    const isUsable = version === INDEX_VERSION && Array.isArray(entries) && entries.every(isIndexEntry);
-    return new Map<string, IndexEntry>(isUsable ? entries : []);
+    const isUsable = version === INDEX_VERSION && Array.isArray(entries) && entries.every(isStoredEntry);
+    return new Map<string, StoredEntry>(isUsable ? entries : []);
   }
 
-  async #remember(entries: Map<string, IndexEntry>, known: Map<string, IndexEntry>) {
+  async #remember(entries: Map<string, StoredEntry>, known: Map<string, StoredEntry>) {
     const isSame =
       entries.size === known.size && [...entries].every(([name, entry]) => known.get(name) === entry);
     if (isSame) return;
@@ -98,12 +98,12 @@ export class SessionSummaryIndex {
 }
 
 /** Whoever opens it is told why it can't be read. */
-function unreadableSummary(id: string, projectRoot: string): DesktopSessionSummary {
+function unreadableEntry(id: string, projectRoot: string): DesktopSessionSummary {
   const lastSubmittedAt = new Date(0).toISOString();
-  return toSummary({ id, title: 'Unreadable conversation', updatedAt: 0, lastSubmittedAt }, projectRoot);
+  return toSidebarEntry({ id, title: 'Unreadable conversation', updatedAt: 0, lastSubmittedAt }, projectRoot);
 }
 
-function isIndexEntry(value: unknown): value is [string, IndexEntry] {
+function isStoredEntry(value: unknown): value is [string, StoredEntry] {
   const [folderName, entry] = Array.isArray(value) ? (value as unknown[]) : [];
   if (!isObject(entry) || !isObject(entry.summary)) return false;
   const { id, title, workspaceRoot, projectRoot, createdAt, updatedAt } = entry.summary;
@@ -112,7 +112,7 @@ function isIndexEntry(value: unknown): value is [string, IndexEntry] {
   );
 }
 
-/** Otherwise its summary depends on more than the state file: the project that asks, or the time. */
+/** Otherwise its entry depends on more than the state file: the project that asks, or the time. */
 function isComplete({ workspaceRoot, projectRoot, updatedAt }: StoredSessionRecord) {
   return Boolean(workspaceRoot && projectRoot) && Number.isFinite(updatedAt);
 }

@@ -15,13 +15,13 @@ export function isPlaceholderTitle(title: unknown): boolean {
   return PLACEHOLDER_TITLES.includes(trimmedText(title));
 }
 
-export function isNeverSubmittedSummary(summary: SubmissionFields): boolean {
-  return summary.messageCount === 0 && !summary.lastSubmittedAt && isPlaceholderTitle(summary.title);
+export function isNeverSubmittedSummary(entry: SubmissionFields): boolean {
+  return entry.messageCount === 0 && !entry.lastSubmittedAt && isPlaceholderTitle(entry.title);
 }
 
 /** Nothing has been typed into it either, so it can serve as the next new conversation. */
-export function isUntouchedBlankSummary(summary: SubmissionFields & { draft?: boolean }): boolean {
-  return isNeverSubmittedSummary(summary) && !summary.draft;
+export function isUntouchedBlankSummary(entry: SubmissionFields & { draft?: boolean }): boolean {
+  return isNeverSubmittedSummary(entry) && !entry.draft;
 }
 
 /** The beginning of a message or draft, where it stands for the title. */
@@ -30,22 +30,22 @@ export function previewOf(text: unknown): string {
 }
 
 /** Those still waiting for their first message come first, then the latest. */
-export function sortSessionSummaries<Summary extends DesktopSessionSummary>(
-  summaries: Summary[],
+export function sortSidebarEntries<Entry extends DesktopSessionSummary>(
+  entries: Entry[],
   { pinnedFirst = true } = {},
-): Summary[] {
-  const entries = summaries.map(summary => {
-    const isNew = isNeverSubmittedSummary(summary);
-    const isFirst = pinnedFirst && summary.pinned;
-    return { summary, isFirst, isNew, time: Date.parse(isNew ? summary.createdAt : recencyOf(summary)) || 0 };
+): Entry[] {
+  const sorted = entries.map(entry => {
+    const isNew = isNeverSubmittedSummary(entry);
+    const isFirst = pinnedFirst && entry.pinned;
+    return { entry, isFirst, isNew, time: Date.parse(isNew ? entry.createdAt : recencyOf(entry)) || 0 };
   });
-  entries.sort(
+  sorted.sort(
     (left, right) =>
       Number(right.isFirst) - Number(left.isFirst) ||
       Number(right.isNew) - Number(left.isNew) ||
       right.time - left.time,
   );
-  return entries.map(entry => entry.summary);
+  return sorted.map(({ entry }) => entry);
 }
 
 /** When the user last wrote in it, as far as that is known. ISO 8601. */

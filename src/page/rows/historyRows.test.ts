@@ -163,7 +163,7 @@ test('a result belongs to the latest call with its id', () => {
 });
 
 test('the end of a background command shows at the command', () => {
-  const started = { ...command, result: { background: true, task_id: 'sh_1' } };
+  const started = { ...command, result: { background: true, task_id: 'sh_1', note: 'It still runs.' } };
   const ended = (exitCode: number, tail: string) => ({
     id: `call_shell_notify_${exitCode}`,
     tool: 'await_shell_task',

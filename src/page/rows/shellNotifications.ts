@@ -24,6 +24,8 @@ export function foldShellNotifications(messages: CanonicalMessage[]): CanonicalM
       success: reason !== 'monitor_error' && (status !== 'completed' || exit_code === 0),
       stdout: `${shellNotificationLabel(reason, exit_code)}\n${output_tail}`,
       background_notification: { reason },
+      // Tells how the command went on when nobody waited for it any longer.
+      ...(status === 'completed' && { note: undefined }),
     };
     return { ...message, text: JSON.stringify(folded) };
   });

@@ -6,7 +6,7 @@ import { lineOf } from '../../kit/lineOf.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
-import { useEndOfOutput, type CommandStatus } from './backgroundTasks.ts';
+import { readEndOfOutput, useEndOfOutput, type CommandStatus } from './backgroundTasks.ts';
 import { CardActions } from './CardActions.tsx';
 import { LongText } from '../markdown/LongText.tsx';
 import { FileLink } from './FileLink.tsx';
@@ -45,6 +45,10 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
   const open = pending || !folded;
   const toggle = () => !pending && setFolded(!folded);
   const hasOutput = hasMeaningfulOutput(output);
+  const copyAll = async () => {
+    const printed = endedTask ? await readEndOfOutput(endedTask) : output;
+    await copy([command, printed, error].filter(Boolean).join('\n\n'));
+  };
 
   return (
     <div className="chat-card terminal-card" data-state={status}>
@@ -55,10 +59,7 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
         </span>
         <StatusMark status={status} />
         <span className="chat-card-tools" onClick={event => event.stopPropagation()}>
-          <IconButton
-            name="Copy"
-            onClick={() => void copy([command, output, error].filter(Boolean).join('\n\n'))}
-          >
+          <IconButton name="Copy" onClick={() => void copyAll()}>
             <Icon of={Copy} size={14} />
           </IconButton>
           {!pending && (
@@ -79,13 +80,13 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
       {open && (
         <div className="chat-card-body">
           <ConsentText className="terminal-command" prompt="$ " text={command} />
-          {hasOutput && (
+          {hasOutput && !endedTask && (
             <pre className="terminal-output" tabIndex={0}>
               <LongText text={output} />
             </pre>
           )}
-          {fullOutputPath && <WholeOutput path={fullOutputPath} />}
-          {endedTask && !hasOutput && <BackgroundOutput task={endedTask} />}
+          {fullOutputPath && !endedTask && <WholeOutput path={fullOutputPath} />}
+          {endedTask && <BackgroundOutput task={endedTask} />}
           {status === 'running' && !hasOutput && <p className="quiet">Running…</p>}
           {error && (
             <p className="chat-card-error">
@@ -108,7 +109,7 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
   );
 }
 
-/** What nobody has waited for. */
+/** In the place of what was known as the command went to the background: that it still runs, for example. */
 function BackgroundOutput({ task }: { task: BackgroundTaskSummary }) {
   const text = useEndOfOutput(task);
   return (

@@ -27,11 +27,22 @@ export function useEndOfOutput({ sessionId, taskId }: BackgroundTaskSummary): st
   const [text, setText] = useState('');
   useEffect(() => {
     let isWanted = true;
-    void orvanteelDesktop.readBackgroundTaskOutput({ sessionId, taskId, offset: 0 }).then(
-      output => isWanted && setText(output?.text.trimEnd().slice(-SHOWN_CHARS) ?? ''),
-      error => console.warn('The output could not be read:', error),
-    );
+    void readEndOfOutput({ sessionId, taskId }).then(end => isWanted && setText(end));
     return () => void (isWanted = false);
   }, [sessionId, taskId]);
-  return text.length < SHOWN_CHARS ? text : text.slice(text.indexOf('\n') + 1);
+  return text;
+}
+
+export async function readEndOfOutput({
+  sessionId,
+  taskId,
+}: Pick<BackgroundTaskSummary, 'sessionId' | 'taskId'>): Promise<string> {
+  try {
+    const output = await orvanteelDesktop.readBackgroundTaskOutput({ sessionId, taskId, offset: 0 });
+    const text = output?.text.trimEnd().slice(-SHOWN_CHARS) ?? '';
+    return text.length < SHOWN_CHARS ? text : text.slice(text.indexOf('\n') + 1);
+  } catch (error) {
+    console.warn('The output could not be read:', error);
+    return '';
+  }
 }

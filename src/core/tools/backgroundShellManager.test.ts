@@ -174,6 +174,26 @@ test('a command that ends in time answers with both outputs in order, and leaves
   expect(await files()).toEqual([]);
 });
 
+test('a command that empties its own output by mistake is answered with the rest, and told so', async () => {
+  const { run } = await terminalForTest();
+  const command = 'echo lost; echo one > /dev/stderr; echo two';
+  const note = expect.stringMatching(/^What the command had printed before is lost/);
+  expect(await run({ command })).toMatchObject({ stdout: 'one\ntwo\n', note });
+  const piped = await run({ command: `(${command}) 2>&1 | cat` });
+  expect(piped).toMatchObject({ stdout: 'lost\none\ntwo\n' });
+  expect(piped).not.toHaveProperty('note');
+
+  const { task_id } = await run({
+    command: `seq 999; until [ -e go ]; do sleep 0.05; done; ${command}`,
+    is_background: true,
+  });
+  const output_pattern = 'tw.';
+  await awaitShellTask({ task_id, output_pattern: '^999$' });
+  const found = awaitShellTask({ task_id, output_pattern });
+  await run({ command: 'touch go' });
+  expect(await found).toMatchObject({ pattern_matched: 'two', output_tail: 'one\ntwo\n', note });
+});
+
 test('an output that is too long for the model is kept whole, and can be searched', async () => {
   const { workspaceRoot, run } = await terminalForTest();
   const result = await run({ command: 'yes "a line" | head -n 500000; echo last' });

@@ -31,6 +31,8 @@ const OUTPUT_TAIL_BYTES = OUTPUT_TAIL_CHARS * 3;
 const MAX_DESCRIPTION_CHARS = 200;
 const CUT_OFF_NOTE =
   'The time was too short to search the whole output for output_pattern. Allow a longer wait_ms, or search output_file_path with run_terminal_cmd.';
+const EMPTIED_NOTE =
+  'What the command had printed before is lost: by opening /dev/stdout or /dev/stderr it has emptied its own output. Use >&1 or >&2 in their place, or run it as "(the command) 2>&1 | cat".';
 /** A pattern sees at least this much of the output at once. */
 const SEARCHED_CHARS = 1_048_576;
 
@@ -149,17 +151,17 @@ export async function runTerminalCommand(
       const written = cutOf(path).toWhole(end) - start;
       const size = written > 1_000_000 ? inMegabytes(written) : `${written} bytes`;
       const note = `The command has not ended within ${timeout_ms / 1000} s. It still runs in the background, and has written ${size} so far.`;
-      return { ...background, note: joined(note, cutOf(path).note) };
+      return { ...background, note: joined(note, lossNote({ path, start, end })) };
     }
     const { exitCode, output } = own;
     const result = await buildTerminalToolResult({ ...terminal, exitCode, stdout: output, stderr: '' });
     const note = `The command has ended, but something that it has started still runs in the background. ${howToEnd(started.pid)}`;
-    return { ...background, ...result, note: joined(result.note, cutOf(output.path).note, note) };
+    return { ...background, ...result, note: joined(result.note, lossNote(output), note) };
   }
   const { exitCode, failure, output, discard } = started;
   try {
     const result = await buildTerminalToolResult({ ...terminal, exitCode, stdout: output, stderr: '' });
-    const { note } = cutOf(output.path);
+    const note = lossNote(output);
     if (note) result.note = joined(result.note, note);
     // Of a long output the result holds only the beginning, and the reason stands at the end.
     return failure ? { ...result, error: failure } : result;
@@ -206,7 +208,7 @@ export async function awaitShellTask(
         status === 'running' &&
           task.ownExitCode !== undefined &&
           `The command itself has ended with exit code ${task.ownExitCode}, but something that it has started still runs. ${howToEnd(pid)}`,
-        cutOf(output.path).note,
+        lossNote(output),
       ].filter(Boolean);
       return {
         status,
@@ -259,6 +261,10 @@ async function startBackgroundShellTask(
     ...(exitCode !== undefined && { own: { exitCode, output: await task.findOutput() } }),
   };
 }
+
+/** Tells what the output lacks, if anything. Before it stands a header, which only the command itself can have removed. */
+const lossNote = ({ path, start, end }: FilePart) =>
+  start === 0 && end > 0 ? EMPTIED_NOTE : cutOf(path).note;
 
 const joined = (...notes: unknown[]) => notes.filter(Boolean).join(' ');
 

@@ -92,6 +92,8 @@ function stateOf({
 async function readOutput({ path, start, end }: FilePart, offset: number, hasEnded: boolean) {
   const cut = cutOf(path);
   let from = Math.max(cut.toFile(offset), start);
+  // The command has emptied the file.
+  if (!hasEnded && from > end) from = start;
   const truncatedHead = offset === 0 && end - from > OUTPUT_HEAD_BYTES;
   if (truncatedHead) from = end - OUTPUT_HEAD_BYTES;
   let chunk = await readBytes(path, from, Math.min(end, from + OUTPUT_CHUNK_BYTES));

@@ -102,6 +102,8 @@ export class OutputReader {
   /** False when there was nothing more before `end`. */
   async readOn(end: number): Promise<boolean> {
     const cut = cutOf(this.#path);
+    // The command can have emptied the file.
+    if (end < cut.toFile(this.#position)) this.#position = 0;
     const from = cut.toFile(this.#position);
     const to = Math.min(end, from + this.#stepBytes);
     if (to <= from) return false;

@@ -18,7 +18,7 @@ import type { FilePart } from '../storage/toolOutputs.ts';
 import { limitOutput } from './outputLimit.ts';
 import { isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { inUsersShell, spawnCommand, type ProgramStart } from './shell.ts';
-import { findOutput, outputFooter, outputHeader } from './shellOutput.ts';
+import { findOutput, outputFooter, outputHeader, readBytes } from './shellOutput.ts';
 import { forgetCut, shortenOutput } from './shortenedOutput.ts';
 
 /** Of what the user or the application has ended. */
@@ -88,7 +88,7 @@ export class ShellTask implements KnownShellTask {
   ownExitCode: number | undefined;
   /** Why the application has ended it. */
   failure: Error | undefined;
-  readonly #outputStart: number;
+  readonly #header: Buffer;
   readonly #child: ChildProcess | undefined;
   #recordEnd!: () => void;
   #answer!: () => void;
@@ -125,7 +125,7 @@ export class ShellTask implements KnownShellTask {
     try {
       await outputFile.appendFile(header);
       // The command has a handle of its own.
-      task = new ShellTask(record, Buffer.byteLength(header), started, outputFile.fd);
+      task = new ShellTask(record, Buffer.from(header), started, outputFile.fd);
     } catch (error) {
       await outputFile.close();
       throw error;
@@ -140,12 +140,12 @@ export class ShellTask implements KnownShellTask {
 
   private constructor(
     record: BackgroundShellTask,
-    outputStart: number,
+    header: Buffer,
     program: ProgramStart,
     outputFile: number,
   ) {
     this.record = record;
-    this.#outputStart = outputStart;
+    this.#header = header;
     this.ended = new Promise(resolve => (this.#recordEnd = resolve));
     this.answered = new Promise(resolve => (this.#answer = resolve));
     try {
@@ -175,11 +175,13 @@ export class ShellTask implements KnownShellTask {
 
   async findOutput(): Promise<FilePart> {
     const path = this.record.output_file_path;
-    const start = this.#outputStart;
-    const size = await stat(path).then(
-      file => file.size,
-      () => start,
-    );
+    const { length } = this.#header;
+    const [size, beginning] = await Promise.all([
+      stat(path).then(file => file.size),
+      readBytes(path, 0, length),
+    ]).catch(() => [length, this.#header] as const);
+    // Gone with all that was printed before, when the command has emptied the file.
+    const start = beginning.equals(this.#header) ? length : 0;
     // Asked after the size: once the file has a footer, the end of the output is known.
     return { path, start, end: this.#outputEnd ?? size };
   }
@@ -188,7 +190,7 @@ export class ShellTask implements KnownShellTask {
   moveToBackground(watch?: (task: WatchedShellTask) => ShellTaskWatch | undefined): void {
     const { task_id: taskId, output_file_path: outputFilePath, exit_code } = this.record;
     this.record.backgrounded = true;
-    this.#watch = watch?.({ taskId, outputFilePath, outputStart: this.#outputStart });
+    this.#watch = watch?.({ taskId, outputFilePath, outputStart: this.#header.length });
     if (this.#outputEnd !== undefined) this.#watch?.finish(exit_code!, this.#outputEnd);
   }
 
@@ -238,7 +240,7 @@ export class ShellTask implements KnownShellTask {
       this.#outputEnd = statSync(record.output_file_path).size;
     } catch {
       // The file went with its conversation.
-      this.#outputEnd = this.#outputStart;
+      this.#outputEnd = this.#header.length;
     }
     record.status = 'completed';
     record.exit_code = exitCode;

@@ -27,6 +27,26 @@ interface BackendErrorDetails {
   authFailure?: BackendAuthFailure;
 }
 
+/** What a reply consists of. A new event begins here, and the compiler names the rest. */
+const EVENT_NAMES = [
+  'session',
+  'token',
+  'reasoning',
+  'retry_reset',
+  'history_append',
+  'history_replace',
+  'tool_request',
+  'usage',
+  'summary',
+  'complete',
+  'limit',
+  'error',
+  'status',
+  'tool_activity',
+  'file_edit_progress',
+] as const;
+type EventName = (typeof EVENT_NAMES)[number];
+
 /** Where a callback may answer a promise, nothing more is read from the stream until it has settled. */
 export interface ChatStreamCallbacks {
   onToken?: (delta: string) => void;
@@ -237,9 +257,17 @@ export class ChatStream {
   /** Answers a promise only where reading has to wait. */
   #act(name: string, data: EventData): void | Promise<void> {
     const callbacks = this.#callbacks;
+    if (!isEventName(name)) {
+      // A newer service may say more than this application understands.
+      console.warn('[BackendClient] Unknown SSE event:', name);
+      return;
+    }
     switch (name) {
       case 'session':
         this.currentSessionId = data.sessionId;
+        return;
+      case 'token':
+        // Told together with the words around it.
         return;
       case 'reasoning':
         return callbacks.onReasoning?.(textIn(data.delta) ?? '', true);
@@ -287,7 +315,7 @@ export class ChatStream {
       case 'file_edit_progress':
         return callbacks.onFileEditProgress?.(fileEditProgressOf(data));
       default:
-        console.warn('[BackendClient] Unknown SSE event:', name);
+        name satisfies never;
     }
   }
 
@@ -393,6 +421,7 @@ function fileEditProgressOf({ tool, label, filePath, receivedChars, lines }: Eve
 
 const logEventFailure = (error: unknown) => console.error('[BackendClient] Error parsing SSE event:', error);
 
+const isEventName = (name: string): name is EventName => EVENT_NAMES.some(known => known === name);
 const textIn = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const listIn = (value: unknown): any[] | undefined => (Array.isArray(value) ? value : undefined);
 const isAbortError = (error: unknown) => error instanceof Error && error.name === 'AbortError';

@@ -47,8 +47,8 @@ export interface GuestElementEvents {
   download: PageDownload;
   found: { activeMatchOrdinal?: number; matches?: number };
   /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */
+  loadfail: { code: number; description: string; url: string; mainFrame: boolean };
   /** After such a failure. The browser may only warn of the page, and let its user go on; or the server has answered with
    *  this status and without a page. */
   explained: { isPassable: boolean; status: number };
-  loadfail: { code: number; description: string; url: string; mainFrame: boolean };
 }

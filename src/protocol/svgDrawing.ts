@@ -1,7 +1,8 @@
 /** Characters, each counted as often as it is drawn beyond the first time. A browser does that many within a moment. */
 const MAX_REPEATED_LENGTH = 2_000_000;
 const DEEPEST = 500;
-/** What each of these takes, in characters that are drawn as long. They work on every point of the picture. */
+// What each of these takes, in characters that are drawn as long. They work on every point of the picture.
+
 /** Within the shapes of fine drawings there are a hundred of them. */
 const BLUR = 16_000;
 const LAYER = 2000;

@@ -57,6 +57,12 @@ test('a picture of a kind that models don’t read keeps no conversation from go
   ]);
 });
 
+test('a picture of the service that names no kind goes back as it came', () => {
+  const unnamed = { data: 'data:image/png;base64,AAAA' } as InlineImage;
+  const message: CanonicalMessage = { role: 'tool', text: '{}', images: [unnamed] };
+  expect(sanitizeMessagesForBackend([message])).toEqual([message]);
+});
+
 test('a git worktree counts as a repository, and so does a folder in one', async () => {
   const folder = await scratchHome();
   expect(await collectUserInfo(folder)).toMatchObject({ workspacePath: folder, isGitRepo: false });

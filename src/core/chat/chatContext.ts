@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { ChatMode } from '../../protocol/conversation.ts';
 import { READ_IMAGE_TYPES, type CanonicalMessage, type InlineImage } from '../../protocol/messages.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
-import { parseJsonObject } from '../../protocol/values.ts';
+import { parseJsonObject, textOf } from '../../protocol/values.ts';
 import { runGit } from '../workspace/runGit.ts';
 import { repositoryId, threadId } from '../storage/repositories.ts';
 
@@ -121,8 +121,8 @@ function withoutUnreadImages(message: CanonicalMessage): CanonicalMessage {
 /** Empty for a picture that can be sent. */
 function whyUnread(image: InlineImage | null): string {
   if (!image?.data) return 'its file was lost';
-  const type = image.mimeType.toLowerCase().replace('image/jpg', 'image/jpeg');
-  return type in READ_IMAGE_TYPES ? '' : `models don't read ${type}`;
+  const type = textOf(image.mimeType).toLowerCase().replace('image/jpg', 'image/jpeg');
+  return !type || type in READ_IMAGE_TYPES ? '' : `models don't read ${type}`;
 }
 
 function isClientOnlyMessage({ role, localMeta }: CanonicalMessage): boolean {

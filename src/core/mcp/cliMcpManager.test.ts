@@ -350,25 +350,30 @@ test("whoever leaves the question about a project's servers open keeps no other 
   expect(status).toMatchObject({ status: 'connected' });
 });
 
-test('a server that has not answered in time is not waited for again', async () => {
-  const { manager, project, configure, open, pidOf } = await home();
-  await configure({ slow: server({ startMs: 1e8 }), quick: server() });
-  await pidOf('quick');
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
-  let isReady = false;
-  void manager.prepareForChat(project).then(() => (isReady = true));
-  while (!isReady) await vi.advanceTimersByTimeAsync(1000);
-  vi.useRealTimers();
-  expect(manager.unansweredServers).toEqual(['slow']);
+test.each([
+  ['a chat', (manager: CliMcpManager, project: string) => manager.prepareForChat(project), [['slow'], []]],
+  ['the settings', (manager: CliMcpManager, project: string) => manager.getStatus(project), [[], ['slow']]],
+])(
+  'a server for which %s waited in vain is not waited for again; one chat tells of it',
+  async (_, wait, told) => {
+    const { manager, project, configure, open, pidOf } = await home();
+    await configure({ slow: server({ startMs: 1e8 }), quick: server() });
+    await pidOf('quick');
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    let isReady = false;
+    void wait(manager, project).then(() => (isReady = true));
+    while (!isReady) await vi.advanceTimersByTimeAsync(1000);
+    vi.useRealTimers();
 
-  const next = open(new CliMcpManager());
-  const start = performance.now();
-  const context = await next.prepareForChat(project);
-  expect(performance.now() - start).toBeLessThan(50_000);
-  expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
-  expect(next.unansweredServers).toEqual([]);
-});
+    const next = open(new CliMcpManager());
+    const start = performance.now();
+    const context = await next.prepareForChat(project);
+    expect(performance.now() - start).toBeLessThan(50_000);
+    expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
+    expect([manager.unansweredServers, next.unansweredServers]).toEqual(told);
+  },
+);
 
 test('a server whose name is too long for a folder costs a chat no other server', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);

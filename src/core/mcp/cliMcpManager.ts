@@ -85,8 +85,9 @@ export interface McpServerEntry extends ConfiguredServer {
 
 type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
 
-/** What hasn't answered in time would delay each message by a minute. For all managers, as their files describe it. */
-const silentServers = new Set<string>();
+/** What hasn't answered in time would delay each message by a minute. For all managers, as their files describe it. Whether
+ *  a chat has told its user: it may have been the settings that waited in vain. */
+const silentServers = new Map<string, { isTold: boolean }>();
 
 const loadConnections = () => import('./connections.ts');
 
@@ -109,7 +110,7 @@ export class CliMcpManager implements McpManager {
   readonly #stopHearing: Off;
   #isDisposed = false;
 
-  /** They have kept their user waiting in vain, for the first time. */
+  /** Those that the chat does without because they don't answer, and that no chat has told of yet. */
   readonly unansweredServers: string[] = [];
 
   constructor(options: McpManagerOptions = {}) {
@@ -168,6 +169,12 @@ export class CliMcpManager implements McpManager {
         return undefined;
       }),
     );
+    for (const entry of enabled) {
+      const silence = silentServers.get(silenceKey(entry));
+      if (!silence || silence.isTold) continue;
+      silence.isTold = true;
+      this.unansweredServers.push(entry.name);
+    }
     const descriptorRoot = await getDescriptorRoot(workspaceRoot);
     if (withAuthAction) {
       for (const { name, folderName } of enabled) {
@@ -439,10 +446,8 @@ export class CliMcpManager implements McpManager {
     entry.connecting ??= this.#connect(workspaceRoot, entry)
       .then(() => void silentServers.delete(silenceKey(entry)))
       .catch((error: unknown) => {
-        if (hasTimedOut(error) && !silentServers.has(silenceKey(entry))) {
-          silentServers.add(silenceKey(entry));
-          this.unansweredServers.push(entry.name);
-        }
+        const key = silenceKey(entry);
+        if (hasTimedOut(error) && !silentServers.has(key)) silentServers.set(key, { isTold: false });
         entry.status = 'error';
         entry.needsAuthentication = isUrlServer(entry) && isSignInRefusal(error);
         entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
@@ -771,8 +776,12 @@ function silenceKey({ name, sourcePath, config }: McpServerEntry) {
 }
 
 function hasTimedOut(error: unknown): boolean {
-  const { code, message = '', cause } = error as { code?: unknown; message?: string; cause?: unknown };
-  const isOver = (code === -32001 && message.includes('timed out')) || code === 'UND_ERR_CONNECT_TIMEOUT';
+  const { name, message, cause } = error as Error;
+  const { code } = error as { code?: unknown };
+  const isOver =
+    (code === -32001 && message.includes('timed out')) ||
+    code === 'UND_ERR_CONNECT_TIMEOUT' ||
+    name === 'TimeoutError';
   return isOver || (cause instanceof Error && hasTimedOut(cause));
 }
 

@@ -33,6 +33,9 @@ test('the service is followed within its own address only, with the same request
   const Location = `${other.url}/api/chat/title`;
   service.answer('/api/chat/title', { status: 308, headers: { Location } });
   await expect(ask()).rejects.toThrow(`Set ORVANTEEL_BACKEND_URL to that address.`);
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  service.answer('/api/health', { status: 302, headers: { Location: `${other.url}/api/health` } });
+  expect(await client.checkHealth()).toBe(false);
   expect(other.requests).toEqual([]);
 });
 

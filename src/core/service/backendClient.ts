@@ -161,9 +161,10 @@ export class BackendClient {
 
   async checkHealth(): Promise<boolean> {
     try {
-      const response = await fetch(this.#url('/api/health'), {
-        signal: AbortSignal.timeout(DOCUMENT_TIMEOUT_MS),
-      });
+      const signal = AbortSignal.timeout(DOCUMENT_TIMEOUT_MS);
+      const response = await withoutForeignRedirects(this.#url('/api/health'), target =>
+        fetch(target, { signal, redirect: 'manual' }),
+      );
       discardBody(response);
       return response.ok;
     } catch (error) {

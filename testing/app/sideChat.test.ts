@@ -1,4 +1,4 @@
-import { access } from 'node:fs/promises';
+import { access, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
@@ -109,6 +109,23 @@ test('a turn that the service broke off is answered again', async () => {
   await expect.poll(() => transcript(sideChat)).toMatch(/Two[^]*Here you are\./);
   await expect.poll(async () => (await transcript(sideChat)).split('Two')).toHaveLength(2);
   await expect.poll(async () => (await sideChat.text('textbox', MESSAGE)).trim()).toBe('');
+});
+
+test('a plan that was edited is shown and approved as its file says it now', async () => {
+  const { service, project, sideChat } = await openSideChat();
+  service.turn(turn => turn.tool('CreatePlan', { name: 'Sail', plan: '# Sail\n\nHead east.' }));
+  await ask(sideChat, 'Plan it');
+  await sideChat.waitFor('button', 'Implement');
+  const folder = join(project, '.orvanteel/plans');
+  const [name] = await readdir(folder);
+  await writeFile(join(folder, name!), '# Sail\n\nHead west.');
+  await expect.poll(() => transcript(sideChat)).toContain('Head west.');
+  expect(await transcript(sideChat)).not.toContain('Head east.');
+  service.turn(turn => turn.reply('We sail.'));
+  await sideChat.click('button', 'Implement');
+  await expect.poll(() => transcript(sideChat)).toMatch(/Head west\.[^]*Plan approved[^]*We sail\./);
+  const sent = service.requests.filter(({ path }) => path === '/api/chat/stream').at(-1)!.body as any;
+  expect(sent.messages.at(-1).text).toContain('Head west.');
 });
 
 test('a page that is loaded anew still asks for consent', async () => {

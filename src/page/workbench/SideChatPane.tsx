@@ -30,8 +30,9 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
   const [askedAt] = useState(() => app.get().panelAskedAt);
   const [onWorkspaceEdit] = useState(() => () => void app.files.reload({ skipsImages: true }));
   const [onSignedOut] = useState(() => () => app.signOut());
+  const root = useApp(workspaceRoot);
   return (
-    <PictureFolder value={useApp(workspaceRoot)}>
+    <PictureFolder value={root}>
       <MemoSideChatView
         sessionId={sessionId}
         child={child}
@@ -44,7 +45,9 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
         models={useApp(enabledModels)}
         modelCatalog={useApp(modelCatalog)}
         modelProfiles={useApp(offeredModelProfiles)}
+        workspaceRoot={root}
         workspaceName={useApp(workspaceName)}
+        workspaceVersion={useApp(state => state.workspaceVersion)}
         fileList={useApp(fileList)}
         findMentions={app.composer.findMentions}
         slashCommands={slashCatalog.commands}

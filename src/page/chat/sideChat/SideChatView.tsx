@@ -26,6 +26,7 @@ import type {
 import { openSideChat } from './openSideChats.ts';
 import { TurnPrompts } from './runningTurn.ts';
 import type { SideChat, SideChatState } from './SideChat.ts';
+import { useOpenPlanText } from './useOpenPlanText.ts';
 import './SideChatView.css';
 
 interface SideChatViewProps {
@@ -49,7 +50,10 @@ interface SideChatViewProps {
   models: ModelDescriptor[];
   modelCatalog: ModelDescriptor[];
   modelProfiles: ModelProfile[];
+  workspaceRoot: string;
   workspaceName: string;
+  /** Moves when files of the workspace have changed. */
+  workspaceVersion: number;
   fileList: readonly string[];
   findMentions: FindMentions;
   slashCommands: SlashCatalog['commands'];
@@ -85,7 +89,8 @@ function OpenSideChat(props: SideChatViewProps) {
   const error = plainErrorText(state.error || view.error || '');
   const canRetry = view.retryQuestion !== undefined && !running;
 
-  const rows = useMcpImagePreviews(useShownRows(state, props), sessionId);
+  const shownRows = useOpenPlanText(useShownRows(state, props), props.workspaceRoot, props.workspaceVersion);
+  const rows = useMcpImagePreviews(shownRows, sessionId);
   const transcriptRef = useElementRef();
   const { scrollToBottom } = useScrollFollow({
     scrollContainerRef: transcriptRef,

@@ -28,13 +28,13 @@ export class FileCatalog {
     | { candidates: string[]; nameStarts: Uint32Array; letters: Int32Array; nameLetters: Int32Array }
     | undefined;
 
-  /** Takes relative paths in UTF-8, with a zero byte after each. Those of folders end in "/". */
+  /** Takes relative paths in UTF-8, with a zero byte after each. Those of folders end in "/". Some may come twice. */
   constructor(listing: Uint8Array) {
     const { buffer, byteOffset, length } = listing;
     const text = Buffer.from(buffer, byteOffset, length).toString('utf8');
-    this.#paths = (process.platform === 'win32' ? text.replaceAll('\\', '/') : text)
-      .split('\0')
-      .filter(Boolean);
+    const paths = new Set((process.platform === 'win32' ? text.replaceAll('\\', '/') : text).split('\0'));
+    paths.delete('');
+    this.#paths = [...paths];
   }
 
   answer(request: CatalogRequest): string[] {

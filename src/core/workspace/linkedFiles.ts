@@ -38,17 +38,22 @@ export async function findLinkedFiles(
       resolve(endSignal ? [] : paths.map(path => path.slice('./'.length)));
     });
   });
-  const areFiles = await someAtOnce(links, path =>
-    stat(join(root, path)).then(
-      status => status.isFile(),
-      () => false,
-    ),
-  );
-  const files = links.filter((_, index) => areFiles[index]);
+  const files = await filesAmong(root, links);
   if (files.length === 0) return [];
   const input = Buffer.from(files.map(path => `${path}\0`).join(''));
   const { code, stdout } = await runGit(root, ['check-ignore', '-z', '--stdin'], 'look', { input });
   // With any other code there is no repository.
   const ignored = new Set(code === 0 ? stdout.split('\0') : []);
   return files.filter(path => !ignored.has(path));
+}
+
+/** Those of the relative paths that lead to a file. */
+export async function filesAmong(root: string, paths: string[]): Promise<string[]> {
+  const areFiles = await someAtOnce(paths, path =>
+    stat(join(root, path)).then(
+      status => status.isFile(),
+      () => false,
+    ),
+  );
+  return paths.filter((_, index) => areFiles[index]);
 }

@@ -10,14 +10,15 @@ import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';
 import type { WorkerAnswer, WorkerMessage } from './fileSearchWorker.ts';
 import { namesNotSearched } from './generatedFolders.ts';
 import { findLinkedFiles } from './linkedFiles.ts';
+import { findTrackedFiles } from './trackedFiles.ts';
 import { listWorkspaceEntries } from './workspaceFiles.ts';
 
 const MAX_CATALOG_BYTES = 64 * 1024 * 1024;
 const UNWATCHED_LISTING_MS = 2000;
 /** Whoever writes a message goes on with what was listed before. */
 const MENTIONS_PATIENCE_MS = 100;
-/** For the search for links, besides three times what the listing itself takes, which is long on a busy computer. */
-const LINKS_PATIENCE_MS = 1000;
+/** For what ripgrep leaves out, besides three times what the listing itself takes, which is long on a busy computer. */
+const OTHERS_PATIENCE_MS = 1000;
 /** For what they lead to, which may be a drive that doesn't answer. */
 const LINKED_FILES_PATIENCE_MS = 10_000;
 const MAX_CACHED_WORKSPACES = 4;
@@ -269,7 +270,10 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
   for (const folder of leftOut) args.push('--glob', `!**/${folder}/**`);
   const begin = performance.now();
   const isLate = new AbortController();
-  const links = findLinkedFiles(root, leftOut, isLate.signal);
+  const finding = Promise.all([
+    findLinkedFiles(root, leftOut, isLate.signal),
+    findTrackedFiles(root, leftOut, isLate.signal),
+  ]);
   const listing = new Promise<Buffer[]>((resolve, reject) => {
     const child = startRipgrep(ripgrep.path, args, root);
     const chunks: Buffer[] = [];
@@ -292,14 +296,14 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
         reject(fail(errors.trim() || `ripgrep ${signal ? `was ended by ${signal}` : `exited with ${code}`}`));
     });
   });
-  const patience = () => LINKS_PATIENCE_MS + 3 * (performance.now() - begin);
+  const patience = () => OTHERS_PATIENCE_MS + 3 * (performance.now() - begin);
   const giveUp = () => setTimeout(() => isLate.abort(), patience());
   const timer = await listing.then(giveUp, giveUp);
-  const linked = await untilAborted(links, signalWithTimeout(undefined, LINKED_FILES_PATIENCE_MS)).catch(
+  const others = await untilAborted(finding, signalWithTimeout(undefined, LINKED_FILES_PATIENCE_MS)).catch(
     () => [],
   );
   clearTimeout(timer);
-  return inSharedMemory([...(await listing), ...linked.map(path => Buffer.from(`${path}\0`))]);
+  return inSharedMemory([...(await listing), ...others.flat().map(path => Buffer.from(`${path}\0`))]);
 }
 
 function inSharedMemory(chunks: Buffer[]): Uint8Array {

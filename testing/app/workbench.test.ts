@@ -360,7 +360,10 @@ test('all that was begun in writing is there again after a restart', async () =>
 });
 
 test('a panel without tabs opens files and addresses by what is typed', async () => {
-  const { app, panel } = await openPanel({ 'tides.md': 'High' });
+  const { app, panel } = await openPanel({
+    'tides.md': '![Quay](quay%231.svg)',
+    'quay#1.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="30"/>',
+  });
   await panel.click('button', 'Close Open file');
   await app.click('button', 'Show right panel');
   const results = async () =>
@@ -370,6 +373,7 @@ test('a panel without tabs opens files and addresses by what is typed', async ()
   await expect.poll(results).toEqual(['tides.md', 'Search in files for “tid”']);
   await app.press('Enter');
   await app.waitUntil(() => document.activeElement!.matches('.markdown-preview'));
+  await panel.waitFor('image', 'Quay');
   await panel.click('button', 'Close tides.md');
   await app.click('button', 'Show right panel');
   await panel.fill('textbox', field, 'localhost:3000');

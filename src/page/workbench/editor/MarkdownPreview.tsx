@@ -9,6 +9,7 @@ import {
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { splitFrontMatter } from '../../../protocol/frontMatter.ts';
 import { parseResponseFileLink, type ResponseFileLink } from '../../../protocol/responseFileLink.ts';
+import { fileHref } from '../../chat/cards/FileLink.tsx';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
 import { MissingPicture, PictureFolder, TextPicture } from '../../chat/markdown/TextPicture.tsx';
@@ -142,6 +143,6 @@ function Picture({ src = '', alt, title, ...props }: ComponentProps<'img'>) {
   if (isWebAddress(address))
     return <MissingPicture title={title ?? address}>{alt || 'Picture'}</MissingPicture>;
   const file = parseResponseFileLink(address.replace(/[?#].*/, ''));
-  const place = file ? encodeURI(pathFromDocument(relativePath, file.path)) : address;
+  const place = file ? fileHref(pathFromDocument(relativePath, file.path)) : address;
   return <TextPicture {...props} src={place} alt={alt} title={title} />;
 }

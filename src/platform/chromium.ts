@@ -7,7 +7,7 @@ import { environmentWithoutDesktopTools, removeDesktopShortcut } from './desktop
 import { isKeyringMissing } from './missingKeyring.ts';
 import { MANIFEST_ID, PAGE_HOST, PAGE_ORIGIN } from './pageAddress.ts';
 import { makePrivateFolder } from './privateFolder.ts';
-import { mendProfile } from './profileMending.ts';
+import { mendProfile, noteInstalledVersion } from './profileMending.ts';
 
 type TargetInfo = { type: string; url: string; targetId: string };
 
@@ -21,6 +21,8 @@ interface ChromiumOptions {
   /** Of its own: Chromium opens a profile once at a time. */
   profileDir: string;
   pagePort: number;
+  /** What the page's manifest says. */
+  pageVersion: string;
   headless: boolean;
 }
 
@@ -30,6 +32,7 @@ export class Chromium {
   readonly #process: ChildProcess;
   readonly exited: Promise<void>;
   readonly #profileDir: string;
+  readonly #pageVersion: string;
 
   /** Resolves once the browser answers. One that doesn't is killed when `signal` aborts. */
   static async start(options: ChromiumOptions, signal: AbortSignal, spawned: () => void): Promise<Chromium> {
@@ -41,7 +44,7 @@ export class Chromium {
     // The browser of an application that was killed takes a moment to end, and holds the profile until then.
     for (const patience = Date.now() + 8000; ;) {
       signal.throwIfAborted();
-      await mendProfile(options.profileDir);
+      await mendProfile(options.profileDir, options.pageVersion);
       const chromium = new Chromium(options, env, hasNoKeyring);
       spawned();
       const kill = () => chromium.kill();
@@ -73,6 +76,7 @@ export class Chromium {
 
   private constructor(options: ChromiumOptions, env: NodeJS.ProcessEnv, hasNoKeyring: boolean) {
     this.#profileDir = options.profileDir;
+    this.#pageVersion = options.pageVersion;
     // The cookies that it stores then can also be read with a keyring; the other way round they would be lost.
     const withoutKeyring = hasNoKeyring ? ['--password-store=basic'] : [];
     this.#process = spawn(options.executable, [...flags(options), ...withoutKeyring], {
@@ -107,8 +111,7 @@ export class Chromium {
     try {
       return await this.#launch();
     } catch (error) {
-      // A new profile does not know the page yet. What it remembers then (name, colour, icon) stays for good: to
-      // install it again, it would have to be removed first, and with it all that the user's pages have stored.
+      // A new profile does not know the page yet. What it remembers then (name, icon) stays until the next version.
       const { message } = error as Error;
       if (/wasn't found/.test(message)) {
         throw new CannotStartError(
@@ -120,7 +123,10 @@ export class Chromium {
         manifestId: MANIFEST_ID,
         installUrlOrBundleUrl: `http://${PAGE_HOST}/`,
       });
-      await removeDesktopShortcut(this.#profileDir);
+      await Promise.all([
+        removeDesktopShortcut(this.#profileDir),
+        noteInstalledVersion(this.#profileDir, this.#pageVersion),
+      ]);
       return this.#launch();
     }
   }

@@ -57,7 +57,7 @@ export class PageServer {
   readonly documentFailed = new Emitter<[error: Error]>();
   /** Asked before the page's document is given; true leaves the shown one in place. */
   isMistakenReload: () => boolean = () => false;
-  /** The browser's own dialogs show the one that the page was installed with. */
+  /** The browser's own dialogs show it. */
   version = '0.0.0';
   readonly #textByPath = new Map<string, string>();
   /** The page's folder as it was when `holdFiles` read it. */

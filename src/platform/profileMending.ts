@@ -2,9 +2,20 @@ import { readFile, readlink, rename, rm, writeFile } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import { join } from 'node:path';
 
-/** Takes out of a profile that no browser uses what would keep the next one from showing a window. */
-export async function mendProfile(profileDir: string): Promise<void> {
-  await Promise.all([removeForeignLock(profileDir), cancelCleaning(profileDir)]);
+/** Takes out of a profile that no browser uses what would keep the next one from showing a window, or a page that was
+ *  installed as another version. */
+export async function mendProfile(profileDir: string, pageVersion: string): Promise<void> {
+  await Promise.all([
+    removeForeignLock(profileDir),
+    cancelCleaning(profileDir),
+    forgetOtherVersion(profileDir, pageVersion),
+  ]);
+}
+
+/** Called once the page is installed. */
+export async function noteInstalledVersion(profileDir: string, pageVersion: string): Promise<void> {
+  // Without it, the page is only installed once more.
+  await writeFile(installedVersionFile(profileDir), pageVersion, { mode: 0o600 }).catch(() => {});
 }
 
 /** A browser that crashed leaves its lock. When the computer has got another name since, as laptops and containers
@@ -25,4 +36,22 @@ async function cancelCleaning(profileDir: string) {
   if (mended === text) return;
   await writeFile(`${path}.mended`, mended, { mode: 0o600 });
   await rename(`${path}.mended`, path);
+}
+
+/** The browser's own dialogs name the version as which the page was installed. It can't be installed over another one,
+ *  and to remove that would delete all that its pages have stored. Without the browser's list of installed pages it is
+ *  new to the browser, and still finds what is stored. */
+async function forgetOtherVersion(profileDir: string, pageVersion: string) {
+  const installed = await readFile(installedVersionFile(profileDir), 'utf8').catch(() => '');
+  if (installed === pageVersion) return;
+  const list = join(profileDir, 'Default', 'Sync Data', 'LevelDB');
+  const forgotten = join(profileDir, 'forgotten-pages');
+  await rm(forgotten, { recursive: true, force: true });
+  // As a whole or not at all. A new profile has none.
+  await rename(list, forgotten).catch(() => {});
+  await rm(forgotten, { recursive: true, force: true });
+}
+
+function installedVersionFile(profileDir: string) {
+  return join(profileDir, 'installed-version');
 }

@@ -69,7 +69,8 @@ export class WindowBrowser {
     for (const executable of executables) {
       const ownProfileDir = profileFor(executable, profileDir);
       try {
-        const options = { executable, profileDir: ownProfileDir, pagePort: this.server.port, headless };
+        const { port: pagePort, version: pageVersion } = this.server;
+        const options = { executable, profileDir: ownProfileDir, pagePort, pageVersion, headless };
         const chromium = await Chromium.start(options, signal, spawned);
         if (failure) console.warn(failure.message);
         // What its pages have stored is there with the next start, whichever browsers are installed by then.

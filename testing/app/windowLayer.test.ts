@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -201,9 +201,14 @@ test('what the page saves while it ends is kept, and so is its storage', async (
   expect(await app.exited).toEqual({ code: 0, signal: null });
   expect((await saved()).slice(-14)).toBe('the last draft');
 
-  // A quit waits for all of it.
+  // The next start is that of another version, which the browser has to install anew.
+  const installedVersion = join(home, 'user-data', 'window', 'installed-version');
+  const version = await readFile(installedVersion, 'utf8');
+  await writeFile(installedVersion, '0.0.1');
   const again = await launch({ home });
   expect(await again.evaluate(() => localStorage.starts)).toBe('2');
+  expect(await readFile(installedVersion, 'utf8')).toBe(version);
+  // A quit waits for all of it.
   await again.evaluate(() => void orvanteelDesktop.invoke('save', `begin ${'x'.repeat(1_000_000)} end `));
   await again.close();
   expect((await saved()).replace(/x+/g, 'x')).toMatch(/the last draftbegin x end the last draft$/);

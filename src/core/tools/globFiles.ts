@@ -7,10 +7,10 @@ import { globSpellings } from './toolPaths.ts';
 const TIME_LIMIT_MS = 100_000;
 
 /**
- * The absolute paths of the files below a folder that match. Names may begin with a dot, links are not followed,
- * folders that can't be read or are always ignored are left out.
+ * The absolute paths of the files below a folder that match, with the time of their last change. Names may begin with a dot,
+ * links are not followed, folders that can't be read or are always ignored are left out.
  */
-export async function globFiles(pattern: string, folder: string): Promise<string[]> {
+export async function globFiles(pattern: string, folder: string): Promise<Map<string, number>> {
   // Big projects take seconds, and a bad pattern can take for ever: neither may stop the main thread.
   const worker = new Worker(listingProgram, {
     eval: true,
@@ -37,7 +37,7 @@ export async function globFiles(pattern: string, folder: string): Promise<string
   const seconds = TIME_LIMIT_MS / 1000;
   let timer: NodeJS.Timeout | undefined;
   try {
-    const paths = await new Promise<string[]>((resolve, reject) => {
+    const files = await new Promise<[string, number][]>((resolve, reject) => {
       worker.once('message', resolve);
       worker.once('error', reject);
       worker.once('exit', () => reject(new Error('The file listing ended early')));
@@ -47,7 +47,7 @@ export async function globFiles(pattern: string, folder: string): Promise<string
         TIME_LIMIT_MS,
       );
     });
-    return paths.map(path => resolve(path));
+    return new Map(files.map(([path, changedAt]) => [resolve(path), changedAt]));
   } finally {
     clearTimeout(timer);
     void worker.terminate();
@@ -80,8 +80,18 @@ function withoutOtherSyntax(pattern: string): string {
 
 /** Runs in the thread. As a text it needs no file of its own, neither in the built application nor in tests. */
 const listingProgram = `
+const { statSync } = require('node:fs');
 const { parentPort, workerData } = require('node:worker_threads');
 const { fastGlob, patterns, options } = workerData;
+const changedAt = path => {
+  try {
+    return statSync(path).mtimeMs;
+  } catch {
+    return 0;
+  }
+};
 // A failure reaches the other side as the thread's error.
-require(fastGlob)(patterns, options).then(paths => parentPort.postMessage(paths));
+require(fastGlob)(patterns, options).then(paths =>
+  parentPort.postMessage(paths.map(path => [path, changedAt(path)])),
+);
 `;

@@ -1,8 +1,8 @@
-import { stat } from 'node:fs/promises';
 import { posix, resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
 import { globFiles } from './globFiles.ts';
-import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
+import { findIgnoredByGit } from './gitRules.ts';
+import { createIgnoreMatcher, ignoringFolders, isAlwaysIgnored } from './ignore.ts';
 import {
   findToolPath,
   isOutsideWorkspace,
@@ -25,23 +25,33 @@ export async function globFileSearchHandler(
   const folder = resolve(await findToolPath(workspaceRoot, trimmedText(target_directory)));
   const pattern = relativePattern(trimmedText(glob_pattern), toPosix(folder));
   const ignore = await createIgnoreMatcher(workspaceRoot);
-  const isIgnored = ignoringFolders(ignore);
   if (isOutsideWorkspace(workspaceRoot, folder)) return { files: [], truncated: false };
 
   const found = await globFiles(pattern.startsWith('**/') ? pattern : `**/${pattern}`, folder);
+  const isAlwaysLeftOut = ignoringFolders({ isIgnored: isAlwaysIgnored });
   // Files of the same age would come in any order.
-  const files = sortPaths(found).flatMap(path => {
-    const file = toWorkspaceRelativePath(workspaceRoot, path);
-    return file === null || isIgnored(file) ? [] : { path, file };
-  });
+  const newestFirst = sortPaths(found.keys())
+    .flatMap(path => {
+      const file = toWorkspaceRelativePath(workspaceRoot, path);
+      return file === null || isAlwaysLeftOut(file) ? [] : { path, file };
+    })
+    .sort((a, b) => found.get(b.path)! - found.get(a.path)!);
+  const isIgnored = ignoringFolders(ignore);
+  const files: string[] = [];
+  // There may be hundreds of thousands, and mostly the first ones are enough.
+  for (let start = 0, end = 1000; start < newestFirst.length; [start, end] = [end, end * 4]) {
+    const next = newestFirst.slice(start, end);
+    const isIgnoredByGit = await findIgnoredByGit(
+      folder,
+      next.map(({ path }) => path),
+    );
+    for (const { path, file } of next) if (!(isIgnoredByGit(path) ?? isIgnored(file))) files.push(file);
+    if (files.length > MAX_GLOB_RESULTS) break;
+  }
   const folderNames = pattern.split('/').slice(0, -1);
-  const leavesOut = found.length > 0 || folderNames.some(name => ignore.isIgnored(name, true));
-  const changed = await Promise.all(files.map(({ path }) => modificationTime(path)));
-  const newestFirst = files
-    .map(({ file }, index) => ({ file, time: changed[index] }))
-    .sort((a, b) => b.time - a.time);
+  const leavesOut = found.size > 0 || folderNames.some(name => ignore.isIgnored(name, true));
   return {
-    files: newestFirst.slice(0, MAX_GLOB_RESULTS).map(({ file }) => file),
+    files: files.slice(0, MAX_GLOB_RESULTS),
     truncated: files.length > MAX_GLOB_RESULTS,
     ...(files.length === 0 &&
       leavesOut && { note: 'Ignored files are left out. Find them with run_terminal_cmd.' }),
@@ -52,12 +62,4 @@ export async function globFileSearchHandler(
 function relativePattern(pattern: string, folder: string): string {
   const path = posix.normalize(pattern);
   return (path.startsWith(`${folder}/`) ? path.slice(folder.length) : path).replace(/^\/+/, '');
-}
-
-async function modificationTime(path: string): Promise<number> {
-  try {
-    return (await stat(path)).mtimeMs;
-  } catch {
-    return 0;
-  }
 }

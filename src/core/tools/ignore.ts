@@ -34,10 +34,15 @@ export async function createIgnoreMatcher(root: string): Promise<IgnoreMatcher> 
   return {
     isIgnored(path, isFolder) {
       const plainPath = path.replaceAll('\\', '/').replace(/^(\.\/|\/)/, '');
-      if (builtIn.lastMatch(plainPath, isFolder)) return true;
+      if (isAlwaysIgnored(plainPath, isFolder)) return true;
       return own.lastMatch(plainPath, isFolder)?.negated === false;
     },
   };
+}
+
+/** By the built-in patterns alone. Takes a path relative to the root, with "/" between the names. */
+export function isAlwaysIgnored(path: string, isFolder: boolean): boolean {
+  return builtIn.lastMatch(path, isFolder) !== undefined;
 }
 
 /** Tells whether a file is ignored, by itself or for a folder that it lies in. Takes paths relative to the root,

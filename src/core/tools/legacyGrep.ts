@@ -160,7 +160,9 @@ async function collectFilesForSearch(
   };
   // It may have been too busy a moment ago, and listing with it is quicker.
   const files = ripgrep ? await listWith(glob => collectFilesWithRipgrep(ripgrep, workspaceRoot, glob)) : [];
-  return files.length > 0 ? files : listWith(glob => globFiles(glob, workspaceRoot));
+  return files.length > 0
+    ? files
+    : listWith(async glob => [...(await globFiles(glob, workspaceRoot)).keys()]);
 }
 
 async function collectFilesWithRipgrep(

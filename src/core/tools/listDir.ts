@@ -3,7 +3,8 @@ import { join, relative } from 'node:path';
 import { isOn } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
-import { createIgnoreMatcher } from './ignore.ts';
+import { GitRules } from './gitRules.ts';
+import { createIgnoreMatcher, isAlwaysIgnored } from './ignore.ts';
 import { unreadableNote } from './unreadableNote.ts';
 import { findToolPath, isOutsideWorkspace, toPosix } from './toolPaths.ts';
 
@@ -45,8 +46,9 @@ export async function listDirHandler(args: any, workspaceRoot: string): Promise<
 }
 
 /**
- * The names in a folder, in the order of the file system, those of folders with "/" at their end. Paths given
- * to `ignore` are relative to `root`. Fails when the folder itself can't be read; one within it is told to `onUnreadable`.
+ * The names in a folder, in the order of the file system, those of folders with "/" at their end. With `ignore`, which
+ * takes paths relative to `root`, those that are ignored are left out; git decides about that where it can. Fails when the
+ * folder itself can't be read; one within it is told to `onUnreadable`.
  */
 export async function listDir(
   folder: string,
@@ -60,24 +62,49 @@ export async function listDir(
 ): Promise<string[]> {
   const names: string[] = [];
   let charCount = 0;
-  const list = async (current: string, prefix: string) => {
-    for (const entry of await readdir(current, { withFileTypes: true })) {
-      if (charCount > maxChars) return;
-      const path = join(current, entry.name);
-      const isFolder = entry.isDirectory();
-      if (ignore?.isIgnored(toPosix(relative(root, path)), isFolder)) continue;
-      const name = isFolder ? `${entry.name}/` : entry.name;
-      const nested = prefix ? join(prefix, name) : name;
-      names.push(nested);
-      charCount += nested.length;
-      if (!recursive || !isFolder) continue;
-      try {
-        await list(path, nested);
-      } catch {
-        onUnreadable?.(nested);
+  const list = async (current: string, prefix: string, outerRules: GitRules | null) => {
+    const found = await readdir(current, { withFileTypes: true });
+    const entries = found.map(entry => ({
+      name: entry.name,
+      path: join(current, entry.name),
+      isFolder: entry.isDirectory(),
+    }));
+    // A nested repository has rules of its own.
+    const isRepository = ignore && (!prefix || found.some(({ name }) => name === '.git'));
+    const rules = isRepository ? await GitRules.open(current) : outerRules;
+    try {
+      for (const { name, path, isFolder } of ignore
+        ? await withoutIgnored(entries, root, ignore, rules)
+        : entries) {
+        if (charCount > maxChars) return;
+        const nested = join(prefix, isFolder ? `${name}/` : name);
+        names.push(nested);
+        charCount += nested.length;
+        if (!recursive || !isFolder) continue;
+        try {
+          await list(path, nested, rules);
+        } catch {
+          onUnreadable?.(nested);
+        }
       }
+    } finally {
+      if (rules !== outerRules) rules?.dispose();
     }
   };
-  await list(folder, '');
+  await list(folder, '', null);
   return names;
+}
+
+/** Git decides where it can. */
+async function withoutIgnored<Entry extends { path: string; isFolder: boolean }>(
+  entries: Entry[],
+  root: string,
+  ignore: IgnoreMatcher,
+  rules: GitRules | null,
+): Promise<Entry[]> {
+  const isIgnored = ({ path, isFolder }: Entry, judge: IgnoreMatcher['isIgnored']) =>
+    judge(toPosix(relative(root, path)), isFolder);
+  const perhaps = entries.filter(entry => !isIgnored(entry, isAlwaysIgnored));
+  const ignoredByGit = await rules?.ignoredOf(perhaps.map(({ path }) => path));
+  return perhaps.filter(entry => !(ignoredByGit?.has(entry.path) ?? isIgnored(entry, ignore.isIgnored)));
 }

@@ -1,0 +1,46 @@
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { repositoryWith } from '../../../testing/gitRepository.ts';
+import { globFileSearchHandler } from './globHandler.ts';
+import { listDirHandler } from './listDir.ts';
+
+test('the lists of files leave out what git ignores, wherever it is told to', async () => {
+  const { home, root, sh } = await repositoryWith({
+    '.gitignore': '*.log\n[Bb]in/\n/lib\n/out\n!node_modules/\n',
+    'app/.gitignore': '!keep.log\nmade/\n',
+    'app/a.ts': '',
+  });
+  const write = async (path: string, text = '') => {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), text);
+  };
+  const shown = [
+    'app/keep.log',
+    'app/:(x)/[id].ts',
+    'lib/tracked.ts',
+    // A repository within another has rules of its own.
+    ...['other/a.log', 'other/.gitignore'],
+  ];
+  const hidden = [
+    ...['a.log', 'app/Bin/a', 'app/made/a', 'lib/a', 'private/a', 'a.swp', 'node_modules/a'],
+    ...['other/a.o', 'out/clone/a'],
+  ];
+  for (const path of [...shown, ...hidden]) await write(path);
+  await write('other/.gitignore', '*.o\n');
+  await write('.git/info/exclude', 'private\n');
+  await writeFile(join(home, '.gitconfig'), '[core]\nexcludesFile = ~/ignored\n');
+  await writeFile(join(home, 'ignored'), '*.swp\n');
+  await mkdir(join(root, 'empty'));
+  sh('git add -f lib/tracked.ts; git init -q other; git init -q out/clone');
+
+  const { files: listed } = await listDirHandler({ recursive: true }, root);
+  const files = ['.gitignore', 'app/.gitignore', 'app/a.ts', ...shown].sort();
+  expect(listed.filter(path => !path.endsWith('/')).sort()).toEqual(files);
+  expect(listed).toContain('empty/');
+  const { files: found } = await globFileSearchHandler({ glob_pattern: '*' }, root);
+  expect(found.sort()).toEqual(files);
+
+  // Whoever asks for an ignored folder itself wants to know what is in there.
+  expect((await listDirHandler({ path: 'app/made' }, root)).files).toEqual(['a']);
+});

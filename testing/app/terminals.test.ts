@@ -58,6 +58,21 @@ test.each([
   expect(await shown(app)).not.toContain('42');
 });
 
+test('F10 opens the menu from a shell, and goes to a program that fills the screen', async () => {
+  const app = await openTerminal();
+  await app.press('F10');
+  await app.waitFor('menu', 'File');
+  await app.press('F10');
+  await app.waitForGone('menu');
+  await write(app, "printf '\\033[?1049hall mine'; cat -v");
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^all mine/);
+  await app.press('F10');
+  await expect.poll(() => shown(app)).toContain('^[[21~');
+  await app.press('Alt');
+  await app.within('dialog').waitFor('menubar', 'Application menu');
+});
+
 test.runIf(process.platform === 'linux')(
   'an address that is printed under the resting mouse opens',
   async () => {

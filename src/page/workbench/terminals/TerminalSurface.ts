@@ -275,6 +275,10 @@ export class TerminalSurface {
     const key = event.key.toLowerCase();
     // The way back from the full screen is there from everywhere.
     if (key === 'f11' && matchMedia('(display-mode: fullscreen)').matches) return false;
+    // A shell has no use for it, and the menu is to be reached from here, too; programs on the whole screen say "F10 Quit".
+    const isPlain = !ctrlKey && !shiftKey && !altKey && !metaKey;
+    if (key === 'f10' && isPlain && !isMacPlatform && this.#widget.buffer.active.type === 'normal')
+      return false;
     const isWindows = orvanteelDesktop.platform === 'win32';
     if (isWindows && ctrlKey && !shiftKey && !altKey && !metaKey && key === 'v') {
       event.preventDefault();

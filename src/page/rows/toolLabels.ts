@@ -75,7 +75,12 @@ interface LabelledStep {
   workspaceName: string;
 }
 
-const labelByTool: Record<AgentTool, (step: LabelledStep) => string> = {
+/** Its first word has a plain form below, or reads right for a failed step as it is. */
+type Label = FirstWord | `${FirstWord} ${string}`;
+type FirstWord =
+  keyof typeof plainFormByWord | 'Read' | 'Grep' | 'Search' | 'Web' | 'Writing' | 'Editing' | 'Deleting';
+
+const labelByTool: Record<AgentTool, (step: LabelledStep) => Label> = {
   read_file: ({ file }) => (file ? `Read ${file}` : 'Read file'),
   list_dir: ({ target, workspaceName }) => listedLabel(target, workspaceName),
   grep: ({ pattern }) => labelWithText('Grep', pattern),
@@ -107,7 +112,7 @@ const labelByTool: Record<AgentTool, (step: LabelledStep) => string> = {
   FetchMcpResource: ({ args }) => `Fetched MCP ${pathBaseName(trimmedText(args.uri)) || 'resource'}`,
 };
 
-const plainFormByWord: Record<string, string> = {
+const plainFormByWord = {
   Listed: 'List',
   Searched: 'Search',
   Fetched: 'Fetch',
@@ -129,7 +134,7 @@ function failedActivityLabel(tool: string, label: string, error: string): string
   const plain = label.slice(0, label.length - ending.length);
   if (tool === 'list_dir') return plain.replace(/^List\b/, 'Listed');
   return plain.replace(/^\w+/, word =>
-    Object.hasOwn(plainFormByWord, word) ? plainFormByWord[word]! : word,
+    Object.hasOwn(plainFormByWord, word) ? plainFormByWord[word as keyof typeof plainFormByWord] : word,
   );
 }
 
@@ -200,11 +205,11 @@ export function labelWithBaseName(verb: string, path: string): string {
   return `${verb} ${lastSegment(path) || path}`;
 }
 
-export function labelWithText(verb: string, text: string): string {
+export function labelWithText<Verb extends string>(verb: Verb, text: string): Verb | `${Verb} ${string}` {
   return text.trim() ? `${verb} ${text.trim()}` : verb;
 }
 
-export function listedLabel(path: string, workspaceName: string): string {
+export function listedLabel(path: string, workspaceName: string): `Listed ${string}` {
   const folder = path.trim().replaceAll('\\', '/').replace(/\/+$/, '');
   return `Listed ${folder === '' || folder === '.' ? workspaceName || 'workspace' : pathBaseName(folder)}`;
 }

@@ -51,7 +51,7 @@ export class MainWindow {
   /** Resolves when the page has loaded. When that fails, the window stays open. */
   async open(services: Services): Promise<void> {
     const { app } = this.#platform;
-    const { browser, completedTurns, terminals, terminalViews, texts, workspaceWatcher } = services;
+    const { browser, chat, completedTurns, terminals, terminalViews, texts, workspaceWatcher } = services;
     const bridge = readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8');
     const window = this.#platform.openWindow({
       width: 1440,
@@ -82,6 +82,7 @@ export class MainWindow {
       workspaceWatcher.closeAll();
       terminalViews.forgetAll();
       completedTurns.onPageEnded();
+      chat.state.runEvents.onPageEnded();
     });
     window.onCloseRefused(() => this.#closeRefused.forEach(fn => fn(window)));
     window.onClosed(() => {
@@ -90,6 +91,7 @@ export class MainWindow {
       terminalViews.forgetAll();
       browser.dispose();
       workspaceWatcher.closeAll();
+      chat.state.runEvents.forgetUnheard();
     });
 
     const developmentServer = process.env.ORVANTEEL_DESKTOP_DEV_SERVER;

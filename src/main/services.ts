@@ -174,8 +174,9 @@ export async function createServices(
         : new ChatMcpManager(options, [BROWSER_SERVER]),
     openExternal,
     push: (channel, ...payload) => {
-      if (channel !== 'desktop:chat-event') push(channel, ...payload);
-      else push(channel, completedTurns.shorten(payload[0] as ChatEvent));
+      if (channel !== 'desktop:chat-event') return push(channel, ...payload);
+      const event = completedTurns.shorten(payload[0] as ChatEvent);
+      if (event) push(channel, event);
     },
     windowKeptUp: () => mainWindow.keptUp(),
     isWindowOpen: () => mainWindow.current !== null,

@@ -134,7 +134,7 @@ export const EVENT_USES = {
   limit: { retold: 'every', drawn: false, ofPrompt: false },
   error: { retold: 'every', drawn: false, ofPrompt: false },
   assistant_message: { retold: 'every', drawn: true, ofPrompt: false },
-  complete: { retold: 'never', drawn: false, ofPrompt: false },
+  complete: { retold: 'every', drawn: false, ofPrompt: false },
   session_meta: { retold: 'never', drawn: false, ofPrompt: false },
   mcp_auth_progress: { retold: 'never', drawn: false, ofPrompt: true },
   question_closed: { retold: 'never', drawn: false, ofPrompt: true },

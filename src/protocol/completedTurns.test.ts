@@ -25,9 +25,9 @@ test('the page gets whole conversations, though only what is new is sent', () =>
   for (const id of ['two', 'three', 'four', 'five', 'one']) complete(id, [a!, b!], [a!]);
   main.onPageEnded();
   bridge = new CompletedTurns();
-  // The page hears this before it is known to listen.
-  complete('one', [a!, b!], [a!]);
+  // It would overtake what the next page is told of the running turns.
+  expect(main.shorten({ type: 'token', sessionId: 'one', delta: 'a' })).toBeUndefined();
   main.onListening();
   for (let turn = 0; turn < 2; turn++) complete('one', [a!, b!], [a!]);
-  expect(sentLengths).toEqual([2, 2, 4, 0, 3, 3, 3, 3, 3, 3, 3, 0]);
+  expect(sentLengths).toEqual([2, 2, 4, 0, 3, 3, 3, 3, 3, 3, 0]);
 });

@@ -17,8 +17,11 @@ export class CompletedTurns {
   readonly #lastById = new Map<string, Lists>();
   #hasListener = false;
 
-  shorten(event: ChatEvent): SentChatEvent {
-    if (event.type !== 'complete' || !this.#hasListener) return event;
+  /** Nothing for a page that is still loading: it hears of the runs that go on as it begins to listen, and loads all else
+   *  after that. What came before would be joined to a conversation that it doesn't know. */
+  shorten(event: ChatEvent): SentChatEvent | undefined {
+    if (!this.#hasListener) return undefined;
+    if (event.type !== 'complete') return event;
     const last = this.#lastById.get(event.sessionId);
     this.#keep(event);
     if (!last) return event;
@@ -50,7 +53,7 @@ export class CompletedTurns {
     this.#hasListener = true;
   }
 
-  /** The next page has nothing yet, and gets everything whole until it listens. */
+  /** The next page has nothing yet. */
   onPageEnded() {
     this.#hasListener = false;
     this.#lastById.clear();

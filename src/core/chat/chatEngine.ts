@@ -118,7 +118,7 @@ export class ChatEngine {
   restoreRuns(): void {
     const { state, approvals } = this.#host;
     // Only the window has forgotten them; the remote dashboard has not.
-    for (const event of state.runEvents.all()) this.#host.push('desktop:chat-event', event);
+    for (const event of state.runEvents.retell()) this.#host.push('desktop:chat-event', event);
     for (const sessionId of state.activeRunTasks.keys()) approvals.resend(sessionId);
     // Runs of side chats have no task; the page loads their steps itself.
     for (const runId of state.activeRuns.keys())

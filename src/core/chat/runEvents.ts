@@ -19,6 +19,20 @@ interface RunningTurn {
  */
 export class RunEvents {
   readonly #turnById = new Map<string, RunningTurn>();
+  #isPageLoading = false;
+  /** Of turns that have ended while the window was loading its page anew. */
+  #unheard: ChatEvent[] = [];
+
+  /** What ends from here on is kept for the next page: where the service has made a summary, nobody else has the steps. */
+  onPageEnded() {
+    this.#isPageLoading = true;
+  }
+
+  /** No page is on its way, or it knows all. */
+  forgetUnheard() {
+    this.#isPageLoading = false;
+    this.#unheard = [];
+  }
 
   begin(started: RunStarted) {
     this.#turnById.set(started.sessionId, { events: [{ ...started, toldAt: Date.now() }] });
@@ -26,8 +40,11 @@ export class RunEvents {
 
   add(event: ChatEvent) {
     const turn = this.#turnById.get(event.sessionId);
-    if (event.type === 'run_stopped') this.#turnById.delete(event.sessionId);
     if (!turn) return;
+    if (event.type === 'run_stopped') {
+      this.#turnById.delete(event.sessionId);
+      if (this.#isPageLoading) this.#unheard.push(...turn.events, event);
+    }
     const { retold } = EVENT_USES[event.type];
     if (retold === 'latest') turn.editProgress = event;
     if (retold !== 'every') return;
@@ -38,11 +55,14 @@ export class RunEvents {
     else events.push({ ...withoutUnseen(event), toldAt: Date.now() });
   }
 
-  /** Of all runs, one after another. */
-  all(): ChatEvent[] {
-    return [...this.#turnById.values()].flatMap(({ events, editProgress }) =>
+  /** Of all runs, one after another, for a page that hears by itself what follows. */
+  retell(): ChatEvent[] {
+    const running = [...this.#turnById.values()].flatMap(({ events, editProgress }) =>
       editProgress ? [...events, editProgress] : events,
     );
+    const told = [...this.#unheard, ...running];
+    this.forgetUnheard();
+    return told;
   }
 
   /** The page's message that the turn answers, until it is stored elsewhere. */

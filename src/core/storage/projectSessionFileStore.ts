@@ -275,20 +275,16 @@ export class ProjectSessionFileStore {
   ): Promise<StoredSessionRecord | null> {
     const title = typeof changes.title === 'string' ? changes.title.trim() : '';
     let isExpected = true;
-    const changed = await this.changeSessionRecord(
-      sessionId,
-      stored => {
-        isExpected = expectedTitle === undefined || stored.title === expectedTitle;
-        return isExpected && title !== '' ? { ...stored, title } : null;
-      },
-      { mayWait: true },
-    );
+    // Written at once, also during a turn: the sidebar's list is made of the files.
+    const changed = await this.changeSessionRecord(sessionId, stored => {
+      isExpected = expectedTitle === undefined || stored.title === expectedTitle;
+      return isExpected && title !== '' ? { ...stored, title } : null;
+    });
     if (!changed || !isExpected) return null;
     if (title !== '') {
       await this.#enqueueWrite(sessionId, () =>
         this.#logs.append(sessionId, () => [{ type: 'meta', patch: { title } }]),
       );
-      this.#writeLater(sessionId);
     }
     await changed.written;
     return changed.record;

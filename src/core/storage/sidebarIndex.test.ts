@@ -47,6 +47,12 @@ test('the sidebar shows a change that is still being written, whatever became of
     (await from.listSessionSummaries(project)).map(({ title }) => title);
   await titles(store);
 
+  const started = (await store.loadSession(id))!;
+  await store.startSessionTurn({ ...started, messages: [{ role: 'user', text: 'Hi' }] });
+  expect(await store.updateSessionTitleIfExpected(id, started.title, 'Greeting')).toBe(true);
+  expect(await titles(store)).toEqual(['Greeting']);
+  await store.finishSessionTurn(id, 'completed');
+
   const renaming = store.updateSession(id, { title: 'Plans' });
   expect(await titles(store)).toEqual(['Plans']);
   await renaming;

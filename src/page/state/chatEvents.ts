@@ -314,7 +314,7 @@ export class ChatEvents {
     const isAnswered = requestId && this.#app.recordOf(id).error?.retry?.kind !== 'submission';
     if (isAnswered) this.#app.runs.setError(id, undefined);
 
-    const rows = this.#rowsOfRun(session, Boolean(requestId));
+    const rows = this.#rowsOfRun(session);
     this.#app.setCommittedRows(id, rows);
 
     const isUnseen = this.#app.conversations.isUnseen(id);
@@ -343,13 +343,10 @@ export class ChatEvents {
   }
 
   /** The whole transcript, now that the run is complete. */
-  #rowsOfRun(session: DesktopSession, isRun: boolean): TranscriptRow[] {
-    const { id, messages } = session;
-    const known = this.#knownRows(session);
-    // It has ended before this page could ask for its beginning; the history has all of it.
-    if (isRun && !this.#app.runOf(id)?.begun) return this.#rowsFor(session, known);
-    const ending = stampReplyTime(settleLiveRows(this.#app.recordOf(id).liveRows), messages);
-    return this.#rowsFor(session, [...known, ...ending]);
+  #rowsOfRun(session: DesktopSession): TranscriptRow[] {
+    const { liveRows } = this.#app.recordOf(session.id);
+    const ending = stampReplyTime(settleLiveRows(liveRows), session.messages);
+    return this.#rowsFor(session, [...this.#knownRows(session), ...ending]);
   }
 
   // ------------------------------------------------------------ history
@@ -440,8 +437,9 @@ export class ChatEvents {
     }
     const current = this.#app.get().currentConversation;
     const known = current?.id === id ? current : this.#app.conversations.findSessionSummary(id);
-    // The user has named the conversation while a title was being made up for it.
-    if (expectedTitle !== undefined && known?.title !== expectedTitle) return;
+    // The user has named the conversation while a title was being made up for it. If it has just been loaded, it may know
+    // that title already, but its entry in the sidebar doesn't.
+    if (expectedTitle !== undefined && ![expectedTitle, title].includes(known?.title)) return;
     if (typeof title === 'string') this.#app.changeRecord(id, { title });
     if (model) this.#app.changeConversation(id, () => ({ contextUsage: null }));
     this.#app.conversations.patchConversationSummary(id, meta);

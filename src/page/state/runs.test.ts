@@ -511,25 +511,35 @@ test.each([
 });
 
 test.each(['completes', 'is stopped'])(
-  'a run that %s before the page could ask for it is told by the history',
+  'a run that %s while the page loads has all its steps, also those that a summary has removed',
   async end => {
-    const messages = [userMessage('one', 't1'), userMessage('two', 't2'), reply('All is well.')];
+    const summary = { role: 'system', text: 'Sum', meta: { kind: 'conversation_summary' } } as const;
+    const messages = [summary, userMessage('two', 't2'), reply('All is well.')];
     const chat = [
       { type: 'ask', id: 'desktop-msg:a:0:user', turnId: 't1', text: 'one' },
       { type: 'llm_message', text: 'Stopped half' },
     ];
     const session = { id: 'a', ...earlier, messages, chat } as unknown as DesktopSession;
-    const { app, desktop } = await openPage([session], {}, {}, [
-      { sessionId: 'a', type: 'token', delta: ' well.' },
-      ...(end === 'completes'
-        ? [{ sessionId: 'a', type: 'complete', requestId: 'r', session } as const]
-        : []),
-      { sessionId: 'a', type: 'run_stopped', requestId: 'r' },
-    ]);
-    const all = ['one', 'Stopped half', 'two', 'All is well.'];
-    expect(shown(app).map(([, text]) => text)).toEqual(all);
+    const call = {
+      callKey: 'k',
+      toolId: 'i',
+      toolCallId: 'i',
+      tool: 'run_terminal_cmd',
+      args: { command: 'ls' },
+    };
+    const told = [
+      ...steps,
+      { type: 'tool_request', ...call, assistantTextStreamed: true },
+      { type: 'tool_result', ...call, result: { toolId: 'i', result: { stdout: 'a.txt', exit_code: 0 } } },
+      { type: 'token', delta: 'All is well.' },
+      ...(end === 'completes' ? [{ type: 'complete', requestId: 'r', session }] : []),
+      { type: 'run_stopped', requestId: 'r' },
+    ].map(event => ({ sessionId: 'a', ...event }) as ChatEvent);
+    const { app, desktop } = await openPage([session], {}, {}, told);
+    const types = ['ask', 'llm_message', 'notice', 'ask', 'llm_message', 'terminal_command', 'llm_message'];
+    expect(shown(app).map(([type]) => type)).toEqual(types);
     await app.saver.flushUiState();
-    expect(desktop.sessions.get('a')!.chat).toMatchObject(all.map(text => ({ text })));
+    expect(desktop.sessions.get('a')!.chat).toMatchObject(types.map(type => ({ type })));
   },
 );
 

@@ -39,6 +39,8 @@ export class OpenFiles {
   readonly #app: Page;
   /** By tab, each resolves when the write has ended. */
   readonly #writes = new Map<string, Promise<unknown>>();
+  /** By tab, also once that is closed or shows another file: what has become long by typing can be typed into again. */
+  readonly #edited = new Set<string>();
   readonly #renames: { workspaceRoot: string; path: string; newPath: string }[] = [];
   #stopWatching = () => {};
   readonly #stopListening: Off;
@@ -68,12 +70,17 @@ export class OpenFiles {
   /** `before` is what stood in the editor until then. */
   readonly edit = (tabId: string, content: string, before?: string) =>
     this.#app.afterFrame(() => {
+      this.#edited.add(tabId);
       this.#app.workbench.change(workbench => takeTyped(workbench, tabId, content, before));
       const id = workbenchId(this.#app.get());
       const tab = this.#tab(id, tabId);
       // All that was typed is undone, and nothing stands against what others have written.
       if (tab?.isOvertaken && !hasUnsavedChanges(tab)) void this.#showDiskText(id, tab);
     });
+
+  wasEdited(tabId: string): boolean {
+    return this.#edited.has(tabId);
+  }
 
   async #showDiskText(id: string, tab: FileTab) {
     const preview = await this.read(id, placeOf(tab));

@@ -62,6 +62,43 @@ test.each([
   expect(currentWorkbench(app.get())!.activeTabId).toBe(tabId);
 });
 
+test('a link to a folder shows it in the tree, beside the document', async () => {
+  const { app } = await openPage([{ id: 'a' }], {
+    readWorkspaceFile: ({ relativePath }) => {
+      if (!relativePath.endsWith('.md')) throw new Error('Selected path is not a file.');
+      return file(relativePath);
+    },
+    listWorkspace: ({ relativePath }) => {
+      if (relativePath !== 'docs') throw new Error('ENOENT');
+      return [];
+    },
+  });
+  app.workbench.openFileInWorkbench('README.md');
+  await settled();
+  const tab = app.recordOf('a').workbench!.tabs[0] as FileTab;
+  app.workbench.openLinkInDocument(tab, { path: './docs/' });
+  await settled();
+  expect(currentWorkbench(app.get())).toMatchObject({ activeTabId: tab.id, folderToShow: { path: 'docs' } });
+  expect(currentWorkbench(app.get())!.error).toBeUndefined();
+  app.workbench.openLinkInDocument(tab, { path: './gone/' });
+  await settled();
+  expect(currentWorkbench(app.get())!.error).toBe('Selected path is not a file.');
+});
+
+test('a file that was typed into is read whole when it is opened again', async () => {
+  const { app, desktop } = await openPage([{ id: 'a' }], reading);
+  app.workbench.openFileInWorkbench('a.txt');
+  await settled();
+  app.files.edit('file:/project:a.txt', 'long');
+  app.files.edit('file:/project:a.txt', '');
+  for (const path of ['b.txt', 'a.txt']) {
+    app.workbench.openFileInWorkbench(path);
+    await settled();
+  }
+  const isEdited = desktop.sent('readWorkspaceFile').map(input => input.isEdited);
+  expect(isEdited).toEqual([false, false, true]);
+});
+
 test('a line that was asked for once is not shown again with a file that opens anew', async () => {
   const { app } = await openPage([{ id: 'a' }], reading);
   for (const [path, line] of [['a.ts', 12], ['b.ts'], ['a.ts']] as const) {

@@ -36,6 +36,7 @@ import {
   outputTab,
   restoredTab,
   restoredWorkbench,
+  showFolder,
   sideChatTab,
   storedWorkbench,
   takeFileRead,
@@ -289,14 +290,19 @@ export class Workbench {
   /** In the open workspace, unless told of another. */
   readonly openWorkspaceFile = (relativePath: string, line?: Line, workspace = this.#workspace()) => {
     const { workspaceRoot } = workspace;
-    const read = async () =>
-      fileTab(
-        workspace,
-        relativePath,
-        await this.#app.desktop.readWorkspaceFile({ workspaceRoot, relativePath }),
-      );
+    const { desktop } = this.#app;
     const id = fileTabId(workspaceRoot, relativePath);
-    return this.#openFile(id, read, openFileTab, `Failed to open ${relativePath}.`, line);
+    const isEdited = this.#app.files.wasEdited(id);
+    const read = async () => {
+      const preview = await desktop.readWorkspaceFile({ workspaceRoot, relativePath, isEdited });
+      return { ...fileTab(workspace, relativePath, preview), ...(isEdited && { isEdited }) };
+    };
+    // Documents and replies name folders, too.
+    const openFolder = async () => {
+      const entries = await desktop.listWorkspace({ workspaceRoot, relativePath }).catch(() => null);
+      return entries && ((workbench: WorkbenchTabs) => showFolder(workbench, workspace, relativePath));
+    };
+    return this.#openFile(id, read, openFileTab, `Failed to open ${relativePath}.`, line, openFolder);
   };
 
   #openExternalFile(externalPath: string, line?: Line) {
@@ -325,6 +331,7 @@ export class Workbench {
     open: (workbench: WorkbenchTabs, tab: FileTab) => WorkbenchTabs,
     failure: string,
     line: Line | undefined,
+    openFolder?: () => Promise<Change | null>,
   ) {
     const id = workbenchId(this.#app.get());
     const askedAt = performance.now();
@@ -346,7 +353,10 @@ export class Workbench {
         return { ...changeTab(opened, 'file', openId, { mode: 'source' }), lineToShow };
       });
     } catch (error) {
-      if (id === workbenchId(this.#app.get())) this.fail(error, failure);
+      const change = await openFolder?.();
+      if (id !== workbenchId(this.#app.get())) return;
+      if (change) this.change(change);
+      else this.fail(error, failure);
     } finally {
       this.#reading.delete(tabId);
     }

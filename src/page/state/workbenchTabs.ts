@@ -84,6 +84,8 @@ export interface WorkbenchTabs {
   searchRequest?: FileSearchRequest;
   /** Another number whenever the file tree is to show where the active file lies. */
   revealCount?: number;
+  /** Each object asks the file tree once to open that folder. */
+  folderToShow?: { path: string };
   /** Stored tabs that can't be shown now, as while the worktree of an archived conversation is away. */
   unreachable?: StoredWorkbenchTab[];
   /** What went wrong last in this panel. */
@@ -241,7 +243,18 @@ export function openFileTab(workbench: WorkbenchTabs, tab: FileTab): WorkbenchTa
   const files = workbench.tabs.find(({ id }) => id === filesTab(tab).id);
   const replacedId = files?.id ?? (isReplaceable ? active.id : '');
   const revealCount = (workbench.revealCount ?? 0) + 1;
-  return { ...openTab(workbench, tab, { replacedId }), explorerVisible: true, revealCount };
+  return {
+    ...openTab(workbench, tab, { replacedId }),
+    ...{ explorerVisible: true, revealCount, folderToShow: undefined },
+  };
+}
+
+/** Shows a folder in the tree: beside the file in view, if that lies in the same workspace. */
+export function showFolder(workbench: WorkbenchTabs, workspace: Workspace, path: string): WorkbenchTabs {
+  const active = activeTab(workbench);
+  const isTreeThere = active?.kind === 'file' && active.workspaceRoot === workspace.workspaceRoot;
+  const shown = isTreeThere ? { ...workbench, explorerVisible: true } : openFilesTab(workbench, workspace);
+  return { ...shown, folderToShow: { path } };
 }
 
 export const hasRoomForBrowserTab = ({ tabs }: WorkbenchTabs) =>

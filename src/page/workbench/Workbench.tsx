@@ -187,6 +187,7 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
             workspaceName={isExternal ? openName : active.workspaceName}
             selectedPath={active.kind === 'file' && !isExternal ? active.preview.relativePath : ''}
             revealCount={workbench.revealCount ?? 0}
+            folderToShow={workbench.folderToShow}
             searchRequest={workbench.searchRequest}
             {...treeSize}
           />
@@ -199,6 +200,7 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
 interface ExplorerProps extends TreeSize, Pick<FileExplorerProps, 'workspaceRoot' | 'workspaceName'> {
   selectedPath: string;
   revealCount: number;
+  folderToShow: WorkbenchTabs['folderToShow'];
   searchRequest: FileSearchRequest | undefined;
 }
 
@@ -223,6 +225,7 @@ const Explorer = memo(function Explorer(props: ExplorerProps) {
           workspaceName={workspaceName}
           selectedPath={props.selectedPath}
           revealToken={props.revealCount}
+          folderToShow={props.folderToShow}
           refreshToken={useApp(state => state.workspaceVersion)}
           searchRequest={props.searchRequest}
           onSelectFile={({ relativePath }, { takesFocus }) =>

@@ -27,6 +27,8 @@ export interface FileExplorerProps {
   selectedPath: string;
   /** Another number brings that file into view again. */
   revealToken: number;
+  /** Another object opens that folder. */
+  folderToShow?: { path: string };
   /** Another number whenever the workspace may have changed. */
   refreshToken: number;
   searchRequest?: FileSearchRequest;
@@ -72,6 +74,12 @@ function WorkspaceFiles(props: FileExplorerProps) {
   useLayoutEffect(() => {
     if (selectedPath) setReveal({ path: selectedPath });
   }, [selectedPath, revealToken]);
+  const { folderToShow } = props;
+  useLayoutEffect(() => {
+    if (!folderToShow) return;
+    setReveal(folderToShow);
+    setActiveDirectory(folderToShow.path);
+  }, [folderToShow]);
 
   const latest = useLatest(props);
   const { open: openMenu } = menu;

@@ -210,9 +210,9 @@ export class ComposerDraft {
   }
 
   /**
-   * Gives a message that wasn't sent back to the user: into the composer, or, where something else is being written,
-   * to the front of the queue, which then waits. A change of an earlier message stays one: its editor opens again.
-   * If the conversation isn't shown, this happens once it is. Answers whether there was a message.
+   * Gives a message that wasn't sent back to the user: into the composer, or, where something else is being written or
+   * others wait behind it, to the front of the queue, which then waits. A change of an earlier message stays one: its
+   * editor opens again. If the conversation isn't shown, this happens once it is. Answers whether there was a message.
    */
   restoreFailedSubmission(id: string, payload: RestorablePayload | undefined): boolean {
     this.#app.changeRun(id, { optimisticAsk: undefined });
@@ -267,11 +267,12 @@ export class ComposerDraft {
       this.#save(id, { messageQueue: this.#app.queue.putFirst(conversation, payload), unsentMessages: [] });
   }
 
-  /** False when something else stands there. */
+  /** False when something else stands there, or the message would be overtaken by those behind it. */
   #restoreIntoDraft(conversation: Conversation, payload: RestorablePayload): boolean {
     const { id } = conversation;
-    if (!canRestoreIntoDraft(this.#draftOf(conversation, this.#app.get().composerImages), payload))
-      return false;
+    const draft = this.#draftOf(conversation, this.#app.get().composerImages);
+    const hasRoom = conversation.messageQueue.length === 0 && isFree(draft, payload);
+    if (!hasRoom && !isSameMessage(draft, payload)) return false;
     const { text, images, tabs, references, model, mode } = payload;
     const fields = {
       composerDraftText: text,
@@ -326,13 +327,13 @@ export function makeQueuedMessage({
   };
 }
 
-function canRestoreIntoDraft(draft: EditDraft, payload: RestorablePayload) {
-  const isFree =
+function isFree(draft: EditDraft, payload: RestorablePayload) {
+  return (
     draft.text.trim() === '' &&
     draft.images.length === 0 &&
     draft.references.length === 0 &&
-    (draft.tabs.length === 0 || isSameData(draft.tabs, payload.tabs));
-  return isFree || isSameMessage(draft, payload);
+    (draft.tabs.length === 0 || isSameData(draft.tabs, payload.tabs))
+  );
 }
 
 function isSameMessage(draft: EditDraft, payload: RestorablePayload) {

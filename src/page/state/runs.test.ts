@@ -621,6 +621,17 @@ test('a message that came to nothing while no page was there waits for its conve
   expect(desktop.sessions.get('a')?.unsentMessages).toEqual([]);
 });
 
+test('a message that came to nothing stays before those that wait behind it, also for the next page', async () => {
+  const waiting = { id: 'later', text: 'later', images: [], createdAt: 1, updatedAt: 1 };
+  const { app, desktop } = await openPage([
+    { id: 'a', unsentMessages: [submission], messageQueue: [waiting] },
+  ]);
+  expect([queued(app), inComposer(app).text]).toEqual([['fix @a.ts', 'later'], '']);
+  expect(desktop.sent('startChat')).toEqual([]);
+  const reopened = await openPage([desktop.sessions.get('a')!]);
+  expect(reopened.desktop.sent('startChat')).toMatchObject([{ text: 'fix @a.ts' }]);
+});
+
 test('a stop shows until the run has ended, or until it is known to have failed', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
   const isStopping = () => app.runOf('a')?.kind === 'stopping';

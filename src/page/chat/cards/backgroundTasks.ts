@@ -39,7 +39,7 @@ export async function readEndOfOutput({
 }: Pick<BackgroundTaskSummary, 'sessionId' | 'taskId'>): Promise<string> {
   try {
     const output = await orvanteelDesktop.readBackgroundTaskOutput({ sessionId, taskId, offset: 0 });
-    const text = output?.text.trimEnd().slice(-SHOWN_CHARS) ?? '';
+    const text = output?.text.trim().slice(-SHOWN_CHARS) ?? '';
     return text.length < SHOWN_CHARS ? text : text.slice(text.indexOf('\n') + 1);
   } catch (error) {
     console.warn('The output could not be read:', error);

@@ -11,10 +11,14 @@ import { setDirections } from './textDirection.ts';
 
 /** The page draws so many in a moment. Even replies of 100 kB seldom have more than half of them. */
 export const MOST_ELEMENTS = 6000;
+/** Of a document, which is opened once, while a reply comes along with many others. */
+const MOST_IN_DOCUMENT = 12_000;
 /** Lists in lists count twice. Deeper ones would have no room for their words either. */
 const DEEPEST = 24;
 /** A line or paragraph that is longer holds data rather than words. */
 export const LONGEST_PARAGRAPH = 20_000;
+/** With HTML, as that for hundreds of a project's sponsors. */
+const LONGEST_IN_DOCUMENT = 100_000;
 /** Of a table: the browser takes long for its columns. */
 const MOST_COLUMNS = 200;
 /** What a code block takes with its head and its colours, in elements. */
@@ -87,9 +91,10 @@ reader.linkify
     normalize: match => void (match.url = `http://${match.url}`),
   });
 reader.block.ruler.before('table', 'as_written', takeAsWritten);
-reader.core.ruler.before('inline', 'long_paragraphs', ({ tokens }) => {
+reader.core.ruler.before('inline', 'long_paragraphs', ({ tokens, env }) => {
+  const longest = env.drawsHtml ? LONGEST_IN_DOCUMENT : LONGEST_PARAGRAPH;
   for (const token of tokens) {
-    if (token.type === 'inline' && token.content.length > LONGEST_PARAGRAPH) token.type = 'long_paragraph';
+    if (token.type === 'inline' && token.content.length > longest) token.type = 'long_paragraph';
   }
 });
 
@@ -122,7 +127,7 @@ export function readMarkdown(
   text: string,
   { idPrefix, searched, drawsHtml = false }: ReadOptions,
 ): { blocks: MarkdownBlock[]; elements: number } {
-  const notes: { footnotes?: { list?: { label: string }[] } } = {};
+  const notes: { drawsHtml: boolean; footnotes?: { list?: { label: string }[] } } = { drawsHtml };
   const builder = new BlockBuilder(text, idPrefix, drawsHtml);
   builder.add(reader.parse(text, notes));
   builder.addNotes(notes.footnotes?.list?.map(({ label }) => label) ?? []);
@@ -211,6 +216,7 @@ class BlockBuilder {
   readonly #lineStarts: number[];
   readonly #idPrefix: string;
   readonly #drawsHtml: boolean;
+  readonly #mostElements: number;
   readonly #open: OpenElement[] = [];
   readonly #fromHtml = new Set<Element>();
   readonly #noteByLabel = new Map<string, Element>();
@@ -226,13 +232,14 @@ class BlockBuilder {
     ];
     this.#idPrefix = idPrefix;
     this.#drawsHtml = drawsHtml;
+    this.#mostElements = drawsHtml ? MOST_IN_DOCUMENT : MOST_ELEMENTS;
   }
 
   add(tokens: Token[]) {
     for (const token of tokens) {
       const line = token.nesting === -1 || !token.map ? -1 : token.map[0];
       // An element that begins in the same line would be left empty.
-      if (this.elements > MOST_ELEMENTS && line > (this.#open.at(-1)?.line ?? -1)) {
+      if (this.elements > this.#mostElements && line > (this.#open.at(-1)?.line ?? -1)) {
         const start = this.#lineStarts[line]!;
         this.blocks.push({ start, lastItemStart: start, node: asWritten(this.#text.slice(start)) });
         return;
@@ -288,7 +295,7 @@ class BlockBuilder {
     const tokens = children ?? [];
     this.elements += tokens.length;
     // A single line of a text can have more markup than the page can draw.
-    if (this.elements > 2 * MOST_ELEMENTS || tokens.some(({ level }) => level > DEEPEST)) {
+    if (this.elements > 2 * this.#mostElements || tokens.some(({ level }) => level > DEEPEST)) {
       node.children.push(...asWritten(content).children);
       return;
     }
@@ -372,7 +379,7 @@ class BlockBuilder {
         ({ node }) => !this.#fromHtml.has(node) || nameInHtml(node) === part.name,
       );
       if (index >= 0 && this.#fromHtml.has(open[index]!.node)) open.length = index;
-    } else if (harmless.has(part.name) && open.length < DEEPEST && this.elements < 2 * MOST_ELEMENTS) {
+    } else if (harmless.has(part.name) && open.length < DEEPEST && this.elements < 2 * this.#mostElements) {
       const node = elementOf(part);
       if (part.name === 'img') this.elements += PICTURE_ELEMENTS;
       if (block) this.#append(node, block);

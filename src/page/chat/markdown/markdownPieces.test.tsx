@@ -106,6 +106,13 @@ test.each([
   expect(joined.replace(/\s+/g, ' ')).toBe(drawnAtOnce(text).replace(/\s+/g, ' '));
 });
 
+test('a long document is drawn to its end, as those of published packages are', () => {
+  const code = '```\na\n```\n\n'.repeat(200);
+  const sponsors = `<a href="https://example.com/sponsor"><img alt="A sponsor"></a>\n`.repeat(400);
+  const html = renderToStaticMarkup(<Markdown text={`${code}Thanks to\n${sponsors}`} drawsHtml />);
+  expect(html).not.toContain('as-written');
+});
+
 test('where there is too much markup to draw, only the end is drawn again, too', () => {
   const { text, pieces } = readInParts(index => `${'*a* '.repeat(20)}\nline ${index}\n\n`);
   const html = drawn(pieces);

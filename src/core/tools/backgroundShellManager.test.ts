@@ -177,7 +177,7 @@ test('a command that ends in time answers with both outputs in order, and leaves
 test('a command that empties its own output by mistake is answered with the rest, and told so', async () => {
   const { run } = await terminalForTest();
   const command = 'echo lost; echo one > /dev/stderr; echo two';
-  const note = expect.stringMatching(/^What the command had printed before is lost/);
+  const note = expect.stringMatching(/^The command has emptied its own output/);
   expect(await run({ command })).toMatchObject({ stdout: 'one\ntwo\n', note });
   const piped = await run({ command: `(${command}) 2>&1 | cat` });
   expect(piped).toMatchObject({ stdout: 'lost\none\ntwo\n' });

@@ -32,7 +32,7 @@ const MAX_DESCRIPTION_CHARS = 200;
 const CUT_OFF_NOTE =
   'The time was too short to search the whole output for output_pattern. Allow a longer wait_ms, or search output_file_path with run_terminal_cmd.';
 const EMPTIED_NOTE =
-  'What the command had printed before is lost: by opening /dev/stdout or /dev/stderr it has emptied its own output. Use >&1 or >&2 in their place, or run it as "(the command) 2>&1 | cat".';
+  'The command has emptied its own output by opening /dev/stdout or /dev/stderr: whatever it had printed before is lost. Use >&1 or >&2 in their place, or run it as "(the command) 2>&1 | cat".';
 /** A pattern sees at least this much of the output at once. */
 const SEARCHED_CHARS = 1_048_576;
 

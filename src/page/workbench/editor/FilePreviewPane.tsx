@@ -18,6 +18,9 @@ const MarkdownPreview = lazy(async () => ({
   default: (await import('./MarkdownPreview.tsx')).MarkdownPreview,
 }));
 
+/** Stands for letters in another encoding. Files outside the project are read-only as well. */
+const UNREADABLE = '\ufffd';
+
 interface FilePreviewPaneProps {
   preview: FilePreview;
   workspaceRoot: string;
@@ -91,9 +94,11 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
           Preview truncated. Editing is disabled.
         </p>
       )}
-      {readOnly && (
+      {readOnly && !truncated && !binary && !image && (
         <p role="status" className="file-preview-line">
-          This file is not UTF-8 text. Editing is disabled.
+          {preview.content.includes(UNREADABLE)
+            ? 'This file is not UTF-8 text. Editing is disabled.'
+            : 'This file is open read-only.'}
         </p>
       )}
       {(error || menuError) && (

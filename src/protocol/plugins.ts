@@ -4,7 +4,7 @@ export type PluginConnectionAction = 'check' | 'signIn' | 'signOut' | 'cancel' |
 /** What the plugins page shows. */
 export interface PluginListSnapshot {
   rows: PluginListingRow[];
-  /** Of the default catalogue. */
+  /** Of the default catalogue; "ready" where there is none. */
   status: 'ready' | 'loading' | 'unavailable';
   /** The community marketplaces that the user has added. */
   marketplaces: { repo: string; name: string; title?: string }[];

@@ -52,6 +52,9 @@ test('an installed plugin is described as in the catalogue, and stays when that 
   expect((await listPlugins()).rows[0]!.iconUrl).toBeUndefined();
   await offer();
   expect(await listPlugins()).toMatchObject({ status: 'unavailable', rows: [{ longDescription: 'Before' }] });
+  // As long as no catalogue is named, nothing has failed.
+  vi.stubEnv('ORVANTEEL_PLUGIN_REPO', '');
+  expect(await listPlugins()).toMatchObject({ status: 'ready', rows: [{ longDescription: 'Before' }] });
 });
 
 test('each server says how it is connected, and what the user fills in for that', async () => {

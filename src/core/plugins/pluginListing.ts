@@ -36,7 +36,8 @@ function listKnownPlugins(): Promise<Pick<PluginListSnapshot, 'rows' | 'status'>
       }),
       ...installed.filter(({ id }) => !catalogIds.has(id)).map(plugin => listingRow(plugin, plugin, folder)),
     ]);
-    const status = catalog.length > 0 ? 'ready' : pluginCatalog.checking ? 'loading' : 'unavailable';
+    const isWhole = catalog.length > 0 || !pluginCatalog.isNamed;
+    const status = isWhole ? 'ready' : pluginCatalog.checking ? 'loading' : 'unavailable';
     return { rows, status };
   });
 }

@@ -45,6 +45,11 @@ export class PluginCatalog {
     return this.#check !== undefined;
   }
 
+  /** False while nobody has named a catalogue: then there is none, and nothing has failed. */
+  get isNamed(): boolean {
+    return this.#localFolder() !== undefined || catalogSource() !== undefined;
+  }
+
   /** The work gets no folder as long as there is no copy. */
   async read<Result>(work: (folder: string | undefined) => Promise<Result>): Promise<Result> {
     const local = this.#localFolder();

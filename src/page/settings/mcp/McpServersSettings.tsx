@@ -20,7 +20,7 @@ import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { AddServerForm } from './AddServerForm.tsx';
 import './McpServersSettings.css';
 
-const CONNECT_HINT = 'Allow access until you quit the app or the token expires';
+const CONNECT_HINT = 'Sign in to this server in your browser';
 
 /** What is under way for one server. */
 interface ServerActivity {

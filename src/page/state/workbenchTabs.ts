@@ -64,6 +64,9 @@ type SideChatTab = TabOf<'side-chat'>;
 
 export type WorkbenchTab = WorkspaceTab | FileTab | BrowserTab | TerminalTab | OutputTab | SideChatTab;
 
+/** What the panel offers to open. A file has to be found first, and the output of a command has its card in the chat. */
+export type NewTabKind = Exclude<WorkbenchTab['kind'], 'file' | 'output'>;
+
 export interface FileSearchRequest {
   mode: 'names' | 'contents';
   query: string;

@@ -23,7 +23,7 @@ import { useContextMenu } from '../kit/useContextMenu.ts';
 import { copyText } from '../kit/useCopy.ts';
 import { currentSideChats, isCurrentRunning, workspaceRoot } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
-import { hasUnsavedChanges, type WorkbenchTab } from '../state/workbenchTabs.ts';
+import { hasUnsavedChanges, type NewTabKind, type WorkbenchTab } from '../state/workbenchTabs.ts';
 import { BrowserTakeOverButton } from './browser/BrowserTakeOver.tsx';
 import { PanelTab } from './PanelTab.tsx';
 import { PanelTabList } from './PanelTabList.tsx';
@@ -148,30 +148,29 @@ function NewTabItems({ isCreatingTerminal, onChosen }: { isCreatingTerminal: boo
     onChosen();
     void action();
   };
-  return (
-    <>
-      <MenuItem icon={<Icon of={Folder} />} label="Files" onClick={choose(workbench.openFiles)} />
+  const items: Record<NewTabKind, { label: string; disabled?: boolean; open(): unknown }> = {
+    files: { label: 'Files', open: workbench.openFiles },
+    terminal: {
+      label: 'Terminal',
+      disabled: !hasConversation || isCreatingTerminal,
+      open: workbench.createTerminal,
+    },
+    changes: { label: 'Changes', disabled: !root, open: workbench.openChanges },
+    browser: { label: 'Browser', open: () => browserTabs.open() },
+    'side-chat': { label: 'Side chat', disabled: !hasConversation, open: () => workbench.openSideChat() },
+  };
+  return (Object.keys(items) as NewTabKind[]).map(kind => {
+    const { label, disabled, open } = items[kind];
+    return (
       <MenuItem
-        icon={<Icon of={SquareTerminal} />}
-        label="Terminal"
-        disabled={!hasConversation || isCreatingTerminal}
-        onClick={choose(workbench.createTerminal)}
+        key={kind}
+        icon={<Icon of={ICONS[kind]} />}
+        label={label}
+        disabled={disabled}
+        onClick={choose(open)}
       />
-      <MenuItem
-        icon={<Icon of={FolderGit2} />}
-        label="Changes"
-        disabled={!root}
-        onClick={choose(workbench.openChanges)}
-      />
-      <MenuItem icon={<Icon of={Globe} />} label="Browser" onClick={choose(() => browserTabs.open())} />
-      <MenuItem
-        icon={<Icon of={MessagesSquare} />}
-        label="Side chat"
-        disabled={!hasConversation}
-        onClick={choose(() => workbench.openSideChat())}
-      />
-    </>
-  );
+    );
+  });
 }
 
 interface TabItemsProps {
@@ -239,6 +238,7 @@ function TabIcon({ tab }: { tab: WorkbenchTab }) {
 const ICONS = {
   files: Folder,
   changes: FolderGit2,
+  browser: Globe,
   terminal: SquareTerminal,
   output: ScrollText,
   'side-chat': MessagesSquare,

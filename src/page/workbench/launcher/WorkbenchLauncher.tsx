@@ -10,7 +10,7 @@ import { oneAtATime } from '../../kit/oneAtATime.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { totalStats } from '../../kit/totalStats.ts';
-import type { WorkbenchTab } from '../../state/workbenchTabs.ts';
+import type { NewTabKind } from '../../state/workbenchTabs.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from '../files/quickOpenRecents.ts';
 import { useSearch } from '../files/useSearch.ts';
 import { launcherRows, type FoundRow } from './launcherRows.ts';
@@ -166,8 +166,7 @@ function Places({
 }: WorkbenchLauncherProps & { changes: ReactNode; openFile(relativePath: string): void }) {
   const { workspaceRoot, refreshToken, canOpenTerminal, onOpenSideChat } = props;
   const recents = useRecentFiles(workspaceRoot, refreshToken);
-  // A file has its own field above, and the output of a command its card in the chat.
-  const places: Record<Exclude<WorkbenchTab['kind'], 'file' | 'output'>, Omit<Row, 'key'>> = {
+  const places: Record<NewTabKind, Omit<Row, 'key'>> = {
     changes: {
       icon: <Icon of={FolderGit2} />,
       label: 'Changes',

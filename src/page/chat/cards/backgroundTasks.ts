@@ -9,17 +9,29 @@ export const BackgroundTasksContext = createContext<readonly BackgroundTaskSumma
 
 export type CommandStatus = TerminalCommandRow['status'] | 'background' | 'stopped' | 'ended';
 
-/** Of a command that went on in the background, what has become of it as far as anybody knows. */
-export function useCommandStatus({ status, backgroundTaskId }: TerminalCommandRow): {
+interface CommandState {
   status: CommandStatus;
-  /** It has ended there. */
+  /** It has ended in the background. */
   endedTask?: BackgroundTaskSummary;
-} {
-  const task = useContext(BackgroundTasksContext).find(({ taskId }) => taskId === backgroundTaskId);
+}
+
+/** Of a command that went on in the background, what has become of it as far as anybody knows. */
+export function useCommandStatus(row: TerminalCommandRow): CommandState {
+  const tasks = useContext(BackgroundTasksContext);
+  return commandStatus(row, tasks);
+}
+
+export function commandStatus(
+  { status, error, backgroundTaskId }: Pick<TerminalCommandRow, 'status' | 'error' | 'backgroundTaskId'>,
+  tasks: readonly BackgroundTaskSummary[],
+): CommandState {
   if (!backgroundTaskId) return { status };
-  if (task?.status !== 'completed') return { status: 'background' };
-  const outcome = taskOutcome(task.exitCode);
-  return { status: outcome === 'done' ? 'approved' : outcome, endedTask: task };
+  const endedTask = tasks.find(task => task.taskId === backgroundTaskId && task.status === 'completed');
+  // It has failed itself, and only something that it has started runs on. An error tells of the watch over its output.
+  if (status === 'failed' && !error) return { status, endedTask };
+  if (!endedTask) return { status: 'background' };
+  const outcome = taskOutcome(endedTask.exitCode);
+  return { status: outcome === 'done' ? 'approved' : outcome, endedTask };
 }
 
 /** The last lines that the command has printed. */

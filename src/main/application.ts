@@ -8,7 +8,7 @@ import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ov
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
 import { makePrivateFolder } from '../platform/privateFolder.ts';
-import { holdInstalledFilesSoon } from './installedFiles.ts';
+import { holdInstalledFiles } from './installedFiles.ts';
 import { Leaving } from './leaving.ts';
 import { MainWindow } from './mainWindow.ts';
 import { installApplicationMenu, sendToFocusedWindow } from './menu.ts';
@@ -86,7 +86,7 @@ export async function startApplication(platform: Platform, shellProblem?: string
   void services.signIn.getStoredAccessToken(DEFAULT_BACKEND_URL);
   const openWindow = () => mainWindow.open(services).catch((error: Error) => app.tellStartFailure(error));
   await openWindow();
-  if (app.packaged) holdInstalledFilesSoon(platform);
+  if (app.packaged) void holdInstalledFiles(platform);
   app.onActivate(() => {
     if (!mainWindow.current) void openWindow();
   });

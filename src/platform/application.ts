@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
@@ -15,9 +15,15 @@ import type { WindowBrowser } from './windowBrowser.ts';
 /** The built files lie in dist/main or dist/chunks. */
 const APP_DIR = join(import.meta.dirname, '..', '..');
 
-const manifest: { version: string; build?: string } = JSON.parse(
-  readFileSync(join(APP_DIR, 'package.json'), 'utf8'),
-);
+const MANIFEST_FILE = join(APP_DIR, 'package.json');
+const manifest: Manifest = JSON.parse(readFileSync(MANIFEST_FILE, 'utf8'));
+
+interface Manifest {
+  version: string;
+  build?: string;
+}
+
+const buildOf = ({ build, version }: Manifest) => build ?? version;
 
 /** The life of the process. */
 export class Application implements App {
@@ -25,7 +31,7 @@ export class Application implements App {
   readonly resourcesDir = join(APP_DIR, 'resources');
   readonly packaged = !existsSync(join(APP_DIR, 'src'));
   readonly version = manifest.version;
-  readonly build = manifest.build ?? manifest.version;
+  readonly build = buildOf(manifest);
   readonly scriptMode = { executable: process.execPath, env: {} };
   /** For the updater: runs when all has closed, right before the process ends. */
   readonly lastSteps: ((startsAgain: boolean) => void | Promise<void>)[] = [];
@@ -99,6 +105,11 @@ export class Application implements App {
     this.#lock = lock ? 'taken' : 'refused';
     if (lock) this.#held.push(lock);
     return lock !== null;
+  }
+
+  async installedBuild() {
+    const text = await readFile(MANIFEST_FILE, 'utf8').catch(() => null);
+    return text === null ? null : buildOf(JSON.parse(text));
   }
 
   async holdPageFiles() {

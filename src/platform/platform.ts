@@ -27,6 +27,8 @@ export interface App {
   readonly version: string;
   /** Tells builds of the same version apart. */
   readonly build: string;
+  /** Of the files as they are now; null when they are gone. */
+  installedBuild(): Promise<string | null>;
   /** Holds `dist` and `build`. */
   readonly appDir: string;
   /** The programs that come with the application. */

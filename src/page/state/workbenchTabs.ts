@@ -1,5 +1,6 @@
 import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
 import type { TerminalRecord } from '../../protocol/terminals.ts';
+import { shortened } from '../../protocol/values.ts';
 import { lastPathSegment, type StoredWorkbenchTab, type WorkbenchState } from '../../protocol/workbench.ts';
 import type { FilePreview } from '../../protocol/workspaceFiles.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
@@ -202,9 +203,6 @@ function externalFileTitle(path: string) {
   const name = segments.at(-1) ?? path;
   return name.toLowerCase() === 'skill.md' && segments.length > 1 ? segments.slice(-2).join('/') : name;
 }
-
-const shortened = (text: string, length: number) =>
-  text.length > length ? `${text.slice(0, length - 1)}…` : text;
 
 // ------------------------------------------------------------ changing the list
 

@@ -59,14 +59,12 @@ test('files that git keeps are found even if it is told to ignore them', async (
   const { root, sh } = await repositoryWith({ '.gitignore': '*.log\nout\n', '.ignore': '!b.log\n' });
   sh(`mkdir out; touch a.log b.log c.log out/app.js gone.log; ln -s a.log link.log
     git add -f a.log b.log out/app.js gone.log link.log; rm gone.log`);
-  expect(await startSearch().listPaths(root)).toEqual([
-    '.gitignore',
-    '.ignore',
-    'a.log',
-    'b.log',
-    'link.log',
-    'out/app.js',
-  ]);
+  const search = startSearch();
+  const files = ['.gitignore', '.ignore', 'a.log', 'b.log', 'link.log', 'out/app.js'];
+  expect(await search.listPaths(root)).toEqual(files);
+  sh('git add -f c.log; rm a.log');
+  search.invalidate(root);
+  expect(await search.listPaths(root)).toEqual(['.gitignore', '.ignore', 'b.log', 'c.log', 'out/app.js']);
 });
 
 test('lists again only after an invalidation, also one that came during the listing', async () => {

@@ -6,12 +6,10 @@ import { Icon } from '../../kit/Icon.tsx';
 import { StatusDot, type DotStatus } from '../../kit/StatusDot.tsx';
 import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
 import { useLatest } from '../../kit/useLatest.ts';
-import { addOutput, NO_OUTPUT } from './taskOutput.ts';
+import { addOutput, NO_OUTPUT, readUpToNow } from './taskOutput.ts';
 import './TaskOutputView.css';
 
 const TASK_OUTPUT_POLL_MS = 1000;
-/** So many parts are read at once of a command that prints faster than anybody can read. */
-const MOST_PARTS = 10;
 /** Whoever is so near to the end wants to see what comes. */
 const TASK_OUTPUT_FOLLOW_PX = 24;
 
@@ -104,19 +102,18 @@ function useTaskOutput(sessionId: string, taskId: string, active: boolean) {
     if (isReading.current) return;
     isReading.current = true;
     try {
-      for (let isComplete = false, parts = 1; !isComplete; parts++) {
-        const offset = nextOffset.current;
-        const part = await orvanteelDesktop.readBackgroundTaskOutput({ sessionId, taskId, offset });
-        setMissing(!part);
-        if (!part) return;
-        nextOffset.current = part.nextOffset;
-        setInfo(part);
-        setUnfinishedLine(part.unfinishedLine ?? '');
-        setOutput(before => addOutput(before, part));
-        // One answer holds only so much, and after the end nobody asks again.
-        const isUpToDate = part.unfinishedLine !== undefined || parts === MOST_PARTS;
-        isComplete = part.nextOffset === offset || (part.status === 'running' && isUpToDate);
-      }
+      await readUpToNow(
+        nextOffset.current,
+        offset => orvanteelDesktop.readBackgroundTaskOutput({ sessionId, taskId, offset }),
+        (part, startsAnew) => {
+          setMissing(!part);
+          if (!part) return;
+          nextOffset.current = part.nextOffset;
+          setInfo(part);
+          setUnfinishedLine(part.unfinishedLine ?? '');
+          setOutput(before => addOutput(startsAnew ? NO_OUTPUT : before, part));
+        },
+      );
     } catch (error) {
       // The next time it goes on where it was.
       console.warn('The output could not be read:', error);

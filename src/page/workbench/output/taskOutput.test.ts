@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { addOutput, NO_OUTPUT } from './taskOutput.ts';
+import { addOutput, NO_OUTPUT, readUpToNow } from './taskOutput.ts';
 import { taskOutputStatus } from './TaskOutputView.tsx';
 
 test('keeps the last 400,000 characters, from the beginning of a line on', () => {
@@ -16,6 +16,24 @@ test('keeps the last 400,000 characters, from the beginning of a line on', () =>
   const ended = addOutput(oneLine, { text: '\n', truncatedHead: false });
   expect(ended.text).toBe(`${'x'.repeat(399_999)}\n`);
 });
+
+test.each(['running', 'completed'] as const)(
+  'of much output that is new, the end is read: %s',
+  async status => {
+    const end = 10_000_000;
+    const state = { command: 'make', startedAt: '', status, text: '', truncatedHead: false };
+    const asked: number[] = [];
+    let next = 1000;
+    const read = async (offset: number) => {
+      asked.push(offset);
+      const nextOffset = offset === 0 ? end : Math.min(end, offset + 500_000);
+      return { ...state, nextOffset };
+    };
+    await readUpToNow(next, read, part => (next = part!.nextOffset));
+    expect(asked.slice(0, 3)).toEqual([1000, 501_000, 0]);
+    expect([next, asked.length]).toEqual([end, status === 'running' ? 3 : 4]);
+  },
+);
 
 test.each([
   [{ status: 'running' }, 'Running · 1m 15s', 'running'],

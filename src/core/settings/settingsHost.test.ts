@@ -117,7 +117,8 @@ test('only the latest read of each reader is brought up to date', async () => {
   await ask({ type: 'settings:get', requestId: 'first' });
   await ask({ type: 'settings:get', requestId: 'second' });
   await ask({ type: 'settings:get', requestId: 'desktop-chat-models:a:1' });
-  await release(3);
+  // The chat's read starts no MCP server.
+  await release(2);
   await vi.waitFor(() => expect(window.refreshed).toHaveLength(2));
   expect(window.refreshed.sort()).toEqual(['desktop-chat-models:a:1', 'second']);
 });
@@ -128,7 +129,7 @@ test('a save drops the refreshes under way, and the Settings screen of the same 
   await ask({ type: 'settings:get', requestId: 'screen' });
   await ask({ type: 'settings:get', requestId: 'desktop-chat-models:a:1' });
   await ask({ type: 'settings:saveGlobal', settings });
-  await release(3);
+  await release(2);
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
   await ask({ type: 'settings:saveProject', settings, workspaceRoot: project });
   await ask({ type: 'settings:get', requestId: 'next' });
@@ -226,7 +227,6 @@ test('a refresh that began during a sign-out does not bring the old account back
   // One that may come, and would come after both.
   const later = 'desktop-chat-models:a:1';
   await ask({ type: 'settings:get', requestId: later });
-  await release(1);
   await vi.waitFor(() => expect(window.refreshed).toEqual(['meanwhile', later]));
 });
 

@@ -496,6 +496,8 @@ export class DesktopSettingsHost {
     let patience: NodeJS.Timeout | undefined;
     try {
       const payload = await this.#loadPayload(await this.#workspaces.getWorkspaceRoot(requestedRoot), {
+        // The chat reads its models whenever the user goes to another project.
+        skipsMcpStatus: stamp.reader?.consumer === 'chat-models',
         onKnown: known =>
           (patience = setTimeout(() => void tell(remotePartOf(known)).catch(warn), MCP_PATIENCE_MS)),
       });

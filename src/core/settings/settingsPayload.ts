@@ -26,6 +26,8 @@ type PayloadWithoutMcp = Omit<
 export interface PayloadOptions {
   /** Everything comes from this machine's files, and at once. */
   cacheOnly?: boolean;
+  /** Nobody wants to know how the MCP servers are doing, so none is started. */
+  skipsMcpStatus?: boolean;
   /** Told what is known while the MCP servers may still be starting. */
   onKnown?: (payload: PayloadWithoutMcp) => void;
 }
@@ -34,7 +36,7 @@ export interface PayloadOptions {
 export async function buildSettingsPayload(
   { authManager, gatewayAuthManager, mcp, getProjectRoot, shellProblem }: PayloadSources,
   workspaceRoot: string | undefined,
-  { cacheOnly = false, onKnown }: PayloadOptions = {},
+  { cacheOnly = false, skipsMcpStatus = false, onKnown }: PayloadOptions = {},
 ): Promise<SettingsPayload> {
   const config = await loadConfig();
   const { backendUrl } = config;
@@ -86,7 +88,7 @@ export async function buildSettingsPayload(
       workspaceRoot,
       getProjectRoot,
       serverEnabled: effectiveSettings.mcp.serverEnabled,
-      localOnly: cacheOnly,
+      localOnly: cacheOnly || skipsMcpStatus,
     }).catch((error: Error) =>
       // Users write that file by hand, and a slip there must not keep them from all other settings.
       ({ status: [], mcpServers: {}, projectMcpServers: [], mcpProblem: error.message }),

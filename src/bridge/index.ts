@@ -157,6 +157,7 @@ expose('orvanteelWindow', {
   onLeaving: fn => subscribe('desktop:leaving', fn),
   leave: () => invoke('desktop:leave'),
   reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
+  isReadAloud: () => invoke('desktop:is-read-aloud'),
   stopGitWork: input => invoke('desktop:stop-git-work', input),
 } satisfies OrvanteelWindow);
 

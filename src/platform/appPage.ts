@@ -7,7 +7,12 @@ import type { WindowHost } from './windowHost.ts';
 
 export type EditingCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll';
 type TargetInfo = { targetId: string; type: string; url: string };
+type Histogram = { name: string; buckets: { low: number }[] };
 
+/** The browser counts which details of its pages other programs have asked for. No event tells of it. */
+const ACCESSIBILITY_MODES = 'Accessibility.ModeFlag';
+/** Only screen readers want these. */
+const LINES_OF_TEXT = 2;
 /** The browser puts pages to sleep that nobody looks at, and a page can hang. */
 const LONGEST_SILENCE_MS = 5000;
 
@@ -55,6 +60,16 @@ export class AppPageView implements AppPage {
 
   zoomFactor() {
     return this.#zoomFactor;
+  }
+
+  async isReadAloud() {
+    const { histograms } = await this.#host.connection.browser.send('Browser.getHistograms', {
+      query: ACCESSIBILITY_MODES,
+    });
+    return histograms.some(
+      ({ name, buckets }: Histogram) =>
+        name === ACCESSIBILITY_MODES && buckets.some(({ low }) => low === LINES_OF_TEXT),
+    );
   }
 
   edit(command: EditingCommand) {

@@ -125,6 +125,8 @@ export interface AppPage {
   keptUp(): Promise<void>;
   /** 1.25 after zooming in. */
   zoomFactor(): number;
+  /** Whether a screen reader has come to the browser. Perhaps it comes later. */
+  isReadAloud(): Promise<boolean>;
   /** Acts on what has the focus. */
   edit(command: 'cut' | 'copy' | 'paste'): void;
   openDevTools(): void;

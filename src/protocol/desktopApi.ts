@@ -374,6 +374,8 @@ export interface OrvanteelWindow {
   /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
    *  faster than its terminal draws has to wait. */
   reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
+  /** Whether a screen reader follows the window. Perhaps it does so later. */
+  isReadAloud(): Promise<boolean>;
   /** Ends the commit or the sync that is under way; that one answers how far it came. */
   stopGitWork(input: InWorkspace<{ work: 'commit' | 'sync' }>): Promise<void>;
 }

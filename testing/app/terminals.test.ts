@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { findChromium } from '../../src/platform/findChromium.ts';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
@@ -34,9 +35,19 @@ test('a terminal opens in the project, takes what is typed and ends with its she
   await write(app, 'echo "$((6*7)) in ${PWD##*/}"');
   await app.press('Enter');
   await expect.poll(() => shown(app)).toContain('42 in harbour');
+  // A copy of it for screen readers would make all terminals slower.
+  expect(await app.evaluate(() => document.querySelector('.xterm-accessibility'))).toBeNull();
   await write(app, 'exit');
   await app.press('Enter');
   await app.waitForGone('tab', 'harbour');
+});
+
+test('a screen reader finds what terminals print', async () => {
+  const browser = join(await folderForTest(), 'browser');
+  const script = `#!/bin/sh\nexec '${findChromium()}' "$@" --force-renderer-accessibility\n`;
+  await writeFile(browser, script, { mode: 0o755 });
+  const app = await openTerminal({ ORVANTEEL_CHROMIUM: browser });
+  await app.waitUntil(() => document.querySelector('.xterm-accessibility') !== null);
 });
 
 test.each([

@@ -26,6 +26,7 @@ export function answerWindowRequests(
       mainWindow.page?.edit(command);
       return { ok: true };
     },
+    'desktop:is-read-aloud': () => mainWindow.page?.isReadAloud() ?? false,
     'desktop:open-external': async address => {
       const url = trimmedText(address);
       if (!isWebAddress(url)) {

@@ -5,7 +5,8 @@ import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
 
 /** What the application's state needs of the browser window, so that tests can do without one. */
-export interface PageWindow extends Drawer, Omit<OrvanteelWindow, 'reportTerminalDrawn' | 'stopGitWork'> {
+export interface PageWindow
+  extends Drawer, Omit<OrvanteelWindow, 'reportTerminalDrawn' | 'isReadAloud' | 'stopGitWork'> {
   /** For choices: a crash may take the last ones. */
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** For what the user has written. */

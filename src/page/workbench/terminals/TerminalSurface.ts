@@ -85,8 +85,7 @@ export class TerminalSurface {
 
     const focused = () => {
       this.#blinkForAWhile();
-      // Perhaps it was wanted in another terminal meanwhile.
-      if (isReadAloud()) this.readAloud();
+      void this.#followScreenReader();
     };
     host.addEventListener('focusin', focused);
 
@@ -101,6 +100,7 @@ export class TerminalSurface {
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
     );
     void orvanteelWindow.reportTerminalDrawn({ id, length: 0 });
+    void this.#followScreenReader();
     void this.#replay();
   }
 
@@ -150,8 +150,7 @@ export class TerminalSurface {
   /** From now on screen readers find what terminals print, and say it. */
   readAloud() {
     remember(localStorage, READ_ALOUD_KEY, 'true');
-    this.#widget.options.screenReaderMode = true;
-    this.#widget.textarea!.ariaDescription = null;
+    void this.#followScreenReader();
   }
 
   /** As typed input, so that a shell can tell it from keys. With nothing to paste it gets the fallback. */
@@ -163,6 +162,16 @@ export class TerminalSurface {
     if (this.#isGone) return;
     if (text) this.#widget.paste(withoutControls(text));
     else if (fallback) this.#widget.input(fallback);
+  }
+
+  /** Perhaps one has come meanwhile, or was wanted in another terminal. */
+  async #followScreenReader() {
+    if (this.#widget.options.screenReaderMode) return;
+    // The browser may be closing, or not know. Then there still is the button.
+    const isWanted = isReadAloud() || (await orvanteelWindow.isReadAloud().catch(() => false));
+    if (!isWanted || this.#isGone) return;
+    this.#widget.options.screenReaderMode = true;
+    this.#widget.textarea!.ariaDescription = null;
   }
 
   #blinkForAWhile() {

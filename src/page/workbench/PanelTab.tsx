@@ -1,4 +1,4 @@
-import type { KeyboardEvent, MouseEventHandler, ReactNode } from 'react';
+import { useId, type KeyboardEvent, type MouseEventHandler, type ReactNode } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
@@ -21,7 +21,7 @@ interface PanelTabProps {
   onContextMenu: MouseEventHandler<HTMLElement>;
 }
 
-/** One of several things that share a panel. Stands in an element with the role "tablist". */
+/** One of several things that share a panel. Stands in a `PanelTabList`. */
 export function PanelTab({
   id,
   icon,
@@ -35,11 +35,12 @@ export function PanelTab({
   // The Tab key stops at the selected one alone; the arrows lead to the others.
   const tabIndex = selected ? 0 : -1;
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    if (event.target !== event.currentTarget) return;
-    const tabs = [...event.currentTarget.parentElement!.querySelectorAll<HTMLElement>(':scope > [role=tab]')];
+    const list = event.currentTarget.closest('.panel-tab-list')!;
+    const tabs = [...list.querySelectorAll<HTMLElement>('[role=tab]')];
     const index = tabs.indexOf(event.currentTarget);
     const next = { ArrowLeft: index - 1, ArrowRight: index + 1, Home: 0, End: -1 }[event.key];
     if (event.key === 'Enter' || event.key === ' ') onChoose({ takesFocus: true });
+    else if (event.key === 'Delete') onClose();
     else if (next === undefined) return;
     event.preventDefault();
     const other = next === undefined ? undefined : tabs.at(next % tabs.length);
@@ -49,41 +50,41 @@ export function PanelTab({
   return (
     <div
       className="panel-tab"
-      role="tab"
-      tabIndex={tabIndex}
-      data-tab-id={id}
-      aria-selected={selected}
-      aria-label={label}
-      title={tooltip}
-      // The arrow keys click too, without a press of the mouse.
-      onClick={({ detail }) => onChoose({ takesFocus: detail > 0 })}
-      onKeyDown={onKeyDown}
+      data-selected={selected || undefined}
       // The browser would begin to scroll.
       onMouseDown={event => event.button === 1 && event.preventDefault()}
       onAuxClick={({ button, detail }) => button === 1 && detail < 2 && onClose()}
       onContextMenu={onContextMenu}
     >
-      {icon}
-      <span className="panel-tab-label">
-        <RevealedName name={label} />
-      </span>
-      <span className="panel-tab-end">
+      <div
+        id={useId()}
+        role="tab"
+        tabIndex={tabIndex}
+        data-tab-id={id}
+        aria-selected={selected}
+        aria-label={label}
+        title={tooltip}
+        // The arrow keys click too, without a press of the mouse.
+        onClick={({ detail }) => onChoose({ takesFocus: detail > 0 })}
+        onKeyDown={onKeyDown}
+      >
+        {icon}
+        <span className="panel-tab-label">
+          <RevealedName name={label} />
+        </span>
         {hasUnsavedChanges && <span className="panel-tab-unsaved" role="img" aria-label="Unsaved changes" />}
-        <IconButton
-          name={`Close ${label}`}
-          tooltip={closeTooltip}
-          tabIndex={tabIndex}
-          // Whoever closes another one goes on writing where they are.
-          onMouseDown={event => event.preventDefault()}
-          onClickCapture={ignoreSecondPress}
-          onClick={event => {
-            event.stopPropagation();
-            onClose();
-          }}
-        >
-          <Icon of={X} size={14} />
-        </IconButton>
-      </span>
+      </div>
+      <IconButton
+        name={`Close ${label}`}
+        tooltip={closeTooltip}
+        tabIndex={tabIndex}
+        // Whoever closes another one goes on writing where they are.
+        onMouseDown={event => event.preventDefault()}
+        onClickCapture={ignoreSecondPress}
+        onClick={onClose}
+      >
+        <Icon of={X} size={14} />
+      </IconButton>
     </div>
   );
 }

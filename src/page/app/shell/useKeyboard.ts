@@ -54,7 +54,7 @@ export function closeFocusedTab() {
   const { activeElement } = document;
   const panel = activeElement === document.body ? lastPanel : activeElement?.closest(TAB_PANEL);
   if (!panel?.checkVisibility({ visibilityProperty: true })) return;
-  panel.querySelector<HTMLElement>('[role="tab"][aria-selected="true"] button')?.click();
+  panel.querySelector<HTMLElement>('.panel-tab[data-selected] > button')?.click();
 }
 
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key

@@ -250,7 +250,7 @@ test('what the user is writing into a file goes on there while the agent opens a
   const { use, finish } = await beginTurn();
   const { port } = await siteForTest();
   await app.click('button', 'Show right panel');
-  await app.within('region', 'Files').click('button', 'notes.txt');
+  await app.within('region', 'Files').click('treeitem', 'notes.txt');
   await app.waitUntil('document.querySelector(".cm-content") !== null');
   await app.evaluate('document.querySelector(".cm-content").focus()');
   await app.press('x');

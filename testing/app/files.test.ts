@@ -41,7 +41,7 @@ test.each([
   ['old line breaks', 'a\rb', ['x'], 'xa\rb'],
 ])('saving changes only what was typed: %s', async (_, text, keys, saved) => {
   const { read } = await showFolder({ 'a.txt': text });
-  await app.click('button', 'a.txt');
+  await app.click('treeitem', 'a.txt');
   await app.click('textbox', 'a.txt');
   await press('Control+Home', ...keys, 'Control+s');
   await expect.poll(() => read('a.txt')).toBe(saved);
@@ -50,11 +50,11 @@ test.each([
 test('a change on the disk shows without being an edit; undo, caret and place outlive other files', async () => {
   const lines = Array.from({ length: 300 }, (_, line) => `line ${line + 1}`);
   const { folder } = await showFolder({ 'a.txt': lines.join('\n'), 'b.txt': '' });
-  await app.click('button', 'a.txt');
+  await app.click('treeitem', 'a.txt');
   await app.click('textbox', 'a.txt');
   await press('Control+End', 'X');
   await expect.poll(edits).toBe('1 edits');
-  await app.click('button', 'b.txt');
+  await app.click('treeitem', 'b.txt');
   await app.waitFor('textbox', 'b.txt');
   await app.click('tab', /^a\.txt/);
   await app.waitFor('textbox', 'a.txt');
@@ -76,7 +76,7 @@ test('a change on the disk shows without being an edit; undo, caret and place ou
 test('a document stays where it is read when its file changes further up', async () => {
   const sections = Array.from({ length: 80 }, (_, number) => `## Part ${number}\n\nWords.\n`).join('\n');
   const { folder } = await showFolder({ 'a.md': sections });
-  await app.click('button', 'a.md');
+  await app.click('treeitem', 'a.md');
   await app.waitFor('heading', 'Part 40');
   const top = () =>
     app.evaluate(() => {
@@ -96,7 +96,7 @@ test('a document stays where it is read when its file changes further up', async
 test('a new line after a long one is shown from its beginning', async () => {
   await showFolder({ 'a.txt': `    ${'long '.repeat(100)}` });
   const left = () => app.evaluate(() => document.querySelector('.cm-scroller')!.scrollLeft);
-  await app.click('button', 'a.txt');
+  await app.click('treeitem', 'a.txt');
   await app.click('textbox', 'a.txt');
   await press('End');
   await expect.poll(left).toBeGreaterThan(1000);
@@ -125,7 +125,7 @@ test('the filter keeps the chosen file in view, and finds anew what it has found
   await app.waitFor('textbox', 'found-59.ts');
   await app.click('textbox', 'Filter files by name');
   await press('ArrowDown', 'Escape');
-  await app.click('button', 'found-30.ts');
+  await app.click('treeitem', 'found-30.ts');
   await app.waitFor('textbox', 'found-30.ts');
   await app.click('textbox', 'Filter files by name');
   await press(...'found', 'Enter');
@@ -135,14 +135,14 @@ test('the filter keeps the chosen file in view, and finds anew what it has found
 test('files are created, renamed and found where the user works', async () => {
   const { read } = await showFolder({ 'src/old.ts': 'needle\n', 'b.txt': 'needle' });
   await expect.poll(names).toEqual(['src', 'b.txt']);
-  await app.click('button', 'src');
+  await app.click('treeitem', 'src');
   await app.click('button', 'New file');
   await press(...'lib/new.ts', 'Enter');
   await app.waitFor('textbox', 'src/lib/new.ts');
   await expect.poll(names).toEqual(['src', 'lib', 'new.ts', 'old.ts', 'b.txt']);
   expect(await read('src/lib/new.ts')).toBe('');
 
-  await app.click('button', 'old.ts', { button: 'right' });
+  await app.click('treeitem', 'old.ts', { button: 'right' });
   await app.click('menuitem', 'Rename');
   await press('b', 'Control+a', ...'../b.ts', 'Enter');
   await app.waitFor('alert');
@@ -158,10 +158,33 @@ test('files are created, renamed and found where the user works', async () => {
   await expect.poll(() => app.within('region', 'Files').text('status')).toBe('2 matching lines in 2 files');
 });
 
+test('the arrow keys lead through the tree, and each row tells its place, however many are out of view', async () => {
+  const names = Array.from({ length: 300 }, (_, index) => `file-${index + 100}.txt`);
+  await showFolder(Object.fromEntries([...names, 'src/lib/a.ts', 'src/b.ts'].map(name => [name, ''])));
+  const walk = async (keys: string[], place: string) => {
+    await press(...keys);
+    await expect.poll(placeOfFocused).toBe(place);
+  };
+  await app.click('treeitem', 'src');
+  await app.waitFor('treeitem', 'lib');
+  await walk(['ArrowDown', 'ArrowRight'], 'lib, level 2, 1 of 2, open');
+  await app.waitFor('treeitem', 'a.ts');
+  await walk(['ArrowRight'], 'a.ts, level 3, 1 of 1');
+  await walk(['End'], 'file-399.txt, level 1, 301 of 301');
+  await walk(['Home', 'ArrowLeft', 'ArrowDown'], 'file-100.txt, level 1, 2 of 301');
+});
+
+const placeOfFocused = () =>
+  app.evaluate(() => {
+    const { textContent, ariaLevel, ariaPosInSet, ariaSetSize, ariaExpanded } = document.activeElement!;
+    const isOpen = ariaExpanded === 'true' ? ', open' : '';
+    return `${textContent}, level ${ariaLevel}, ${ariaPosInSet} of ${ariaSetSize}${isOpen}`;
+  });
+
 test('a file found by its name is in view once the tree is shown again', async () => {
   const names = Array.from({ length: 300 }, (_, index) => `file-${index}.txt`);
   await showFolder(Object.fromEntries(names.map(name => [name, ''])));
-  await app.waitFor('button', 'file-0.txt');
+  await app.waitFor('treeitem', 'file-0.txt');
   await app.type('textbox', 'Filter files by name', 'file-250');
   await app.waitFor('option', /file-250/);
   await press('Enter');

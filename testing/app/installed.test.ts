@@ -45,7 +45,7 @@ test.skipIf(!existsSync('/usr/bin/dpkg'))(
     // Whoever still works in it can go on, also with parts that they had not used before.
     await app.click('button', 'Show right panel');
     const panel = app.within('complementary', 'Right panel');
-    await panel.within('region', 'Files').click('button', 'tide.txt');
+    await panel.within('region', 'Files').click('treeitem', 'tide.txt');
     await panel.waitFor('textbox', /tide\.txt/);
     await app.click('button', 'New tab');
     await app.click('menuitem', 'Terminal');

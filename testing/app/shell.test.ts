@@ -143,7 +143,7 @@ test('a conversation that is restored from the archive has its worktree again, a
   await app.reload();
   await app.click('button', /^Soundings/);
   await app.click('button', 'Show right panel');
-  await app.waitFor('button', 'tides.txt');
+  await app.waitFor('treeitem', 'tides.txt');
   await app.click('button', 'Archive conversation');
   // It stays open when the next conversation comes, which takes the focus otherwise.
   await app.click('button', 'Organize sidebar');
@@ -153,7 +153,7 @@ test('a conversation that is restored from the archive has its worktree again, a
   await app.click('button', /^Soundings/);
   await app.waitUntil(() => document.body.textContent!.includes('Could not find'));
   await app.click('button', 'Restore conversation');
-  await app.waitFor('button', 'tides.txt');
+  await app.waitFor('treeitem', 'tides.txt');
 });
 
 test('a conversation opens beside the panel that it was left with, and a hidden panel gives the focus back', async () => {

@@ -35,7 +35,7 @@ test('text that is not saved survives other conversations, and is asked about be
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
   const onDisk = () => readFile(join(folder, 'a.txt'), 'utf8');
   const editor = () => app.evaluate(() => document.querySelector<HTMLElement>('.cm-content')?.innerText);
-  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
   await panel.type('textbox', /a\.txt/, 'typed ');
   await panel.within('tab', 'a.txt').waitFor('image', 'Unsaved changes');
 
@@ -83,7 +83,7 @@ test('text that is not saved survives other conversations, and is asked about be
 test('what is typed into a file is saved, however long that gets and whatever becomes of it on the disk', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
   const files = panel.within('region', 'Files');
-  await files.click('button', 'a.txt');
+  await files.click('treeitem', 'a.txt');
   await panel.type('textbox', /a\.txt/, 'typed ');
   await writeFile(join(folder, 'a.txt'), 'long\n'.repeat(200_000));
   await app.press('Control+s');
@@ -110,7 +110,7 @@ test('what is typed into a file is saved, however long that gets and whatever be
   await mkdir(folder);
   for (const name of ['a.txt', 'first', 'second']) {
     await writeFile(join(folder, name), 'new');
-    await files.waitFor('button', name);
+    await files.waitFor('treeitem', name);
   }
   await expect.poll(() => panel.text('textbox', /a\.txt/)).toBe('new');
 });
@@ -124,14 +124,14 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   for (const key of ['x', 'Control+s']) await app.press(key);
   await expect.poll(() => readFile(join(folder, 'b'), 'utf8')).toBe('x');
 
-  await panel.within('region', 'Files').click('button', 'b');
+  await panel.within('region', 'Files').click('treeitem', 'b');
   for (const key of ['ArrowUp', 'Enter']) await app.press(key);
   await expect.poll(focused).toMatch(/^a\.txt/);
 });
 
 test('the key that closes a tab closes one after the other, but none from the chat', async () => {
   const { app, panel } = await openPanel({ 'a.txt': '' });
-  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
   await panel.waitFor('tab', 'a.txt');
   await openFromNewTab(app, 'Changes');
   await openFromNewTab(app, 'Browser');
@@ -144,6 +144,10 @@ test('the key that closes a tab closes one after the other, but none from the ch
   await app.press('Control+w');
   await sleep(300);
   await panel.waitFor('tab', 'a.txt');
+  // The tab itself knows another one.
+  await app.evaluate(() => document.querySelector<HTMLElement>('.workbench [role=tab]')!.focus());
+  await app.press('Delete');
+  await panel.waitForGone('tab', 'a.txt');
 });
 
 test('two conversations of a project share its commit message, and it is committed once', async () => {
@@ -223,7 +227,7 @@ test('a terminal keeps its size while the panel is hidden, and its screen while 
 
 test('in a file Enter stays a new line, Tab takes a suggestion, and what is searched for is taken as typed', async () => {
   const { app, panel } = await openPanel({ 'a.py': '\n' + String.raw`x = "\n"` + '\n' });
-  await panel.within('region', 'Files').click('button', 'a.py');
+  await panel.within('region', 'Files').click('treeitem', 'a.py');
   await panel.click('textbox', 'a.py');
   const text = () =>
     app.evaluate(() => [...document.querySelectorAll('.cm-line')].map(line => line.textContent).join('|'));
@@ -252,7 +256,7 @@ test('in a file Enter stays a new line, Tab takes a suggestion, and what is sear
 test('a file is saved from everywhere in its tab, and after a click on Save writing goes on in it', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': '' });
   const onDisk = () => readFile(join(folder, 'a.txt'), 'utf8');
-  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
   await panel.click('textbox', 'a.txt');
   await app.press('a');
   await panel.click('textbox', 'Filter files by name');
@@ -284,7 +288,7 @@ test('what a text search has found follows its files, and what can’t be create
 test('typing in a file that can only be read writes no message, and all that is selected is copied', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': '' });
   await writeFile(join(folder, 'a.txt'), Buffer.from('caf\xe9\n'.repeat(5000), 'latin1'));
-  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
   await panel.waitFor('StaticText', /Editing is disabled/);
   await panel.click('textbox', 'a.txt');
   await app.press('x');
@@ -300,7 +304,7 @@ test('typing in a file that can only be read writes no message, and all that is 
 
 test('text that is not saved outlives a crash of the page, until its user gives it up', async () => {
   const { app, panel, start } = await openPanel({ 'a.txt': 'one\n' }, await folderForTest());
-  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
   await panel.type('textbox', /a\.txt/, 'typed ');
   await app.waitUntil(() => orvanteelTexts.getItem('orvanteel.unsavedFiles')?.includes('typed'));
   app.session.send('Page.crash').catch(() => {});
@@ -319,7 +323,7 @@ test('text that is not saved outlives a crash of the page, until its user gives 
 
 test('text that is not saved is there again when the system has ended the application', async () => {
   const { app, panel, start } = await openPanel({ 'a.txt': 'one\n' }, await folderForTest());
-  await panel.within('region', 'Files').click('button', 'a.txt');
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
   await panel.type('textbox', /a\.txt/, 'typed ');
   await panel.within('tab', 'a.txt').waitFor('image', 'Unsaved changes');
   expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });

@@ -31,7 +31,7 @@ limit({
       await openProject(app, 'project', { 'ships.ts': largeFile });
       await app.resize(1400, 900);
       await app.click('button', 'Show right panel');
-      await app.within('region', 'Files').click('button', 'ships.ts');
+      await app.within('region', 'Files').click('treeitem', 'ships.ts');
       await app.click('textbox', 'ships.ts');
       await app.evaluate(() => new Promise(resolve => setTimeout(resolve, 2000)));
       // The browser prepares code when it first runs: the very first letter takes any editor about 20 ms.

@@ -1,7 +1,7 @@
 /** What can open one of these gets the focus back from it. */
 const LAYER = '.app-menu, dialog';
 const FOCUSABLE =
-  'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [tabindex="0"]:not([role="separator"])';
+  'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
 
 /** Where an element stands, as long as its parent stays. */
 interface Place {

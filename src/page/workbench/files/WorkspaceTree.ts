@@ -1,13 +1,12 @@
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import type { TreePlace } from '../../kit/Tree.tsx';
 import { Store } from '../../state/store.ts';
 import { movedPath } from '../../state/workspacePaths.ts';
 
-export interface TreeRow {
+export interface TreeRow extends TreePlace {
   entry: WorkspaceEntry;
-  depth: number;
-  isOpen: boolean;
 }
 
 interface TreeState {
@@ -107,13 +106,19 @@ export class WorkspaceTree extends Store<TreeState> {
     const rowByPath = new Map<string, TreeRow>();
     const opened: string[] = [];
     const add = (folder: string, depth: number) => {
-      for (const entry of this.#entriesByFolder.get(folder) ?? []) {
+      const entries = this.#entriesByFolder.get(folder) ?? [];
+      for (const [index, entry] of entries.entries()) {
         const path = entry.relativePath;
-        const isOpen = entry.type === 'directory' && this.#openFolders.has(path);
+        const isOpen = entry.type === 'directory' ? this.#openFolders.has(path) : undefined;
         const known = before.get(path);
+        const isSame =
+          known?.entry === entry &&
+          known.isOpen === isOpen &&
+          known.position === index + 1 &&
+          known.siblingCount === entries.length;
         rowByPath.set(
           path,
-          known?.entry === entry && known.isOpen === isOpen ? known : { entry, depth, isOpen },
+          isSame ? known : { entry, depth, isOpen, position: index + 1, siblingCount: entries.length },
         );
         if (!isOpen) continue;
         if (!known?.isOpen) opened.push(path);

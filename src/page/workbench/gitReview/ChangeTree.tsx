@@ -1,16 +1,17 @@
-import { memo, useMemo, useState } from 'react';
+import { memo, useId, useMemo, useState, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { ChevronDown, ChevronRight, Folder, FolderOpen } from 'lucide-react';
-import { classNames } from '../../kit/classNames.ts';
 import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
-import { WindowedRows } from '../../kit/WindowedRows.tsx';
+import { Tree, treeItem } from '../../kit/Tree.tsx';
 import { buildChangeTree, changeTreeRows, type ChangeTreeRow } from './buildChangeTree.ts';
 import { FileButtons, FileMarks, titleOf, type FileActions } from './ReviewFile.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
 import './ChangeTree.css';
 
 const ROW_HEIGHT = 28;
+/** A repository that has taken a folder's place is listed beside what is gone of it. */
+const keyOf = ({ kind, path }: Pick<ChangeTreeRow, 'kind' | 'path'>) => `${kind}:${path}`;
 
 interface ChangeTreeProps {
   files: readonly ReviewedFile[];
@@ -34,20 +35,28 @@ export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
   };
   return (
     <div className="change-tree">
-      <WindowedRows rows={rows} keyOf={row => `${row.kind}:${row.path}`} heightOf={() => ROW_HEIGHT}>
-        {row =>
+      <Tree
+        label="Changed files"
+        rows={rows}
+        keyOf={row => keyOf(row)}
+        rowHeight={ROW_HEIGHT}
+        selectedKey={keyOf({ kind: 'file', path: selectedPath ?? '' })}
+        onToggle={({ path }) => toggle(path)}
+      >
+        {(row, isTabStop) =>
           row.kind === 'folder' ? (
-            <ChangeTreeFolder row={row} onToggle={toggle} />
+            <ChangeTreeFolder row={row} isTabStop={isTabStop} onToggle={toggle} />
           ) : (
             <ChangeTreeFile
               row={row}
               isSelected={row.path === selectedPath}
+              isTabStop={isTabStop}
               disabled={disabled}
               actions={actions}
             />
           )
         }
-      </WindowedRows>
+      </Tree>
     </div>
   );
 });
@@ -55,17 +64,30 @@ export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
 type FolderRow = Extract<ChangeTreeRow, { kind: 'folder' }>;
 type FileRow = Extract<ChangeTreeRow, { kind: 'file' }>;
 
-function ChangeTreeFolder({ row, onToggle }: { row: FolderRow; onToggle(path: string): void }) {
+interface ChangeTreeFolderProps {
+  row: FolderRow;
+  isTabStop: boolean;
+  onToggle(path: string): void;
+}
+
+function ChangeTreeFolder({ row, isTabStop, onToggle }: ChangeTreeFolderProps) {
   const { depth, name, path, isOpen } = row;
   return (
-    <div className="change-tree-row" style={{ '--depth': depth }}>
-      <button type="button" title={path} aria-expanded={isOpen} onClick={() => onToggle(path)}>
+    <div
+      {...treeItem(row, keyOf(row), isTabStop)}
+      className="change-tree-row"
+      style={{ '--depth': depth }}
+      title={path}
+      onClick={() => onToggle(path)}
+      onKeyDown={clickByKey}
+    >
+      <div className="change-tree-name">
         <Icon of={isOpen ? ChevronDown : ChevronRight} size={14} />
         <Icon of={isOpen ? FolderOpen : Folder} />
         <span>
           <RevealedName name={name} />
         </span>
-      </button>
+      </div>
     </div>
   );
 }
@@ -73,39 +95,52 @@ function ChangeTreeFolder({ row, onToggle }: { row: FolderRow; onToggle(path: st
 interface ChangeTreeFileProps {
   row: FileRow;
   isSelected: boolean;
+  isTabStop: boolean;
   disabled: boolean;
   actions: FileActions;
 }
 
 const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) {
-  const { row, isSelected, disabled, actions } = props;
+  const { row, isSelected, isTabStop, disabled, actions } = props;
   const { depth, name, path, file } = row;
   // The buttons are seen only there, and drawing them for all rows takes as long as the rows.
   const [wasReached, setReached] = useState(false);
   const onReach = () => setReached(true);
+  const nameId = useId();
   return (
     <div
-      className={classNames('change-tree-row', isSelected && 'is-selected')}
+      {...treeItem(row, keyOf(row), isTabStop)}
+      className="change-tree-row"
       style={{ '--depth': depth + 1 }}
+      title={titleOf(file)}
+      // Not by the names of its buttons.
+      aria-labelledby={nameId}
+      aria-selected={isSelected}
       onPointerEnter={onReach}
       onFocus={onReach}
+      onClick={() => actions.onSelect(path)}
+      onDoubleClick={() => actions.onOpen(path)}
+      onKeyDown={clickByKey}
     >
-      <button
-        type="button"
-        title={titleOf(file)}
-        aria-current={isSelected || undefined}
-        onClick={() => actions.onSelect(path)}
-        onDoubleClick={() => actions.onOpen(path)}
-      >
+      <div className="change-tree-name" id={nameId}>
         <FileTypeIcon name={name} />
         <span>
           <RevealedName name={name} />
         </span>
         <FileMarks file={file} compact />
-      </button>
-      <div className="change-tree-actions">
+      </div>
+      <div className="change-tree-actions" onClick={stop} onDoubleClick={stop}>
         {wasReached && <FileButtons file={file} disabled={disabled} actions={actions} />}
       </div>
     </div>
   );
 });
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+/** A row that holds buttons can't be one itself. */
+function clickByKey(event: KeyboardEvent<HTMLElement>) {
+  if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return;
+  event.preventDefault();
+  event.currentTarget.click();
+}

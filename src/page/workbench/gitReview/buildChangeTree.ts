@@ -1,3 +1,4 @@
+import type { TreePlace } from '../../kit/Tree.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
 
 interface ChangeTreeNode {
@@ -9,9 +10,9 @@ interface ChangeTreeNode {
 }
 
 /** A row of the tree as it is shown. */
-export type ChangeTreeRow =
-  | { kind: 'folder'; depth: number; name: string; path: string; isOpen: boolean }
-  | { kind: 'file'; depth: number; name: string; path: string; file: ReviewedFile };
+export type ChangeTreeRow = TreePlace & { name: string; path: string } & (
+    { kind: 'folder' } | { kind: 'file'; file: ReviewedFile }
+  );
 
 const { compare } = new Intl.Collator();
 
@@ -42,15 +43,18 @@ export function changeTreeRows(
   closedFolders: ReadonlySet<string>,
   depth = 0,
 ): ChangeTreeRow[] {
+  const siblingCount = directories.length + files.length;
   return [
-    ...directories.flatMap(folder => {
+    ...directories.flatMap((folder, index) => {
       const { name, path } = folder;
       const isOpen = !closedFolders.has(path);
-      const row: ChangeTreeRow = { kind: 'folder', depth, name, path, isOpen };
+      const place = { depth, isOpen, position: index + 1, siblingCount };
+      const row: ChangeTreeRow = { kind: 'folder', ...place, name, path };
       return isOpen ? [row, ...changeTreeRows(folder, closedFolders, depth + 1)] : [row];
     }),
-    ...files.map((file): ChangeTreeRow => {
-      return { kind: 'file', depth, name: fileNameOf(file.path), path: file.path, file };
+    ...files.map((file, index): ChangeTreeRow => {
+      const place = { depth, position: directories.length + index + 1, siblingCount };
+      return { kind: 'file', ...place, name: fileNameOf(file.path), path: file.path, file };
     }),
   ];
 }

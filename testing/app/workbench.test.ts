@@ -147,7 +147,7 @@ test('the key that closes a tab closes one after the other, but none from the ch
   // The tab itself knows another one.
   await app.evaluate(() => document.querySelector<HTMLElement>('.workbench [role=tab]')!.focus());
   await app.press('Delete');
-  await panel.waitForGone('tab', 'a.txt');
+  await app.waitForGone('tab', 'a.txt');
 });
 
 test('two conversations of a project share its commit message, and it is committed once', async () => {

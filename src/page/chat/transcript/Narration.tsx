@@ -5,8 +5,9 @@ import { TurnNarrator } from './TurnNarrator.ts';
 
 /** What comes within this time is one text: screen readers don't keep the order of several at once. */
 const COLLECTED_MS = 400;
-/** A text that stays would be read again whenever a dialog closes. Screen readers take it at once. */
-const SPOKEN_MS = 1000;
+/** A text that stays would be read again whenever a dialog closes. On a busy computer it takes long to reach the screen
+ *  reader, which says nothing of what has gone by then. */
+const SPOKEN_MS = 5000;
 
 interface NarrationProps {
   rows: readonly TranscriptRow[];

@@ -4,7 +4,7 @@ import type { DesktopSessionSummary } from '../../src/protocol/conversation.ts';
 import type { SideChatListEntry } from '../../src/protocol/sideChats.ts';
 import { AccountBox } from '../../src/page/app/account/AccountBox.tsx';
 import { OverviewToggle } from '../../src/page/app/overview/OverviewToggle.tsx';
-import { useBackgroundTasks } from '../../src/page/app/overview/useBackgroundTasks.ts';
+import { useBackgroundTasks } from '../../src/page/chat/cards/useBackgroundTasks.ts';
 import { WorkspaceStatus } from '../../src/page/app/overview/WorkspaceStatus.tsx';
 import { Sidebar } from '../../src/page/app/sidebar/Sidebar.tsx';
 import type { SessionTarget } from '../../src/page/state/conversationList.ts';

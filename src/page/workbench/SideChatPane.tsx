@@ -1,5 +1,7 @@
 import { useMemo, useState } from 'react';
 import { sideRunId } from '../../protocol/sideChats.ts';
+import { BackgroundTasksContext } from '../chat/cards/backgroundTasks.ts';
+import { useBackgroundTasks } from '../chat/cards/useBackgroundTasks.ts';
 import { PictureFolder } from '../chat/markdown/TextPicture.tsx';
 import { MemoSideChatView } from '../chat/sideChat/SideChatView.tsx';
 import type { TranscriptRow } from '../rows/types.ts';
@@ -31,32 +33,35 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
   const [onWorkspaceEdit] = useState(() => () => void app.files.reload({ skipsImages: true }));
   const [onSignedOut] = useState(() => () => app.signOut());
   const root = useApp(workspaceRoot);
+  const { tasks } = useBackgroundTasks(sessionId, false);
   return (
     <PictureFolder value={root}>
-      <MemoSideChatView
-        sessionId={sessionId}
-        child={child}
-        askedAt={askedAt}
-        initialMode={useApp(activeMode)}
-        initialModel={useApp(activeModel)}
-        approvalRows={useApp(state => state.conversations.get(runId)?.liveRows ?? NO_ROWS)}
-        openApprovals={openApprovals}
-        onPlanQuestionAnswered={app.prompts.answerPlanQuestion}
-        models={useApp(enabledModels)}
-        modelCatalog={useApp(modelCatalog)}
-        modelProfiles={useApp(offeredModelProfiles)}
-        workspaceRoot={root}
-        workspaceName={useApp(workspaceName)}
-        workspaceVersion={useApp(state => state.workspaceVersion)}
-        fileList={useApp(fileList)}
-        findMentions={app.composer.findMentions}
-        slashCommands={slashCatalog.commands}
-        slashSkills={slashCatalog.skills}
-        slashCatalog={slashCatalog}
-        onWorkspaceEdit={onWorkspaceEdit}
-        onSignedOut={onSignedOut}
-        onCopy={app.references.handleCopyAskMessage}
-      />
+      <BackgroundTasksContext value={tasks}>
+        <MemoSideChatView
+          sessionId={sessionId}
+          child={child}
+          askedAt={askedAt}
+          initialMode={useApp(activeMode)}
+          initialModel={useApp(activeModel)}
+          approvalRows={useApp(state => state.conversations.get(runId)?.liveRows ?? NO_ROWS)}
+          openApprovals={openApprovals}
+          onPlanQuestionAnswered={app.prompts.answerPlanQuestion}
+          models={useApp(enabledModels)}
+          modelCatalog={useApp(modelCatalog)}
+          modelProfiles={useApp(offeredModelProfiles)}
+          workspaceRoot={root}
+          workspaceName={useApp(workspaceName)}
+          workspaceVersion={useApp(state => state.workspaceVersion)}
+          fileList={useApp(fileList)}
+          findMentions={app.composer.findMentions}
+          slashCommands={slashCatalog.commands}
+          slashSkills={slashCatalog.skills}
+          slashCatalog={slashCatalog}
+          onWorkspaceEdit={onWorkspaceEdit}
+          onSignedOut={onSignedOut}
+          onCopy={app.references.handleCopyAskMessage}
+        />
+      </BackgroundTasksContext>
     </PictureFolder>
   );
 }

@@ -10,7 +10,7 @@ import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { useTextOverlays } from '../../kit/useTextOverlays.tsx';
 import { PluginsPage } from '../../plugins/PluginsPage.tsx';
 import { BackgroundTasksContext } from '../../chat/cards/backgroundTasks.ts';
-import { useBackgroundTasks } from '../overview/useBackgroundTasks.ts';
+import { useBackgroundTasks } from '../../chat/cards/useBackgroundTasks.ts';
 import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
 import { CodexAccountPicker } from '../../settings/codex/CodexAccountPicker.tsx';
 import {

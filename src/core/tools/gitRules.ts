@@ -11,6 +11,8 @@ import { toPosix } from './toolPaths.ts';
 /** Of each answer: the file with the pattern that decided, its line, the pattern, and the path that was asked about. */
 const FIELDS = 4;
 const PATTERN_FIELD = 2;
+/** To find so few among all that is tracked is quicker than to hold all of that against the rules. */
+const FEW_PATHS = 100;
 
 /**
  * What git itself says about which files of a repository are ignored: it knows the .gitignore of each folder, the lists of
@@ -25,6 +27,7 @@ export class GitRules {
   #verdicts: boolean[] = [];
   #field = 0;
   #rest = '';
+  #hasFound = false;
   #tracked: Promise<Set<string> | null> | undefined;
 
   /** Null where git has nothing to say: there is no repository, or all of the folder is ignored. */
@@ -66,7 +69,11 @@ export class GitRules {
     if (!verdicts) return null;
     const ignored = paths.filter((_, index) => verdicts[index]);
     if (ignored.length === 0) return new Set();
-    const tracked = await (this.#tracked ??= this.#findTracked());
+    const isFirst = !this.#hasFound;
+    this.#hasFound = true;
+    const tracked = await (isFirst && ignored.length <= FEW_PATHS
+      ? this.#findTracked(ignored.map(fromFolder))
+      : (this.#tracked ??= this.#findTracked()));
     return tracked && new Set(ignored.filter(path => !tracked.has(fromFolder(path))));
   }
 
@@ -98,12 +105,15 @@ export class GitRules {
     for (const { answer } of this.#questions.splice(0)) answer(null);
   }
 
-  /** What is tracked although a pattern names it, and the folders that it lies in. */
-  async #findTracked(): Promise<Set<string> | null> {
-    const listing = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z'];
+  /** What is tracked although a pattern names it, and the folders that it lies in; all of it, or what belongs to the paths. */
+  async #findTracked(paths: string[] = []): Promise<Set<string> | null> {
+    // Those paths are known to be ignored.
+    const options = paths.length > 0 ? ['--', ...paths] : ['--cached', '--ignored', '--exclude-standard'];
+    const listing = ['--literal-pathspecs', 'ls-files', '-z', ...options];
     const { args, env } = await lookingGit(this.#program, this.#folder, listing);
-    const options = { cwd: this.#folder, env, maxBuffer: Infinity, windowsHide: true };
-    const listed = await promisify(execFile)(this.#program, args, options).catch(() => null);
+    const listed = await promisify(execFile)(this.#program, args, {
+      ...{ cwd: this.#folder, env, maxBuffer: Infinity, windowsHide: true },
+    }).catch(() => null);
     if (!listed) return null;
     const tracked = new Set<string>();
     for (const file of listed.stdout.split('\0').slice(0, -1)) {

@@ -1,4 +1,4 @@
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileIdentity, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { filesAmong } from './linkedFiles.ts';
@@ -7,8 +7,9 @@ import { runGit } from './runGit.ts';
 /** The names of some ten thousand files. With more of them, to look for each would take long. */
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 const KEPT_FOLDERS = 10;
-/** By folder, as git's index was then: among 150,000 files, git takes longer than ripgrep for all the rest. */
-const known = new RecentlyUsed<{ index: FileIdentity; paths: string[] }>(KEPT_FOLDERS);
+/** By folder, as git's index and the folder's own rules were then: among 150,000 files, git takes longer than ripgrep for
+ *  all the rest. */
+const known = new RecentlyUsed<{ index: FileIdentity; rules: FileIdentity; paths: string[] }>(KEPT_FOLDERS);
 
 /**
  * The files that git keeps although its own rules say to ignore them, such as one log among many, as relative paths.
@@ -22,11 +23,12 @@ export async function findTrackedFiles(
   const { code, stdout } = await runGit(root, ['rev-parse', '--git-path', 'index'], 'look', { signal });
   if (code !== 0) return [];
   const index = await fileIdentity(resolve(root, stdout.replace(/\r?\n$/, '')));
+  const rules = await fileIdentity(join(root, '.gitignore'));
   let tracked = known.get(root);
-  if (!tracked || !isSameFile(tracked.index, index)) {
+  if (!tracked || !isSameFile(tracked.index, index) || !isSameFile(tracked.rules, rules)) {
     const paths = await listIgnored(root, signal);
     if (!paths) return [];
-    tracked = { index, paths };
+    tracked = { index, rules, paths };
     known.set(root, tracked, 1);
   }
   return filesAmong(

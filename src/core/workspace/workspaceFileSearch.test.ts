@@ -64,7 +64,14 @@ test('files that git keeps are found even if it is told to ignore them', async (
   expect(await search.listPaths(root)).toEqual(files);
   sh('git add -f c.log; rm a.log');
   search.invalidate(root);
-  expect(await search.listPaths(root)).toEqual(['.gitignore', '.ignore', 'b.log', 'c.log', 'out/app.js']);
+  const left = ['.gitignore', '.ignore', 'b.log', 'c.log', 'out/app.js'];
+  expect(await search.listPaths(root)).toEqual(left);
+  sh('touch a.md; git add a.md');
+  search.invalidate(root);
+  expect(await search.listPaths(root)).toContain('a.md');
+  sh('echo "*.md" >> .gitignore');
+  search.invalidate(root);
+  expect(await search.listPaths(root)).toContain('a.md');
 });
 
 test('lists again only after an invalidation, also one that came during the listing', async () => {

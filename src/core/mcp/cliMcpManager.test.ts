@@ -372,6 +372,10 @@ test.each([
     expect(performance.now() - start).toBeLessThan(50_000);
     expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
     expect([manager.unansweredServers, next.unansweredServers]).toEqual(told);
+    expect(await open(new CliMcpManager()).getStatus(project, false)).toMatchObject([
+      { name: 'quick', status: 'connected' },
+      { name: 'slow', status: 'error', lastError: expect.stringContaining('timed out') },
+    ]);
   },
 );
 

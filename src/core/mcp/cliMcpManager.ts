@@ -87,7 +87,9 @@ type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
 
 /** What hasn't answered in time would delay each message by a minute. For all managers, as their files describe it. Whether
  *  a chat has told its user: it may have been the settings that waited in vain. */
-const silentServers = new Map<string, { isTold: boolean }>();
+const silentServers = new Map<string, { isTold: boolean; error: string }>();
+/** When nobody has asked for them, and others are waited for as well. */
+const SILENT_PATIENCE_MS = 1000;
 
 const loadConnections = () => import('./connections.ts');
 
@@ -446,11 +448,12 @@ export class CliMcpManager implements McpManager {
     entry.connecting ??= this.#connect(workspaceRoot, entry)
       .then(() => void silentServers.delete(silenceKey(entry)))
       .catch((error: unknown) => {
-        const key = silenceKey(entry);
-        if (hasTimedOut(error) && !silentServers.has(key)) silentServers.set(key, { isTold: false });
         entry.status = 'error';
         entry.needsAuthentication = isUrlServer(entry) && isSignInRefusal(error);
         entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
+        const key = silenceKey(entry);
+        if (hasTimedOut(error) && !silentServers.has(key))
+          silentServers.set(key, { isTold: false, error: entry.lastError });
         throw error;
       })
       .finally(() => (entry.connecting = undefined));
@@ -560,18 +563,31 @@ export class CliMcpManager implements McpManager {
     await writeServerDescriptors(join(await getDescriptorRoot(workspaceRoot), entry.folderName), entry);
   }
 
-  /** Connects every enabled server; those that can't be reached say so in their row. */
-  async getStatus(workspaceRoot: string): Promise<McpServerStatus[]> {
+  /**
+   * Connects every enabled server; those that can't be reached say so in their row. Without patience, one that hasn't
+   * answered in time before gets only a moment.
+   */
+  async getStatus(workspaceRoot: string, isPatient = true): Promise<McpServerStatus[]> {
     await this.#loadConfig(workspaceRoot);
     const entries = [...this.#servers.values()].sort((a, b) => a.name.localeCompare(b.name));
     const enabled = entries.filter(({ name }) => this.isEnabled(name));
-    await Promise.allSettled(enabled.map(entry => this.#ensureConnected(workspaceRoot, entry)));
+    await Promise.allSettled(
+      enabled.map(entry => {
+        const connected = this.#ensureConnected(workspaceRoot, entry);
+        const isWaitedFor = isPatient || !silentServers.has(silenceKey(entry));
+        return isWaitedFor ? connected : Promise.race([connected, sleep(SILENT_PATIENCE_MS)]);
+      }),
+    );
     return entries.map(entry => this.#describe(entry));
   }
 
   #describe(entry: McpServerEntry): McpServerStatus {
-    const { name, config, source, status, lastError, tools, resources } = entry;
+    const { name, config, source, tools, resources } = entry;
     const enabled = this.isEnabled(name);
+    // Nobody has waited for it this time.
+    const silence = entry.connecting && silentServers.get(silenceKey(entry));
+    const status = silence ? 'error' : entry.status;
+    const lastError = silence ? silence.error : entry.lastError;
     return {
       name,
       status: enabled ? status : 'disabled',

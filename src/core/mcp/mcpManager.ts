@@ -19,8 +19,11 @@ export interface McpServices {
 }
 
 export interface McpManager {
-  /** Connects every enabled server; those that can't be reached say so in their row. */
-  getStatus(workspaceRoot: string): Promise<McpServerStatus[]>;
+  /**
+   * Connects every enabled server; those that can't be reached say so in their row. Without patience, one that hasn't
+   * answered in time before gets only a moment.
+   */
+  getStatus(workspaceRoot: string, isPatient?: boolean): Promise<McpServerStatus[]>;
   /** Fails with an error named "McpAuthCancelled" when the user cancels or refuses. */
   signInForSession(
     workspaceRoot: string,

@@ -22,6 +22,8 @@ export interface McpOverviewInput {
   serverEnabled: Record<string, boolean>;
   /** Connects to nobody. */
   localOnly?: boolean;
+  /** The user wants to know whether a server answers by now that hasn't done so in time before. */
+  isPatient?: boolean;
   /** Signs in to this server first. */
   signIn?: { name: string; url: string; signal: AbortSignal; openBrowser: (url: string) => Promise<void> };
 }
@@ -31,7 +33,7 @@ export async function getMcpStatusAndServers(
   mcp: McpServices,
   input: McpOverviewInput,
 ): Promise<McpOverview> {
-  const { config, workspaceRoot, serverEnabled, localOnly, signIn } = input;
+  const { config, workspaceRoot, serverEnabled, localOnly, isPatient = false, signIn } = input;
   const stored = await readMcpServerConfigs(getMcpConfigPath(config));
   const mcpServers = Object.fromEntries(
     Object.entries(stored).map(([name, server]) => [name, shown(server)]),
@@ -52,7 +54,7 @@ export async function getMcpStatusAndServers(
       signal.throwIfAborted();
       await manager.signInForSession(workspaceRoot, name, url, signal, openBrowser);
     }
-    return { ...known, status: await manager.getStatus(workspaceRoot) };
+    return { ...known, status: await manager.getStatus(workspaceRoot, isPatient) };
   } catch (error) {
     if (isMcpAuthCancelled(error)) throw error;
     if (signIn) {

@@ -376,7 +376,7 @@ export class DesktopSettingsHost {
 
     'settings:mcpStatus': async ({ message }) => {
       desktopCredentials().askAgain();
-      return this.#readMcpServers(await this.#rootOf(message));
+      return this.#readMcpServers(await this.#rootOf(message), { isPatient: true });
     },
     'settings:mcpSave': async ({ message }) => {
       const root = await this.#rootOf(message);
@@ -590,7 +590,10 @@ export class DesktopSettingsHost {
 
   // ------------------------------------------------------------ MCP servers
 
-  async #readMcpServers(workspaceRoot: string | undefined, signIn?: McpOverviewInput['signIn']) {
+  async #readMcpServers(
+    workspaceRoot: string | undefined,
+    options?: Pick<McpOverviewInput, 'isPatient' | 'signIn'>,
+  ) {
     const config = await loadConfig();
     const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;
     const getProjectRoot = this.#getProjectRoot;
@@ -599,7 +602,7 @@ export class DesktopSettingsHost {
       workspaceRoot,
       getProjectRoot,
       serverEnabled,
-      signIn,
+      ...options,
     });
   }
 
@@ -615,7 +618,7 @@ export class DesktopSettingsHost {
       const url = trimmedText(message.url);
       if (!name || !url) throw new Error('Select an HTTPS MCP server.');
       const openBrowser = this.#openExternal;
-      return await this.#readMcpServers(workspaceRoot, { name, url, signal, openBrowser });
+      return await this.#readMcpServers(workspaceRoot, { signIn: { name, url, signal, openBrowser } });
     } catch (error) {
       if (signal.aborted || isMcpAuthCancelled(error)) return { cancelled: true };
       throw error;

@@ -197,6 +197,12 @@ test('what the page saves while it ends is kept, and so is its storage', async (
   const app = await launch({ home });
   // Still on its way when the user closes the window; it may get lost, the draft behind it may not.
   await app.evaluate(() => void orvanteelDesktop.invoke('save', 'x'.repeat(3_000_000)));
+  // The page has no time for that just now.
+  await app.evaluate(() => {
+    setTimeout(() => {
+      for (const end = performance.now() + 1000; performance.now() < end;);
+    });
+  });
   await app.session.send('Page.close');
   expect(await app.exited).toEqual({ code: 0, signal: null });
   expect((await saved()).slice(-14)).toBe('the last draft');

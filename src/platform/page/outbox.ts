@@ -27,6 +27,8 @@ export function createOutbox(send: (text: string) => void): Outbox {
   // Nobody reads the page's memory once it is gone, and it is given half a second to end: what it saves last goes
   // at once, before the long texts that nobody has taken yet.
   addEventListener('pagehide', () => (leaving = true), true);
+  // Where somebody could object to the end, the browser first waits until a busy page can listen.
+  addEventListener('beforeunload', () => {});
   document.addEventListener('visibilitychange', () => {
     if (!leaving) return;
     for (const number in waiting) sendNow(+number);

@@ -70,6 +70,13 @@ export class MainWindow {
     this.#openLinksOutside(window.page);
     logConsole(window.page);
     new GuestPages(window.page, browser, url => this.#openOutside(url));
+    const { changesUnderWay } = services;
+    window.page.onGuestAttached(guest => {
+      guest.onDownload(ended => {
+        changesUnderWay.add(ended);
+        void ended.then(() => changesUnderWay.delete(ended));
+      });
+    });
     // A program that prints faster than the page can show it has to wait.
     const stopTerminalEvents = terminals.subscribe(event => {
       const drawn = event.type === 'data' && terminalViews.drawn(event.id, event.data.length);

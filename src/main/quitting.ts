@@ -91,7 +91,7 @@ export class Quitting {
       type: 'question',
       message: 'Orvanteel is still working on your files',
       detail:
-        'It quits as soon as that is done. A commit that is cut off may leave your files without your latest changes.',
+        'It quits as soon as that is done. A download that is cut off is lost, and a commit may leave your files without your latest changes.',
       buttons: ['Wait', 'Quit now'],
       defaultId: 0,
       cancelId: 0,

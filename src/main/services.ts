@@ -195,7 +195,7 @@ export async function createServices(
   const sideChats = new SideChats(chat, engine);
 
   return {
-    /** What the user's own requests are doing to files, such as a commit with its hooks. */
+    /** What the user's own requests are doing to files, such as a commit with its hooks, or a download. */
     changesUnderWay: new Set<Promise<unknown>>(),
     serverProcesses,
     sessions,

@@ -114,6 +114,8 @@ export class PageServer {
         'cross-origin-isolated': self,
         'clipboard-read': self,
         'clipboard-write': self,
+        // Guest pages count, too.
+        fullscreen: ['*'],
       },
     });
   }

@@ -13,6 +13,8 @@ export interface GuestElement {
   guestId(): number;
   getUrl(): string;
   getTitle(): string;
+  /** Its document stands for a page that could not be loaded. */
+  showsFailure(): boolean;
   canGoBack(): boolean;
   canGoForward(): boolean;
   goBack(): void;

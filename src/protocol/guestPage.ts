@@ -16,7 +16,8 @@ export interface KeyInput {
 }
 
 export interface PageDialog {
-  kind: 'alert' | 'confirm' | 'prompt';
+  /** A "resend" is none of the page's own: to reload it would send its form again. */
+  kind: 'alert' | 'confirm' | 'prompt' | 'resend';
   /** Of the frame that asks. */
   url: string;
   message: string;
@@ -50,6 +51,7 @@ export interface GuestPage {
   /** Resolves when the page has stopped loading; rejects when the address can't be loaded. */
   load(url: string): Promise<void>;
   stop(): void;
+  /** Asks the user first when that sends a form again. */
   reload(options?: { ignoreCache: boolean }): void;
   /** Of the visible area, or the part of it that is given in the page's own pixels. Empty when the page is not drawn. */
   capture(rect?: Rect): Promise<Picture>;
@@ -66,6 +68,8 @@ export interface GuestPage {
     fn: (event: { code: number; description: string; url: string; mainFrame: boolean }) => void,
   ): Off;
   onConsole(fn: (message: { level: string; message: string }) => void): Off;
+  /** The browser saves a file for its user. `ended` resolves when that has come to its end, whatever becomes of the page. */
+  onDownload(fn: (ended: Promise<unknown>) => void): Off;
   /** The page wanted to save a file, which only its user may start. */
   onDownloadRefused(fn: (url: string) => void): Off;
   /** What the page asks by `alert`, `confirm` or `prompt`. It stands still until its user answers. */

@@ -12,8 +12,14 @@ import { serviceForTest } from '../service/forTests.ts';
 import { freePort, startSite, type Site } from '../site.ts';
 
 const sent: string[] = [];
+let finishLongFile = () => {};
 const answer: RequestListener = ({ url, method }, response) => {
   sent.push(url!);
+  if (url === '/long') {
+    response.writeHead(200, { 'content-type': 'application/zip', 'content-length': 2 }).write('a');
+    finishLongFile = () => response.end('b');
+    return;
+  }
   if (url === '/file') {
     return response.writeHead(200, { 'content-disposition': 'attachment; filename=a' }).end('a');
   }
@@ -127,6 +133,21 @@ test('a web page beside the chat: its elements and its picture go into the messa
   await app.click('button', 'Close plugins');
   await expect.poll(() => app.text('textbox', /^Message/)).toMatch(/red[^]*larger[^]*away/);
   expect(await app.findAll('group', /^Element a/)).toHaveLength(3);
+});
+
+test('the application ends once a file that is being downloaded is whole', async () => {
+  const app = await appForTest();
+  await openProject(app, 'harbour');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  await go(app, `${address}/long`);
+  await expect.poll(() => app.outline()).toContain('Downloading long');
+  process.kill(app.pid, 'SIGTERM');
+  await expect.poll(() => app.evaluate('"open"').catch(() => 'closed')).toBe('closed');
+  finishLongFile();
+  await app.exited;
+  expect(await readFile(join(app.home, 'Downloads', 'long.zip'), 'utf8')).toBe('ab');
 });
 
 test('every element can be picked, and the page hears nothing of it', async () => {
@@ -248,6 +269,14 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   await go(app, `127.0.0.1:${port}`);
   await expect.poll(() => app.text('alert')).toContain(`127.0.0.1:${port} refused the connection.`);
   expect(await app.text('alert')).toContain('(-102)');
+  // Whoever gives up the next attempt still sees why nothing is shown.
+  const silent = await startSite(() => {}, port);
+  onTestFinished(() => silent.stop());
+  await app.click('button', 'Reload');
+  await app.waitForGone('alert');
+  await app.click('button', 'Stop');
+  await expect.poll(() => app.text('alert')).toContain('refused the connection.');
+  await silent.stop();
   const late = await startSite((_, response) => void response.end('Here now'), port);
   onTestFinished(() => late.stop());
   await app.click('button', 'Reload');
@@ -279,6 +308,28 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   await app.click('button', 'Reload');
   await app.waitForGone('alert');
   expect(await shownAddress(app)).toBe(`http://${address}/next`);
+});
+
+test('reloading sends a form again only when its user agrees', async () => {
+  const app = await openGallery('plain');
+  await go(app, address);
+  const page = await app.guest();
+  await page.waitUntil(() => document.forms.length > 0);
+  await page.evaluate(() => {
+    Object.assign(document.forms[0]!, { method: 'post', action: '/order' }).submit();
+  });
+  await expect.poll(() => shownAddress(app)).toBe(`http://${address}/order`);
+  await isReady(app);
+  const orders = () => sent.filter(url => url === '/order').length;
+  for (const [answer, count] of [
+    ['Cancel', 1],
+    ['Send again', 2],
+  ] as const) {
+    await app.click('button', 'Reload');
+    await app.within('alertdialog', 'Send the form again?').click('button', answer);
+    await app.waitForGone('alertdialog');
+    await expect.poll(orders).toBe(count);
+  }
 });
 
 test('past the warning of a certificate goes its user, and no script', async () => {

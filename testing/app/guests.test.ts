@@ -75,7 +75,8 @@ const answer: RequestListener = (request, response) => {
       });
     </script>
     <body style="margin:0"><a href="/linked" target="_blank">elsewhere</a> <a href="/next">next</a>
-    <button onclick="document.title = 'Pressed'">press</button> <input aria-label="field">
+    <button onclick="document.title = 'Pressed'">press</button>
+    <button onclick="this.requestFullscreen()">enlarge</button> <input aria-label="field">
     <p>An  over<b>lap</b>ping overlap</p><p>over</p><p>lap</p><p>over-all (*)</p>${path === '/frames' ? frame : ''}`);
 };
 let site: Site;
@@ -171,9 +172,19 @@ test('a script that never ends stops when its user stops, reloads or leaves the 
   await endless('/endless3');
   await app.evaluate(() => guest.stop());
   await app.waitUntil(() => told.includes('loadstop'));
+  // On its way elsewhere, where nobody answers; then the next document is there, and can't come in.
+  for (const path of ['/silent', '/arrives']) {
+    const loop = `void setTimeout(() => { location = '${path}'; for (;;); })`;
+    requests.length = 0;
+    await (await app.guest()).evaluate(loop);
+    await expect.poll(() => requests).toContain(path);
+    await app.evaluate(url => void (guest.src = url), `${address}/after${path}`);
+    await shows(`Page /after${path}`);
+  }
   // One that has no document yet goes on to its first.
+  requests.length = 0;
   await open(`${address}/silent`);
-  await expect.poll(() => requests.filter(path => path === '/silent')).not.toEqual([]);
+  await expect.poll(() => requests).toContain('/silent');
   await app.evaluate(() => guest.reload());
   await sleep(200);
   expect(await app.evaluate(() => guest.getUrl())).toBe('');
@@ -585,6 +596,26 @@ test('what its user has a page save lies in their downloads; it saves nothing by
     .toEqual([...names, 'many.txt', 'tides (1).txt', 'tides (2).txt', 'tides.txt'].sort());
   expect(await readFile(join(downloads, 'tides.txt'), 'utf8')).toBe('low');
   expect(await readFile(path, 'utf8')).toBe('high');
+});
+
+test('a page fills the screen for its user, and its own place for an agent, until Escape', async () => {
+  const { app, call } = await launchWithGuest();
+  const shown = await app.guest();
+  const enlarged = () => shown.evaluate('[document.fullscreenElement?.textContent, innerWidth]');
+  const { width } = await app.evaluate(() => ({ width: screen.width }));
+  await shown.click('button', 'enlarge');
+  await expect.poll(enlarged).toEqual(['enlarge', width]);
+  await shown.press('Escape');
+  await expect.poll(enlarged).toEqual([null, 600]);
+
+  await call('debugger.attach', '1.3');
+  const expression = `document.querySelectorAll('button')[1].click()`;
+  await call('debugger.send', 'Runtime.evaluate', { expression, userGesture: true });
+  await expect.poll(enlarged).toEqual(['enlarge', 600]);
+  await app.session.send('HeapProfiler.collectGarbage');
+  expect(await enlarged()).toEqual(['enlarge', 600]);
+  await shown.press('Escape');
+  await expect.poll(enlarged).toEqual([null, 600]);
 });
 
 test('a page may ask for a security key once after a press in it', async () => {

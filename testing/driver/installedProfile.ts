@@ -6,7 +6,7 @@ import { createScratchHome, deleteFolder } from './scratchHome.ts';
 const { version } = createRequire(import.meta.url)('../../package.json') as { version: string };
 /** A browser profile in which the page of this version is installed already; a first start takes more than a second
  *  longer. */
-const store = join(import.meta.dirname, `../../node_modules/.cache/installed-profile-${version}`);
+const store = join(import.meta.dirname, `../../node_modules/.cache/window-profile-${version}`);
 const profileIn = (home: string) => join(home, 'user-data', 'window');
 
 /** What pages stored is no part of a first start, and what a running browser holds is of use to itself only. */

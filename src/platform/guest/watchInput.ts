@@ -28,6 +28,13 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       event.stopImmediatePropagation();
       return tell({ kind: 'taken', key });
     }
+    if (key.code === 'Escape' && document.fullscreenElement) {
+      // The browser sees to it only when the page fills the whole screen.
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      void document.exitFullscreen();
+      return tellInput('keyboard');
+    }
     // Control alone may be the beginning of one of the application's keys.
     if (!isModifier(event.key)) tellInput('keyboard');
     if (!isBrowserKey(event, mac)) return;

@@ -24,7 +24,7 @@ export type LeftKey = KeyInput & { key: string };
 export type UserInput = 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other';
 
 /** What only the element can do. */
-export type GuestCommand = 'reload' | 'stop' | 'answer' | 'refuse';
+export type GuestCommand = 'reload' | 'renew' | 'answer' | 'refuse';
 
 /** What it finds in one frame. */
 export interface FoundInFrame {
@@ -39,6 +39,7 @@ export type LoadFailure = { code: number; description: string; url: string; main
 export interface GuestState {
   url: string;
   title: string;
+  showsFailure: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
 }

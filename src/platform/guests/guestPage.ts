@@ -26,6 +26,8 @@ import { readPageIcon } from './pageIcon.ts';
 const CAPTURE_LIMIT = 3000;
 /** No script works that long before anybody leaves its page, unless it never ends. */
 const STUCK_SCRIPT_MS = 2000;
+/** On a busy computer a page takes a while to notice that its script has been ended. */
+const LONGEST_END_MS = 8000;
 const LONGEST_TITLE = 1000;
 const LONGEST_QUESTION = 5000;
 /** Files that a page may save each time that its user has done something in it. */
@@ -41,6 +43,8 @@ interface GuestNeeds {
   tellElement(type: string, detail: unknown, state: GuestState): void;
   /** What only the element can do. */
   command(name: GuestCommand, ...args: unknown[]): void;
+  /** By a new page at this address. */
+  replace(url: string): void;
   /** A key that neither application nor page wanted. */
   keyLeft(key: LeftKey): void;
 }
@@ -59,6 +63,7 @@ export class GuestPageView implements GuestPage {
   readonly #loadStopped = new Emitter();
   readonly #loadFailed = new Emitter<[event: LoadFailure]>();
   readonly #console = new Emitter<[message: ConsoleMessage]>();
+  readonly #download = new Emitter<[ended: Promise<unknown>]>();
   readonly #downloadRefused = new Emitter<[url: string]>();
   readonly #dialogOpened = new Emitter<[dialog: PageDialog]>();
   readonly #windowRequested = new Emitter<[url: string]>();
@@ -77,10 +82,14 @@ export class GuestPageView implements GuestPage {
   #loading = false;
   /** Nothing of the next document has come yet. */
   #isLeaving = false;
+  /** Where it was last sent, until it goes there. */
+  #leaving: object | null = null;
   #changedAt = -Infinity;
   /** The shown document stands for one that could not be loaded. */
   #showsError = false;
   #dialog: PageDialog | null = null;
+  /** The user is being asked whether a form shall be sent again. */
+  #resend: { ignoreCache: boolean } | null = null;
   /** The document is being left, however often it still asks. */
   #refusesDialogs = false;
   /** The next document was asked for by sending a form. */
@@ -102,7 +111,7 @@ export class GuestPageView implements GuestPage {
     this.debugger = new PageDebugger({
       connection: needs.connection,
       targetId: needs.targetId,
-      reload: ignoreCache => this.reload({ ignoreCache }),
+      reload: ignoreCache => this.#reload(ignoreCache),
       acts: () => (this.#downloadsLeft = 0),
       inputBegins: () => this.#debuggerInputBegins(),
     });
@@ -115,6 +124,7 @@ export class GuestPageView implements GuestPage {
   readonly onLoadStopped = this.#loadStopped.on;
   readonly onLoadFailed = this.#loadFailed.on;
   readonly onConsole = this.#console.on;
+  readonly onDownload = this.#download.on;
   readonly onDownloadRefused = this.#downloadRefused.on;
   readonly onDialog = this.#dialogOpened.on;
   readonly onWindowRequest = this.#windowRequested.on;
@@ -168,7 +178,9 @@ export class GuestPageView implements GuestPage {
     frames.console.on(message => this.#console.emit(message));
     frames.downloadStarted.on((id, name) => {
       this.#tell('download', { state: 'running', name });
-      void this.#needs.downloads.ended(id).then(path => {
+      const ended = this.#needs.downloads.ended(id);
+      this.#download.emit(ended);
+      void ended.then(path => {
         this.#tell('download', path ? { state: 'saved', path } : { state: 'failed', name });
       });
     });
@@ -198,7 +210,7 @@ export class GuestPageView implements GuestPage {
       this.failed({ ...BLOCKED, url, mainFrame: true });
       throw new Error(`${BLOCKED.description} (${BLOCKED.code}) loading '${url}'`);
     }
-    await this.#endStuckScriptBeforeLeaving();
+    if (!(await this.#endStuckScriptBeforeLeaving(url))) throw new Error(`ERR_ABORTED (-3) loading '${url}'`);
     const { errorText } = await this.#session.send('Page.navigate', { url, transitionType: 'typed' });
     if (errorText) throw new Error(`${errorText.replace(/^net::/, '')} loading '${url}'`);
     if (this.#loading) await this.#nextStop();
@@ -206,23 +218,41 @@ export class GuestPageView implements GuestPage {
 
   stop() {
     if (this.destroyed) return;
-    this.#needs.command('stop');
+    this.#leaving = null;
     this.#refuseDialogs();
+    unlessGone(this.#session.send('Page.stopLoading'));
     // A page that never gets to its end would go on loading.
-    void this.#endStuckScript().then(() => this.#takeDialogs());
+    void this.#endStuckScript().then(hasEnded => {
+      if (hasEnded) this.#takeDialogs();
+      else if (!this.#leaving) this.destroy();
+    });
   }
 
   answerDialog(accepts: boolean, text?: string) {
-    if (this.#dialog) this.#needs.command('answer', accepts, text);
+    const resend = this.#resend;
+    this.#dropResend();
+    if (resend && accepts) this.#reload(resend.ignoreCache);
+    else if (!resend && this.#dialog) this.#needs.command('answer', accepts, text);
   }
 
   reload({ ignoreCache }: { ignoreCache: boolean } = { ignoreCache: false }) {
+    if (!this.#isPosted) return this.#reload(ignoreCache);
+    this.#resend = { ignoreCache };
+    this.#tell('dialog', { kind: 'resend', url: this.#url, message: '', value: '' } satisfies PageDialog);
+  }
+
+  #dropResend() {
+    if (!this.#resend) return;
+    this.#resend = null;
+    this.#tell('dialog', this.#dialog);
+  }
+
+  #reload(ignoreCache: boolean) {
     // Before its first document there is only the blank page of its beginning.
     if (this.destroyed || !this.#url) return;
     unlessGone(
       (async () => {
-        await this.#endStuckScriptBeforeLeaving();
-        if (this.destroyed) return;
+        if (!(await this.#endStuckScriptBeforeLeaving())) return;
         if (ignoreCache) await this.#reloadWithoutCache();
         else this.#needs.command('reload');
       })(),
@@ -232,7 +262,7 @@ export class GuestPageView implements GuestPage {
   go(direction: 1 | -1) {
     unlessGone(
       (async () => {
-        await this.#endStuckScriptBeforeLeaving();
+        if (!(await this.#endStuckScriptBeforeLeaving())) return;
         const { currentIndex, entries } = await this.#readHistory();
         const possible = direction === 1 ? this.#history.canGoForward : this.#history.canGoBack;
         const entry = entries[currentIndex + direction];
@@ -380,6 +410,7 @@ export class GuestPageView implements GuestPage {
       this.#changedAt = performance.now();
       this.#isLeaving = false;
       this.#takeDialogs();
+      this.#dropResend();
       this.#isPosted = this.#isPosting;
       this.#isPosting = false;
       this.#showsError = frame.unreachableUrl !== undefined;
@@ -423,6 +454,7 @@ export class GuestPageView implements GuestPage {
         value: defaultPrompt ?? '',
       };
       if (this.#refusesDialogs) return;
+      this.#resend = null;
       this.#tell('dialog', this.#dialog);
       this.#dialogOpened.emit(this.#dialog);
     });
@@ -464,11 +496,18 @@ export class GuestPageView implements GuestPage {
     return allowed;
   }
 
-  /** The next document may need the process in which the shown one runs. */
-  async #endStuckScriptBeforeLeaving() {
+  /** The next document may need the process in which the shown one runs. Answers false when there is nowhere to go any
+   *  more: somebody wants to go elsewhere meanwhile, or to stay, or a new page has taken over. */
+  async #endStuckScriptBeforeLeaving(nextUrl = this.#url): Promise<boolean> {
+    const leaving = (this.#leaving = {});
     this.#refuseDialogs();
-    // On its way to another document, it doesn't answer the debugger.
-    if (!this.leavingDocument()) await this.#endStuckScript();
+    // It doesn't answer the debugger while it waits for another document.
+    if (this.leavingDocument()) unlessGone(this.#session.send('Page.stopLoading'));
+    // Without an address it has no scripts.
+    const hasEnded = !this.#url || (await this.#endStuckScript());
+    if (this.#leaving !== leaving || this.destroyed) return false;
+    if (!hasEnded) this.#needs.replace(nextUrl);
+    return hasEnded;
   }
 
   /** The element does it, since a page may ask thousands of times a second. */
@@ -483,19 +522,27 @@ export class GuestPageView implements GuestPage {
     this.#needs.command('refuse', false);
   }
 
-  async #endStuckScript() {
+  /** False when nothing ends it: a page that loops while its next document is about to come hears of nothing. */
+  async #endStuckScript(): Promise<boolean> {
     const isAnswered = () =>
-      this.#session.send('Runtime.evaluate', { expression: '0' }).then(
-        () => true,
-        () => true,
-      );
+      new Promise<true>(resolve => {
+        const answer = () => {
+          off();
+          resolve(true);
+        };
+        // A document that arrives in this moment takes the answer away.
+        const off = this.#session.on('Page.frameNavigated', ({ frame }) => {
+          if (frame.id === this.#needs.targetId) answer();
+        });
+        this.#session.send('Runtime.evaluate', { expression: '0' }).then(answer, answer);
+      });
     const first = isAnswered();
-    if (await Promise.race([first, sleep(STUCK_SCRIPT_MS, false, { ref: false })])) return;
+    if (await Promise.race([first, sleep(STUCK_SCRIPT_MS, false, { ref: false })])) return true;
     const ended = this.#session.send('Runtime.terminateExecution').catch(() => {});
     // When the script has ended by itself meanwhile, the next one is ended in its place. That must not be one of the
     // next document.
     const settled = Promise.all([first, ended]).then(isAnswered);
-    await Promise.race([settled, sleep(STUCK_SCRIPT_MS, false, { ref: false })]);
+    return Promise.race([settled, sleep(LONGEST_END_MS, false, { ref: false })]);
   }
 
   async #reloadWithoutCache() {
@@ -564,7 +611,12 @@ export class GuestPageView implements GuestPage {
 
   #tellNow(type: string, detail: unknown) {
     if (this.destroyed) return;
-    this.#needs.tellElement(type, detail, { url: this.#url, title: this.title(), ...this.#history });
+    this.#needs.tellElement(type, detail, {
+      url: this.#url,
+      title: this.title(),
+      showsFailure: this.#showsError,
+      ...this.#history,
+    });
   }
 
   /** What only the page knows that the browser shows in place of the missing one. */

@@ -11,6 +11,8 @@ const BIRTH_LIMIT = 20_000;
 /** Between the wish for a window and the tab that shows it. */
 const WINDOW_LIMIT = 10_000;
 const ADOPTION_LIMIT = 10_000;
+/** A page that is stuck goes sooner, unless it shares its process with others. */
+const REPLACEMENT_LIMIT = 5000;
 
 /** By a page. Until an element shows it, it asks no server for anything. */
 interface OpenedWindow {
@@ -37,6 +39,8 @@ export class Guests {
   readonly #openedByTarget = new Map<string, OpenedWindow>();
   /** For which the user has had pages open a window. */
   readonly #wantedAddresses = new Set<string>();
+  /** Resolves when the last page that was stuck for good has gone. A new one would get the same process before. */
+  #replacedGone: Promise<void> = Promise.resolve();
   /** What stands around the page that was made last. */
   #lastTab = '';
 
@@ -61,6 +65,7 @@ export class Guests {
       loading.catch(() => {});
     });
     link.handle('guest:adopt', (token: string) => this.#adopt(token));
+    link.handle('guest:isTouched', (token: string) => page(token).isTouched);
     link.handle('guest:touched', (token: string) => page(token).touched());
     link.handle('guest:download', (token: string, url: string) => page(token).mayDownload(url));
     link.handle('guest:go', (token: string, direction: 1 | -1) => page(token).go(direction));
@@ -98,7 +103,8 @@ export class Guests {
   }
 
   /** Answers the token at which the element lets the page begin, or null when there shall be none. */
-  #open(url: string, partition: string): string | null {
+  async #open(url: string, partition: string): Promise<string | null> {
+    await this.#replacedGone;
     let allowed = true;
     this.#host.guestAttaching.emit({ url, partition, cancel: () => (allowed = false) });
     if (!allowed) return null;
@@ -144,6 +150,10 @@ export class Guests {
       tellElement: (type, detail, state) => link.post('guest:event', token, type, detail, state),
       command: (...command) => link.post('guest:command', token, ...command),
       keyLeft: this.#keyLeft,
+      replace: url => {
+        this.#replacedGone = this.#untilDestroyed(targetId);
+        link.post('guest:command', token, 'renew', url);
+      },
     });
     this.#pageByToken.set(token, page);
     this.#pageByTarget.set(targetId, page).set(tabTargetId, page);
@@ -161,6 +171,16 @@ export class Guests {
     });
     this.#host.guestAttached.emit(page);
     return page;
+  }
+
+  async #untilDestroyed(targetId: string) {
+    let off!: Off;
+    const destroyed = new Promise<void>(resolve => {
+      off = this.#host.connection.browser.on('Target.targetDestroyed', event => {
+        if (event.targetId === targetId) resolve();
+      });
+    });
+    await Promise.race([destroyed, sleep(REPLACEMENT_LIMIT, undefined, { ref: false })]).finally(off);
   }
 
   /** An element has just taken over an opened window. */

@@ -3,7 +3,6 @@ export interface ControlledFrame extends HTMLElement {
   partition: string;
   src: string;
   reload(): void;
-  stop(): void;
 }
 
 export interface DialogEvent extends Event {

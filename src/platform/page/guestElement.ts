@@ -18,7 +18,7 @@ const styles = `
   :host-context([inert]) controlledframe { pointer-events: none }
   .inert { display: none; position: absolute; width: 1px; height: 1px }
   :host-context([inert]) .inert { display: block }`;
-const blank: GuestState = { url: '', title: '', canGoBack: false, canGoForward: false };
+const blank: GuestState = { url: '', title: '', showsFailure: false, canGoBack: false, canGoForward: false };
 
 /** Defines `<orvanteel-guest>`. The main process makes, guards and moves its page; the element shows it. */
 export function installGuestElement(line: Line) {
@@ -99,6 +99,9 @@ export function installGuestElement(line: Line) {
     }
     getTitle() {
       return this.#state.title;
+    }
+    showsFailure() {
+      return this.#state.showsFailure;
     }
     canGoBack() {
       return this.#state.canGoBack;
@@ -223,6 +226,12 @@ export function installGuestElement(line: Line) {
       this.#frame = null;
     }
 
+    /** In place of a page that never lets go. */
+    #renew(url: string) {
+      this.#close();
+      this.src = url;
+    }
+
     #post(method: string, ...args: unknown[]) {
       if (this.#id !== null) line.post(method, this.#token, ...args);
     }
@@ -252,6 +261,7 @@ export function installGuestElement(line: Line) {
         if (!frame) return;
         if (command === 'answer') element.#dialogs.answer(args[0], args[1]);
         else if (command === 'refuse') element.#dialogs.refuse(args[0]);
+        else if (command === 'renew') element.#renew(args[0]);
         else frame[command]();
       };
       ended = element => {
@@ -267,6 +277,8 @@ export function installGuestElement(line: Line) {
   }
 
   const listen = (frame: ControlledFrame, token: string, partition: string) => {
+    /** Held, since the browser refuses what nobody holds any more. */
+    const unanswered: unknown[] = [];
     frame.addEventListener('loadabort', event => {
       const { code, reason, url, isTopLevel } = event as LoadAbortEvent;
       line.post('guest:failed', token, { code, description: reason, url, mainFrame: isTopLevel });
@@ -281,6 +293,15 @@ export function installGuestElement(line: Line) {
     frame.addEventListener('permissionrequest', event => {
       const { permission, request } = event as PermissionRequestEvent;
       if (permission === 'pointerLock') request.allow();
+      if (permission === 'fullscreen') {
+        event.preventDefault();
+        unanswered.push(request);
+        // Only its user gives it the whole screen. Until then it fills its own place.
+        line.call('guest:isTouched', token).then(
+          isTouched => isTouched && frame.checkVisibility({ visibilityProperty: true }) && request.allow(),
+          () => request.deny(),
+        );
+      }
       if (permission !== 'download') return;
       event.preventDefault();
       // A window may ask before it is anybody's.

@@ -9,8 +9,8 @@ interface BrowserDialogProps {
   onAnswer(accepts: boolean, text?: string): void;
 }
 
-/** What the page asks by `alert`, `confirm` or `prompt`. It lies over the page alone, so that no page can keep its user
- *  from anything else. */
+/** What the page asks by `alert`, `confirm` or `prompt`, or the browser before it sends a form again. It lies over the
+ *  page alone, so that no page can keep its user from anything else. */
 export function BrowserDialog({ dialog, onAnswer }: BrowserDialogProps) {
   const { kind, url, message } = dialog;
   const [text, setText] = useState(dialog.value);
@@ -21,13 +21,15 @@ export function BrowserDialog({ dialog, onAnswer }: BrowserDialogProps) {
     formRef.current!.querySelector<HTMLElement>('input, [type=submit]')!.focus();
   }, [dialog]);
   const host = URL.canParse(url) ? new URL(url).host : '';
+  const isResend = kind === 'resend';
+  const title = isResend ? 'Send the form again?' : `${host || 'This page'} says`;
   return (
     <div className="browser-dialog-layer">
       <form
         ref={formRef}
         className="browser-dialog"
         role="alertdialog"
-        aria-label={`${host || 'This page'} says`}
+        aria-label={title}
         onSubmit={event => {
           event.preventDefault();
           onAnswer(true, text);
@@ -39,15 +41,19 @@ export function BrowserDialog({ dialog, onAnswer }: BrowserDialogProps) {
           onAnswer(false);
         }}
       >
-        <strong>{host || 'This page'} says</strong>
-        <p>{message}</p>
+        <strong>{title}</strong>
+        <p>
+          {isResend
+            ? 'This page answers a form. Reloading it sends the form again, and repeats what that did.'
+            : message}
+        </p>
         {kind === 'prompt' && (
           <TextField aria-label="Answer" value={text} onChange={({ target }) => setText(target.value)} />
         )}
         <div>
           {kind !== 'alert' && <Button onClick={() => onAnswer(false)}>Cancel</Button>}
           <Button type="submit" primary>
-            OK
+            {isResend ? 'Send again' : 'OK'}
           </Button>
         </div>
       </form>

@@ -86,6 +86,8 @@ export class BrowserPage extends Store<BrowserPageState> {
   #faviconOrigin = '';
   /** The guest has shown a document, and goes on showing it until another one comes. */
   #hasDocument = false;
+  /** The last one. */
+  #failure: LoadError | null = null;
   #pickCount = 0;
   readonly #selecting = new LatestRequest();
 
@@ -131,6 +133,8 @@ export class BrowserPage extends Store<BrowserPageState> {
     on('loadstop', () => {
       // Without a new document, as when a file was offered instead, the old one is still there.
       this.set({ isLoading: false, isReady: this.#hasDocument });
+      // Whoever stops the next attempt still sees nothing but that.
+      if (guest.showsFailure()) this.set({ loadError: this.get().loadError ?? this.#failure });
       this.#refresh(guest);
     });
     on('navigate', ({ url }) => {
@@ -157,11 +161,14 @@ export class BrowserPage extends Store<BrowserPageState> {
           ? { code: 0, description: 'Check the address.' }
           : { code, description: description || 'Page failed to load.' };
       const loadError = { ...reason, url: url || this.#source };
+      if (code !== REFUSED) this.#failure = loadError;
       this.set({ loadError, isLoading: false, isReady: this.#hasDocument });
     });
     on('explained', reason => {
       const { loadError } = this.get();
-      if (loadError) this.set({ loadError: { ...loadError, ...reason } });
+      if (!loadError) return;
+      this.#failure = { ...loadError, ...reason };
+      this.set({ loadError: this.#failure });
     });
     this.#guest = guest;
     guest.src = this.#source;

@@ -99,6 +99,10 @@ export function BrowserPanel(props: BrowserPanelProps) {
     const frame = requestAnimationFrame(() => focusAll(addressRef.current));
     return () => cancelAnimationFrame(frame);
   }, [takesFocus]);
+  useEffect(() => {
+    // A page that is put away would leave the screen black.
+    if (!active && panelRef.current!.contains(document.fullscreenElement)) void document.exitFullscreen();
+  }, [active]);
   useReports(page, props);
   useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
   useEffect(() => {

@@ -30,9 +30,12 @@ export interface LoadError {
   status?: number;
 }
 
+/** The browser went back to what a form was answered, and would have to send that again. */
+const isFormAnswer = ({ description }: LoadError) => description.includes('CACHE_MISS');
 const isHttpError = ({ description }: LoadError) => description.includes('HTTP_RESPONSE_CODE_FAILURE');
 
 export function loadErrorTitle(error: LoadError): string {
+  if (isFormAnswer(error)) return 'This page wasn’t kept';
   if (!isHttpError(error)) return 'Can’t connect to this site';
   return error.status ? `HTTP error ${error.status}` : 'HTTP error';
 }
@@ -40,6 +43,7 @@ export function loadErrorTitle(error: LoadError): string {
 export function describeLoadError(error: LoadError): string {
   const { description, url } = error;
   const host = (URL.canParse(url) && new URL(url).host) || 'this address';
+  if (isFormAnswer(error)) return 'It answered a form. Reload it to send the form again.';
   if (isHttpError(error)) return `${host} answered without a page.`;
   if (description.includes('NAME_NOT_RESOLVED')) return `We couldn’t find ${host}. Check the address.`;
   if (description.includes('CONNECTION_REFUSED')) {

@@ -146,6 +146,9 @@ test('the key that closes a tab closes one after the other, but none from the ch
   await panel.waitFor('tab', 'a.txt');
   // The tab itself knows another one.
   await app.evaluate(() => document.querySelector<HTMLElement>('.workbench [role=tab]')!.focus());
+  // Held down a little too long, it has closed another one already.
+  await app.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Delete', autoRepeat: true });
+  expect(await panel.findAll('tab', 'a.txt')).toHaveLength(1);
   await app.press('Delete');
   await app.waitForGone('tab', 'a.txt');
 });

@@ -223,8 +223,10 @@ export class GuestPageView implements GuestPage {
     unlessGone(this.#session.send('Page.stopLoading'));
     // A page that never gets to its end would go on loading.
     void this.#endStuckScript().then(hasEnded => {
-      if (hasEnded) this.#takeDialogs();
-      else if (!this.#leaving) this.destroy();
+      if (this.#leaving || this.destroyed) return;
+      this.#takeDialogs();
+      // It may only be slow, and goes on later. Until then its user can reload it or leave.
+      if (!hasEnded) this.#loadingStopped();
     });
   }
 
@@ -439,11 +441,7 @@ export class GuestPageView implements GuestPage {
       else this.#loadFinished.emit();
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (!isMain(frameId) || !this.#loading) return;
-      this.#loading = this.#isLeaving = false;
-      this.#takeDialogs();
-      this.#loadStopped.emit();
-      this.#tellMoved('loadstop');
+      if (isMain(frameId)) this.#loadingStopped();
     });
     session.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
       if (type === 'beforeunload') return;
@@ -462,6 +460,14 @@ export class GuestPageView implements GuestPage {
       this.#dialog = null;
       this.#tell('dialog', null);
     });
+  }
+
+  #loadingStopped() {
+    if (!this.#loading) return;
+    this.#loading = this.#isLeaving = false;
+    this.#takeDialogs();
+    this.#loadStopped.emit();
+    this.#tellMoved('loadstop');
   }
 
   #onMessage(message: GuestMessage) {

@@ -138,6 +138,8 @@ export class BrowserPage extends Store<BrowserPageState> {
       this.#refresh(guest);
     });
     on('navigate', ({ url }) => {
+      // Stopped half-way, it never gets ready by itself.
+      this.#hasDocument = true;
       this.#forgetFavicon(url);
       this.#refresh(guest);
     });

@@ -1,8 +1,10 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
 import { expect, test } from 'vitest';
 import { folderForTest } from '../../testing/folderForTest.ts';
-import { moveToNewName } from './downloads.ts';
+import { Connection } from './connection.ts';
+import { Downloads, moveToNewName } from './downloads.ts';
 
 test.each([
   ['tides.txt', 'tides (1).txt'],
@@ -25,4 +27,14 @@ test('any name becomes one that can be written, in that folder', async () => {
   }
   expect(await readdir(folder)).toEqual(['kept']);
   expect(await readdir(join(folder, 'kept'))).toHaveLength(4);
+});
+
+test('what is still on its way ends with the browser', async () => {
+  const connection = new Connection(new PassThrough(), new PassThrough());
+  const downloads = new Downloads(connection, join(await folderForTest(), 'downloads'));
+  const params = { guid: 'tides', suggestedFilename: 'tides.txt' };
+  connection.browser.receive({ method: 'Browser.downloadWillBegin', params });
+  const ended = downloads.ended('tides');
+  connection.close();
+  expect(await ended).toBe(null);
 });

@@ -26,6 +26,9 @@ export class Downloads {
       this.#nameById.delete(guid);
       void this.#end(guid, state === 'completed' ? { path: join(folder, guid), name } : null);
     });
+    connection.onClose(() => {
+      for (const guid of this.#nameById.keys()) void this.#end(guid, null);
+    });
     unlessGone(
       rm(folder, { recursive: true, force: true }).then(() =>
         browser.send('Browser.setDownloadBehavior', {

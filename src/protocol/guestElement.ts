@@ -15,6 +15,8 @@ export interface GuestElement {
   getTitle(): string;
   /** Its document stands for a page that could not be loaded. */
   showsFailure(): boolean;
+  /** Its document answers a form, which reloading it would send again. */
+  posted(): boolean;
   canGoBack(): boolean;
   canGoForward(): boolean;
   goBack(): void;

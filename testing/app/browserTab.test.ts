@@ -330,6 +330,9 @@ test('reloading sends a form again only when its user agrees', async () => {
     await app.waitForGone('alertdialog');
     await expect.poll(orders).toBe(count);
   }
+  // Its address, entered again, is a page like any other.
+  await go(app, `${address}/order`);
+  await expect.poll(orders).toBe(3);
 });
 
 test('past the warning of a certificate goes its user, and no script', async () => {

@@ -40,6 +40,7 @@ export interface GuestState {
   url: string;
   title: string;
   showsFailure: boolean;
+  posted: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
 }

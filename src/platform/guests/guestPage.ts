@@ -621,6 +621,7 @@ export class GuestPageView implements GuestPage {
       url: this.#url,
       title: this.title(),
       showsFailure: this.#showsError,
+      posted: this.#isPosted,
       ...this.#history,
     });
   }

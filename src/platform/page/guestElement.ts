@@ -18,7 +18,14 @@ const styles = `
   :host-context([inert]) controlledframe { pointer-events: none }
   .inert { display: none; position: absolute; width: 1px; height: 1px }
   :host-context([inert]) .inert { display: block }`;
-const blank: GuestState = { url: '', title: '', showsFailure: false, canGoBack: false, canGoForward: false };
+const blank: GuestState = {
+  url: '',
+  title: '',
+  showsFailure: false,
+  posted: false,
+  canGoBack: false,
+  canGoForward: false,
+};
 
 /** Defines `<orvanteel-guest>`. The main process makes, guards and moves its page; the element shows it. */
 export function installGuestElement(line: Line) {
@@ -102,6 +109,9 @@ export function installGuestElement(line: Line) {
     }
     showsFailure() {
       return this.#state.showsFailure;
+    }
+    posted() {
+      return this.#state.posted;
     }
     canGoBack() {
       return this.#state.canGoBack;

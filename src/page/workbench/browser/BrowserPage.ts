@@ -212,7 +212,8 @@ export class BrowserPage extends Store<BrowserPageState> {
     if (!address) return;
     this.set({ message: '', loadError: null, address });
     const shown = this.#guest?.getUrl();
-    if (shown && isSameAddress(shown, address)) this.#guest!.reload();
+    // Whoever enters the address of what a form was answered wants the page that is there without one.
+    if (shown && isSameAddress(shown, address) && !this.#guest!.posted()) this.#guest!.reload();
     else this.load(address);
     this.#guest?.focus();
   };

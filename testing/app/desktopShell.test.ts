@@ -227,7 +227,7 @@ test('requests that make no sense get their answers', async () => {
     ],
     [['listSlashCatalog', ' '], { commands: [], skills: [] }],
     [['claimBrowserCommand', { requestId: 1, sessionId: 'x' }], false],
-    [['listPlugins'], { rows: [], status: 'unavailable', marketplaces: [] }],
+    [['listPlugins'], { rows: [], status: 'ready', marketplaces: [] }],
   ];
   expect(await answers(cases.map(([request]) => request))).toEqual(cases.map(([, answer]) => answer));
 });

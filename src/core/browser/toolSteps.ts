@@ -439,7 +439,7 @@ async function untilAsked<T>(page: GuestPage, work: Promise<T>): Promise<T | { o
 /** Nobody gets an answer from a page that waits for one. */
 function assertNoDialog({ page }: AttachedGuest) {
   const dialog = page.dialog();
-  if (dialog) throw new Error(`${tellDialog(dialog)}. Ask the user to answer it, then go on.`);
+  if (dialog) throw new Error(`Ask the user to answer it, then go on. ${tellDialog(dialog)}`);
 }
 
 /** Until the main frame has loaded, or the time is over. Fails when it shows what the browser must not show. */

@@ -263,6 +263,8 @@ export function installGuestElement(line: Line) {
         if (!isAdopted) element.#send('guest:load', element.#src);
       };
       happened = (element, type, detail, state) => {
+        // Before its birth there is only the empty document that it begins with.
+        if (element.#id === null) return;
         element.#state = state;
         element.#emit(type, detail);
       };

@@ -44,6 +44,7 @@ const answer: RequestListener = (request, response) => {
   const path = request.url!;
   requests.push(path);
   if (path === '/silent') return;
+  if (path === '/once' && requests.filter(other => other === path).length > 1) return;
   if (path === '/redirected') return response.writeHead(302, { location: '/forbidden' }).end();
   if (path === '/secret') {
     return response
@@ -60,6 +61,7 @@ const answer: RequestListener = (request, response) => {
   response.writeHead(200, {
     'content-type': 'text/html',
     ...(path === '/framed' ? {} : { 'x-frame-options': 'DENY' }),
+    ...(path === '/once' && { 'cache-control': 'no-store' }),
   });
   if (isEndless) return response.end('<!doctype html><script>for (;;);</script>');
   response.end(`<!doctype html><title>Page ${path}</title><link rel="icon" href="/icon">
@@ -145,6 +147,16 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await expect
     .poll(() => app.evaluate(() => [guest.canGoBack(), guest.canGoForward()]))
     .toEqual([false, true]);
+  // A page that doesn't come back is no place to stay at.
+  for (const path of ['/once', '/next']) {
+    await app.evaluate(url => void (guest.src = url), `${address}${path}`);
+    await shows(`Page ${path}`);
+  }
+  await app.waitUntil(() => guest.canGoBack());
+  await app.evaluate(() => guest.goBack());
+  await expect.poll(() => requests.filter(path => path === '/once')).toHaveLength(2);
+  await app.evaluate(() => guest.goBack());
+  await shows('Page /start');
 
   await open('file:///etc/passwd');
   await hears('refused file:///etc/passwd');

@@ -264,11 +264,11 @@ export class GuestPageView implements GuestPage {
   go(direction: 1 | -1) {
     unlessGone(
       (async () => {
-        if (!(await this.#endStuckScriptBeforeLeaving())) return;
+        // While it is on its way back, that is where it counts from, until that way ends here.
         const { currentIndex, entries } = await this.#readHistory();
         const possible = direction === 1 ? this.#history.canGoForward : this.#history.canGoBack;
         const entry = entries[currentIndex + direction];
-        if (!possible || !entry) return this.#takeDialogs();
+        if (!possible || !entry || !(await this.#endStuckScriptBeforeLeaving())) return;
         await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
       })(),
     );

@@ -238,6 +238,18 @@ test('going to an address loads it, also where it is shown already', async () =>
   expect(await loads()).toEqual([2, 3]);
 });
 
+test('reloading what answers a form is left to the user, and holds up no agent', async () => {
+  const { browser, show, call } = openWindow();
+  const { page } = openGuest(browser, 1);
+  show(1);
+  page.posted = () => true;
+  page.reload.mockImplementation(() => {});
+  await call('browser_lock', { action: 'acquire' });
+  const answer = await call('browser_cdp', { action: 'command', method: 'Page.reload' });
+  expect(answer).toMatchObject({ reloaded: false, notice: expect.stringContaining('The user is asked') });
+  expect(page.reload).toHaveBeenCalledOnce();
+});
+
 test('a page that never ends loading is read as far as it has come, and its load is waited for once', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
   onTestFinished(() => void vi.useRealTimers());

@@ -87,6 +87,15 @@ async function evaluatePage(debug: DebuggerHandle, args: Record<string, any>, re
 async function reload(debug: DebuggerHandle, ignoreCache: boolean, options: CdpCommandOptions) {
   await debug.enable('Page');
   debug.assertCurrent();
+  if (debug.guest.posted()) {
+    // Its user is asked first, and may be away.
+    debug.guest.reload({ ignoreCache });
+    return {
+      reloaded: false,
+      notice:
+        'This page answers a form, and reloading it would send that again. The user is asked about it in the browser tab: take a fresh snapshot once they have answered, or open the address without the form by browser_navigate.',
+    };
+  }
   const loaded = debug.waitForPageLoad(options.signal);
   debug.guest.reload({ ignoreCache });
   debug.invalidateDocument();

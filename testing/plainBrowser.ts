@@ -67,6 +67,7 @@ export class PlainPage {
       destroyed: false,
       debugger: new PageDebugger({ connection, targetId, reload, acts: never, inputBegins: never }),
       reload: options => reload(options?.ignoreCache),
+      posted: () => false,
       onLoadFinished: this.#loaded.on,
       onLoadFailed: never,
       onLoadStopped: never,

@@ -102,7 +102,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
   background: var(--pane); font-size: .875rem; user-select: text; cursor: text;
 }
 .field::placeholder { color: var(--faint); }
-.field:focus-visible { outline: none; border-color: var(--focus); }
+.field:focus-visible { outline-color: transparent; border-color: var(--focus); }
 .folders .places { margin: 0 -8px; }
 .folders .path { margin: 0 4px; }
 .folders .filter { flex: 1; }
@@ -132,6 +132,14 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 }
 .folders .chosen.trouble { color: var(--bad, #f4837d); font-size: .8125rem; }
 @media (max-width: 480px) { .folders > footer { flex-wrap: wrap; } .folders .chosen { flex-basis: 100%; } .folders .actions { margin-left: auto; } }
+/* Where there is little height, the folders need it most. */
+@media (max-height: 400px) {
+  .folders { max-height: calc(100vh - 8px); }
+  .folders h2 { display: none; }
+  .folders > header { padding-block: 8px; gap: 4px; }
+  .folders > footer { padding-block: 6px; row-gap: 4px; }
+  .folders .chosen { max-height: 1.4em; -webkit-line-clamp: 1; }
+}
 
 /* ---- menu ---- */
 .menu-layer {
@@ -158,4 +166,13 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 .menu button:focus { background: var(--selected); outline: none; }
 .menu button[aria-disabled=true] { color: var(--faint); }
 .menu hr { border: 0; border-top: 1px solid var(--thin); margin: 5px 8px; }
+
+/* Colours that the system forces on the page leave no other mark. */
+@media (forced-colors: active) {
+  .panel, .menu { outline: 1px solid; }
+  .bar button:focus, .bar button[aria-expanded=true], .menu button:focus, .folders .option[aria-selected=true] {
+    background: Highlight;
+  }
+  .icon { background: Canvas; }
+}
 `;

@@ -170,10 +170,8 @@ class FolderPicker {
         this.#refresh(this.#selectedFolder()?.name);
       } else this.dialog.close();
     } else if (key === 'Enter' && primary) void this.#finish();
-    else if (key === 'Enter' && focused === this.#path) {
-      void this.open(this.#path.value);
-      this.#filter.focus();
-    } else if (key === 'Enter' && focused === this.#name) void this.#createFolder();
+    else if (key === 'Enter' && focused === this.#path) void this.#goToPath();
+    else if (key === 'Enter' && focused === this.#name) void this.#createFolder();
     else if (key === 'Enter' && inList) {
       if (event.repeat) return event.preventDefault();
       if (this.#selectedFolder()) this.#enter();
@@ -226,6 +224,11 @@ class FolderPicker {
       path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1),
     );
     this.#filter.focus();
+  }
+
+  /** Whoever has mistyped it stays there. */
+  async #goToPath() {
+    if (await this.open(this.#path.value)) this.#filter.focus();
   }
 
   async #finish() {

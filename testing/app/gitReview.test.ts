@@ -26,8 +26,11 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   await b.click('button', 'Stage b.ts');
   await app.waitFor('button', 'Commit 1 file');
   await app.type('textbox', 'Commit message', 'Only b');
-  await app.press('Control+Enter');
+  await app.press('Tab');
+  await app.press('Enter');
   await expect.poll(() => sh('git show --format=%s --name-only')).toBe('Only b\n\nb.ts\n');
+  // The button can't be pressed any more, and must not keep the focus from whoever works by keyboard.
+  await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Commit message');
   expect(sh('git status --short')).toBe(' M a.ts\n?? c.ts\n');
 
   await app.within('region', 'a.ts').click('button', 'Discard all changes to a.ts');

@@ -24,10 +24,11 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
   useLayoutEffect(() => {
     if (!isCommitting) return;
     const field = fieldRef.current!;
-    const hadFocus = document.activeElement === field;
+    const hadFocus = field.form!.contains(document.activeElement);
     return () => {
-      // The browser takes the focus from a disabled field; whoever was writing goes on there.
-      if (hadFocus && document.activeElement === document.body) requestAnimationFrame(() => field.focus());
+      // The browser takes the focus from what is disabled: from the field meanwhile, from the button once nothing is
+      // written any more.
+      if (hadFocus) requestAnimationFrame(() => hasNoFocus() && field.focus());
     };
   }, [isCommitting]);
   return (
@@ -75,6 +76,9 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
     </form>
   );
 }
+
+const hasNoFocus = () =>
+  document.activeElement === document.body || document.activeElement?.matches(':disabled');
 
 /** Without a staged file in the folder, all of its files are taken, except by a merge; what is staged elsewhere comes along
  *  in any case. */

@@ -44,7 +44,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
   const opened = menu.state?.target;
   const blocked = blockReason(host);
   const upstream = snapshot?.upstreamBranch;
-  const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
+  const canDiscard = files.length > 0 && !busy.has('indexing') && !busy.has('discarding');
   /** For what a menu's entry does: the menu is gone then. */
   const choose = (action: () => unknown) => () => {
     menu.close();
@@ -64,6 +64,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
       <PickerButton
         className="review-branch"
         title={blocked || (upstream ? `Current branch · tracking ${upstream}` : 'Current branch')}
+        aria-haspopup="dialog"
         aria-expanded={opened === 'branch'}
         disabled={blocked !== '' || busy.has('switching')}
         onClick={event => menu.open(event, 'branch', 'element')}
@@ -111,8 +112,9 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
           name="More actions"
           aria-haspopup="menu"
           aria-expanded={opened === 'more'}
-          disabled={files.length === 0 || isBusyWithFiles}
-          onClick={event => menu.open(event, 'more', 'element')}
+          // Whoever has just discarded everything by keyboard is still here.
+          aria-disabled={!canDiscard || undefined}
+          onClick={event => canDiscard && menu.open(event, 'more', 'element')}
         >
           <Icon of={Ellipsis} />
         </IconButton>

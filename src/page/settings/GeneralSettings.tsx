@@ -46,6 +46,7 @@ const permissions: Record<Permission, { label: string; help: string }> = {
 export function GeneralSettings({ screen }: SettingsTabProps) {
   const general = useSettings(screen, state => state.draft.general);
   const projectTextSize = useSettings(screen, state => state.projectTextSize);
+  const projectChatTheme = useSettings(screen, state => state.projectChatTheme);
   const shellProblem = useSettings(screen, state => state.shellProblem);
   const change = (fields: Partial<General>) =>
     screen.edit(draft => ({ ...draft, general: { ...draft.general, ...fields } }));
@@ -61,12 +62,7 @@ export function GeneralSettings({ screen }: SettingsTabProps) {
         title="General"
         note="Adjust appearance and safety defaults. Changes are saved automatically."
       >
-        <SettingsRow
-          title="Text size"
-          subtitle={
-            projectTextSize && `In this project it is ${projectTextSize}, as the project's own settings say.`
-          }
-        >
+        <SettingsRow title="Text size" subtitle={projectTextSize && inThisProject(projectTextSize)}>
           <SettingsChoice
             label="Text size"
             options={textSizeOptions}
@@ -76,12 +72,17 @@ export function GeneralSettings({ screen }: SettingsTabProps) {
         </SettingsRow>
         <SettingsRow
           title="Chat theme"
-          subtitle="Choose the chat color style. Auto follows your system appearance."
+          subtitle={[
+            'Choose the chat color style. Auto follows your system appearance.',
+            projectChatTheme && inThisProject(themeShownFor(projectChatTheme)),
+          ]
+            .filter(Boolean)
+            .join(' ')}
         >
           <SettingsChoice
             label="Chat theme"
             options={chatThemeOptions}
-            value={general.chatTheme === 'editor' ? 'auto' : general.chatTheme}
+            value={themeShownFor(general.chatTheme)}
             onChange={chatTheme => change({ chatTheme })}
           />
         </SettingsRow>
@@ -104,6 +105,10 @@ export function GeneralSettings({ screen }: SettingsTabProps) {
     </>
   );
 }
+
+const themeShownFor = (theme: General['chatTheme']) => (theme === 'editor' ? 'auto' : theme);
+
+const inThisProject = (value: string) => `In this project it is ${value}, as the project's own settings say.`;
 
 function AccountRows({ screen }: SettingsTabProps) {
   const { signedIn, email, planName = '' } = useSettings(screen, state => state.account);

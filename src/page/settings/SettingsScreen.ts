@@ -54,6 +54,7 @@ interface SettingsScreenState extends SettingsLists {
   stored: SharedSettings;
   /** Where the project's own settings have another one than the user's. */
   projectTextSize?: SharedSettings['general']['textSize'];
+  projectChatTheme?: SharedSettings['general']['chatTheme'];
   /** Why the environment of the user's shell is missing. */
   shellProblem?: string;
   /** The user signs in or out here. */
@@ -264,7 +265,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       ...normalizeLists(payload),
       draft: document,
       stored: document,
-      projectTextSize: projectTextSizeIn(payload),
+      ...projectAppearanceIn(payload),
       shellProblem: payload.shellProblem,
       loadedWorkspaceRoot: pathOf(payload.workspaceRoot),
       shownRoot: this.get().workspaceRoot,
@@ -382,9 +383,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#ownModels = normalizeSettings(globalSettings).models;
     const { draft, stored: before } = this.get();
     const stored = normalizeSettings(effectiveSettings);
-    const projectTextSize = projectTextSizeIn({ globalSettings, effectiveSettings });
     const next = takeStored(draft, before, stored, this.#sent, this.#chosen);
-    this.set({ stored, draft: next, projectTextSize });
+    this.set({ stored, draft: next, ...projectAppearanceIn({ globalSettings, effectiveSettings }) });
   }
 
   /** A project may have a list of models of its own, which must not become that of all others. */
@@ -499,11 +499,16 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   }
 }
 
-function projectTextSizeIn(settings: Pick<SettingsPayload, 'globalSettings' | 'effectiveSettings'>) {
-  const [own, effective] = [settings.globalSettings, settings.effectiveSettings].map(
-    each => normalizeSettings(each).general.textSize,
-  );
-  return effective === own ? undefined : effective;
+function projectAppearanceIn({
+  globalSettings,
+  effectiveSettings,
+}: Pick<SettingsPayload, 'globalSettings' | 'effectiveSettings'>) {
+  const { general: own } = normalizeSettings(globalSettings);
+  const { textSize, chatTheme } = normalizeSettings(effectiveSettings).general;
+  return {
+    projectTextSize: textSize === own.textSize ? undefined : textSize,
+    projectChatTheme: chatTheme === own.chatTheme ? undefined : chatTheme,
+  };
 }
 
 export function useSettings<Value>(

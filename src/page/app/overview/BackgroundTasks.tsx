@@ -76,6 +76,8 @@ export function BackgroundTasks({ tasks, onOpenTask, onStopTask }: BackgroundTas
                 className="overview-row"
                 title={task.command}
                 aria-label={`Show output of ${taskLabel(task)}`}
+                // The name says nothing of what is in the row.
+                aria-description={outcomeText(task)}
                 onClick={() => onOpenTask(task)}
               >
                 <OutcomeSign task={task} />
@@ -118,6 +120,11 @@ function OutcomeSign({ task }: { task: BackgroundTaskSummary }) {
       <Icon of={icon} size={outcome === 'stopped' ? 11 : 14} filled={outcome === 'stopped'} />
     </span>
   );
+}
+
+function outcomeText(task: BackgroundTaskSummary): string {
+  const { label } = OUTCOMES[taskOutcome(task.exitCode)];
+  return [...new Set([label, finishedText(task)])].filter(Boolean).join(', ');
 }
 
 function finishedText(task: BackgroundTaskSummary): string {

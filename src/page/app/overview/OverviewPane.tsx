@@ -49,7 +49,7 @@ export function OverviewPane(props: OverviewPaneProps) {
         type="button"
         className="overview-row"
         title={`${branchLabel} · Switch branch`}
-        aria-haspopup="menu"
+        aria-haspopup="dialog"
         aria-expanded={props.branchMenuOpen}
         disabled={props.branchesDisabled}
         onClick={props.onOpenBranches}

@@ -21,6 +21,7 @@ export function WorkspacePickers(props: WorkspacePickersProps) {
     <>
       <PickerButton
         aria-label={`Work in: ${whereLabel}`}
+        aria-haspopup="dialog"
         aria-expanded={openKind === 'where'}
         onClick={event => onOpen(event, 'where')}
       >
@@ -29,6 +30,7 @@ export function WorkspacePickers(props: WorkspacePickersProps) {
       </PickerButton>
       <PickerButton
         aria-label={`Branch: ${branchLabel}`}
+        aria-haspopup="dialog"
         aria-expanded={openKind === 'branch'}
         disabled={!ready || branchesDisabled}
         onClick={event => onOpen(event, 'branch')}

@@ -142,6 +142,7 @@ function Status(props: WorkspaceStatusProps) {
       {menu.state && (
         <PopupMenu
           {...menu.state}
+          role="dialog"
           label={openKind === 'branch' ? branchMenuTitle : 'Work in'}
           width={300}
           estimatedHeight={openKind === 'branch' ? 420 : 400}

@@ -112,7 +112,8 @@ export class PlainPage {
   /** What a new snapshot has under this role and name. */
   async find(role: string, name: string): Promise<ElementTarget> {
     const { references, snapshot } = await this.snapshot();
-    const target = [...references.values()].find(each => each.role === role && each.name === name);
+    // Some versions of the browser keep the space at the end of a label.
+    const target = [...references.values()].find(each => each.role === role && each.name.trim() === name);
     if (!target) throw new Error(`There is no ${role} "${name}" in:\n${snapshot}`);
     return target;
   }

@@ -56,6 +56,8 @@ export interface GuestPage {
   /** Of the visible area, or the part of it that is given in the page's own pixels. Empty when the page is not drawn. */
   capture(rect?: Rect): Promise<Picture>;
   run(script: string): Promise<unknown>;
+  /** It takes itself for the one that has the focus, wherever the user's keys go. */
+  seemFocused(seems: boolean): void;
   /** Before the user or the agent gets to another address, by redirects too. Cancelled, the shown document stays. */
   onWillNavigate(fn: (event: { url: string; cancel(): void }) => void): Off;
   /** A new document is on its way. Moves within a document don't count. */

@@ -29,6 +29,7 @@ function openGuest(browser: BrowserController, id: number) {
     load: vi.fn(async (_url: string) => {}),
     reload: vi.fn(() => tell('LoadFinished')),
     stop: vi.fn(),
+    seemFocused: vi.fn(),
     debugger: {
       attached: () => session.attached,
       attach: () => void (session.attached = true),

@@ -293,8 +293,9 @@ export class BrowserController implements BrowserBackend {
     return cleanup;
   }
 
-  /** Pages get back what debugger and size the agent left them with. */
+  /** Pages get back what debugger, focus and size the agent left them with. */
   async #resetPages(sessionId: string) {
+    for (const { owner, page } of this.#guests.values()) if (owner === sessionId) page.seemFocused(false);
     // The tabs of now: they may be another conversation's by the time that the debuggers have ended.
     const tabs = sessionId === this.#workbench.sessionId ? this.tabs : [];
     const resized = tabs.flatMap(tab => {

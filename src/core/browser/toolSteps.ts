@@ -299,6 +299,8 @@ export class ToolSteps {
     const { text, key, value } = action.options;
     const pageScript = (this.#actionScript ??= this.#readActionScript());
     const given = { ...action, value: text ?? key ?? value, signal, pageScript };
+    // Without the focus it hears of none, and many of its lists open and close by that. The user goes on writing.
+    page.seemFocused(true);
     return untilAsked(page, performBrowserAction(debug, given));
   }
 

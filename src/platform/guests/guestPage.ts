@@ -313,6 +313,11 @@ export class GuestPageView implements GuestPage {
     return result.value;
   }
 
+  seemFocused(seems: boolean) {
+    if (this.destroyed) return;
+    unlessGone(this.#session.send('Emulation.setFocusEmulationEnabled', { enabled: seems }));
+  }
+
   find(text: string, options: { forward: boolean; findNext: boolean }) {
     if (!this.#find) return;
     unlessGone(

@@ -131,9 +131,12 @@ test('clicks reach what is visible, and refuse what they cannot do safely', asyn
     ['link', 'Download', 'This link requires user takeover;'],
     ['button', 'Upload', 'File upload requires user takeover.'],
     ['Iframe', 'Elsewhere', 'Frame interaction requires user takeover.'],
+    ['option', '2', 'Options of a native list are chosen with browser_select_option'],
   ] as const) {
     await expect(page.act('click', await page.find(role, name)), name).rejects.toThrow(message);
   }
+  const ownList = page.act('click', await page.find('combobox', 'Twice'));
+  expect((await ownList).hint).toContain('browser_select_option');
   expect(await page.evaluate('seen')).toEqual(['slotted', 'wrapped', 'far']);
 });
 

@@ -20,6 +20,9 @@ const PAGE = `<!doctype html><title>Counter</title>
   <button onclick="seen.count++">Count</button> <button onclick="for (;;);">Hang</button> <a href="/next">Next</a>
   <button onclick="seen.answer = confirm('Sure?')">Ask</button> <a href="/silent">Silent</a>
   <textarea aria-label="Notes"></textarea> <input aria-label="Name" value="Ada">
+  <input aria-label="City" onfocus="cities.hidden = false" onblur="cities.hidden = true">
+  <div id="cities" hidden><button>Rome</button></div>
+  <button onclick="Object.assign(document.createElement('input'), { type: 'file' }).click()">Add files</button>
   <script>for (const type of ['beforeinput', 'input', 'change'])
     addEventListener(type, ({ target }) => seen.events.push(target.ariaLabel + ' ' + type), true);</script>`;
 
@@ -242,6 +245,25 @@ test('the agent reads a large page in parts, and leaves pages that never answer 
   await page.evaluate('void setTimeout(() => { for (;;); })');
   await isBusy(page);
   expect(await use('browser_navigate', { url: `${address}/next` })).toMatchObject({ title: 'Counter' });
+  await finish();
+});
+
+test('what the agent clicks has the focus while the user writes to it, and it learns what only its user can do', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, refOf, finish } = await beginTurn();
+  const { address } = await siteForTest();
+  await use('browser_navigate', { url: address });
+  await use('browser_lock', { action: 'acquire' });
+  const uploaded = await use('browser_click', { ref: await refOf('Add files') });
+  expect(uploaded.hint).toContain('Ask the user to take over');
+  const opened = await use('browser_click', { ref: await refOf('City') });
+  expect(opened).toMatchObject({ completed: true });
+  expect(opened.hint).toBeUndefined();
+  expect(await refOf('Rome')).toBeTruthy();
+  await app.press('x');
+  expect(await app.text('textbox', /^Message/)).toBe('x');
+  await use('browser_lock', { action: 'release' });
+  await (await app.guest()).waitUntil('!document.hasFocus() && cities.hidden');
   await finish();
 });
 

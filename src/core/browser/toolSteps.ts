@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { abortable } from './abortable.ts';
 import type { BrowserToolResult } from './browserBackend.ts';
 import { runBrowserBatch, type BatchStep } from './browserBatch.ts';
@@ -25,6 +26,12 @@ const LONGEST_AWAITED_EVALUATION_MS = 15_000;
 /** Some pages never end loading, and would never be read. */
 const LOAD_PATIENCE_MS = 10_000;
 const LONGEST_DIALOG = 500;
+const LONGEST_AFTERMATH_MS = 100;
+/** What the browser writes to the console when it refuses what a page may do for its user alone. The page itself often
+ *  says nothing. */
+const NEEDS_USER = /user (activation|gesture)|user didn't interact/i;
+const REFUSED_WITHOUT_USER =
+  'The page wanted something that the browser does only for its user, such as a file dialog, full screen or sound, and was refused. Ask the user to take over for that.';
 
 const elementActions: Record<string, ActionWord> = {
   ...batchActionNames,
@@ -301,7 +308,15 @@ export class ToolSteps {
     const given = { ...action, value: text ?? key ?? value, signal, pageScript };
     // Without the focus it hears of none, and many of its lists open and close by that. The user goes on writing.
     page.seemFocused(true);
-    return untilAsked(page, performBrowserAction(debug, given));
+    let needsUser = false;
+    const stop = page.onConsole(({ message }) => (needsUser ||= NEEDS_USER.test(message)));
+    const acting = performBrowserAction(debug, given).then(async answer => {
+      // Some of it the page does right after. Without an answer it is on its way elsewhere.
+      await Promise.race([page.run('0').catch(() => {}), sleep(LONGEST_AFTERMATH_MS)]);
+      return answer;
+    });
+    const answer = await untilAsked(page, acting).finally(stop);
+    return needsUser ? { ...answer, hint: REFUSED_WITHOUT_USER } : answer;
   }
 
   async #batch(operation: Operation, target: Target, args: Args): Promise<BrowserToolResult> {

@@ -18,6 +18,9 @@ export function elementAction(
     if (action === 'release') return release(expiresAt);
     assertOurs(element, expiresAt);
     if (action === 'bounds') return measure(element);
+    if (action === 'prepare' && element.matches('option')) {
+      throw new Refusal('Options of a native list are chosen with browser_select_option on the list itself.');
+    }
     if (action === 'click') return press(clickableFor(element), expiresAt);
     if (action === 'prepare' && isToggle(element)) assertVisible(element, { mayBeTransparent: true });
     else assertVisible(element);
@@ -66,11 +69,15 @@ function assertVisible(element: HTMLElement, { mayBeTransparent = false } = {}) 
     if (
       visibility !== 'visible' ||
       display === 'none' ||
-      (Number(opacity) === 0 && !(mayBeTransparent && each === element)) ||
       each.hasAttribute('inert') ||
       each.getAttribute('aria-disabled') === 'true'
     ) {
       throw new Refusal('The element is hidden, inert, or disabled.');
+    }
+    if (Number(opacity) === 0 && !(mayBeTransparent && each === element)) {
+      throw new Refusal(
+        'The element is hidden: it is transparent. Pages often show another one in its place; look around it in a full snapshot, and click that.',
+      );
     }
   }
   if (element.matches(':disabled') || !element.getClientRects().length) {
@@ -250,7 +257,7 @@ function press(place: Place, expiresAt: number) {
 
 /** A menu that has opened under the mouse gets nothing of the click that opened it, and neither does an element that
  *  was taken away. */
-function release(expiresAt: number) {
+function release(expiresAt: number): Details {
   const place = pressed;
   pressed = undefined;
   if (!place?.element.isConnected) return;
@@ -259,6 +266,15 @@ function release(expiresAt: number) {
   tellMouse(place, ['pointerup', 'mouseup']);
   if (!element.isConnected || element.matches(':disabled')) return;
   element.dispatchEvent(new PointerEvent('click', { ...mouseData(point), detail: 1 }));
+  // The browser's own lists, calendars and sliders obey nothing but a real mouse.
+  if (element.matches('select')) {
+    return { hint: 'No native list opens by this. Choose an option with browser_select_option.' };
+  }
+  if (element.matches('input:is([type=range], [type=color], [type=date], [type=time], [type^=datetime])')) {
+    return {
+      hint: 'The browser changes this control only for its user. Ask the user to take over for that.',
+    };
+  }
 }
 
 function tellMouse({ element, point }: Place, types: string[]): boolean[] {

@@ -26,6 +26,8 @@ export interface PageAnswer {
   drag?: { dispatched: true };
   key?: { defaultPrevented: boolean; nativeDefaultExecuted: false };
   typing?: { charactersDispatched: number };
+  /** What it probably didn't do, and what would. */
+  hint?: string;
 }
 
 export type PageResult = PageAnswer | { ok: false; error: string };

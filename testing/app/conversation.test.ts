@@ -153,7 +153,9 @@ test('whoever works by keyboard goes on beside what they have taken away', async
     await app.press('Enter');
   };
   const focused = () =>
-    app.evaluate(() => document.activeElement!.closest('li, .composer-field, .sidebar')?.textContent);
+    app.evaluate(
+      () => document.activeElement!.closest('li, .composer-field, .sidebar, .transcript-row')?.textContent,
+    );
   await expect.poll(() => queue.findAll('button', /^Remove/)).toHaveLength(2);
   await press('.queue-row [aria-label^="Remove"]');
   await expect.poll(focused).toBe('Two');
@@ -162,6 +164,15 @@ test('whoever works by keyboard goes on beside what they have taken away', async
   await press('[aria-label="Stop response"]');
   await app.waitFor('button', 'Send message');
   await expect.poll(focused).toBe('');
+
+  service.turn(turn =>
+    turn.event('limit', { kind: 'paid_limit', title: 'Limit', message: '', note: '', plans: [] }),
+  );
+  await sendMessage(app, 'Three');
+  await app.waitFor('button', 'Dismiss limit card');
+  await press('[aria-label="Dismiss limit card"]');
+  // The message before it, and not the first one of the conversation.
+  await expect.poll(focused).toBe('Three');
 });
 
 test('a double click neither answers the next question nor stops what it has sent', async () => {

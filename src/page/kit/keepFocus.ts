@@ -64,7 +64,14 @@ export function keepFocus() {
   });
 }
 
-const isThere = (element: Element) => element.isConnected && element.checkVisibility();
+/** One with the display "contents" has no box of its own, and is there as long as the one around it. */
+function isThere(element: Element | null): boolean {
+  if (!element?.isConnected) return false;
+  return (
+    element.checkVisibility() ||
+    (getComputedStyle(element).display === 'contents' && isThere(element.parentElement))
+  );
+}
 
 /** From the element outwards. */
 function placesOf(element: Element): Place[] {

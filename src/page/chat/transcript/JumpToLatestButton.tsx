@@ -1,5 +1,6 @@
 import { ArrowDown } from 'lucide-react';
 import { Icon } from '../../kit/Icon.tsx';
+import { returnToComposer } from '../composer/returnToComposer.ts';
 import './JumpToLatestButton.css';
 
 interface JumpToLatestButtonProps {
@@ -8,10 +9,18 @@ interface JumpToLatestButtonProps {
   working?: boolean;
 }
 
+/** Whoever has come by keyboard goes on below the end. After a click the keys still scroll. */
+function returnByKeyboard(element: HTMLElement | null) {
+  const leave = returnToComposer(element);
+  return () => {
+    if (element?.querySelector(':focus-visible')) leave?.();
+  };
+}
+
 /** Floats at the lower edge of the transcript. */
 export function JumpToLatestButton({ onClick, working }: JumpToLatestButtonProps) {
   return (
-    <div className="jump-to-latest">
+    <div ref={returnByKeyboard} className="jump-to-latest">
       <button
         type="button"
         aria-label="Jump to latest"

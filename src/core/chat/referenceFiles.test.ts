@@ -66,6 +66,7 @@ test('any other file is read only by a click on a link to that very file', async
   expect(await read(linked, 'docs\\notes.txt')).toMatchObject({ path: linked, readOnly: true });
   expect(await read(secret, '~/secret.txt')).toMatchObject({ readOnly: true });
   expect(await read(own, own)).toMatchObject({ readOnly: true });
+  await expect(read(home, '~')).rejects.toThrow('This folder is outside the workspace.');
   await expect(read(secret)).rejects.toThrow(refusal);
   await expect(read(secret, 'docs/notes.txt')).rejects.toThrow(refusal);
   await expect(write(linked, 'Changed')).rejects.toThrow(refusal);

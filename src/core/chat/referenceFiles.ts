@@ -1,4 +1,4 @@
-import { mkdir, realpath } from 'node:fs/promises';
+import { mkdir, realpath, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { parseNamedLine } from '../../protocol/responseFileLink.ts';
 import { isObject } from '../../protocol/values.ts';
@@ -75,7 +75,12 @@ async function authorizeReferenceFile(
   if (typeof clickedPath === 'string' && clickedPath) {
     for (const clicked of [clickedPath, parseNamedLine(clickedPath)?.path]) {
       const target = clicked && resolve(workspaceRoot, expandHome(clicked.replaceAll('\\', '/')));
-      if (target && (await realPathOrNothing(target)) === path) return { path, readOnly: true };
+      if (!target || (await realPathOrNothing(target)) !== path) continue;
+      const isFolder = (await stat(path)).isDirectory();
+      if (isFolder && !contains(await findRealPath(workspaceRoot), path)) {
+        throw new Error('This folder is outside the workspace.');
+      }
+      return { path, readOnly: true };
     }
   }
 

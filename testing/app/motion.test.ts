@@ -253,7 +253,7 @@ test('another conversation comes with its panels; nothing glides', async () => {
   expect(await whatWasSeen(app)).toHaveLength(2);
 });
 
-test('a long message is read from its beginning when it is opened, and the next reply is followed again', async () => {
+test('a long message or code is read from its beginning when it is opened, and the next reply is followed again', async () => {
   const { app, service } = await launch();
   await app.click('textbox', /^Message/);
   const lines = Array.from({ length: 100 }, (_, index) => `Line ${index}`);
@@ -268,9 +268,11 @@ test('a long message is read from its beginning when it is opened, and the next 
   await app.waitFor('button', 'Jump to latest');
   expect(await place()).toBe(before);
 
-  service.turn(turn => turn.reply('And again.'));
+  service.turn(turn => turn.reply(`\`\`\`\n${lines.join('\n')}\n\`\`\``));
   await sendMessage(app, 'Again');
   await app.waitForGone('button', 'Jump to latest');
+  await app.click('button', '… (expand)');
+  await app.waitFor('button', 'Jump to latest');
 });
 
 test('questions and the sidebar are worked by keyboard alone', async () => {

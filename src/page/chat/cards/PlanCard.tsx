@@ -1,4 +1,5 @@
-import { useMemo, useState } from 'react';
+import { useMemo, useRef, useState, type FocusEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { ChevronDown, ChevronRight, CircleCheck, CircleX } from 'lucide-react';
 import type { PlanArtifact } from '../../../protocol/plans.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
@@ -27,7 +28,14 @@ export function PlanCard(props: PlanCardProps) {
   const tall = isTall(text);
   const [expanded, setExpanded] = useState(false);
   const clipped = tall && !expanded;
+  const toggle = useRef<HTMLButtonElement>(null);
   const { path = '' } = artifact;
+  /** The keyboard can reach links that are clipped off. */
+  const showFocused = ({ target }: FocusEvent) => {
+    if (!clipped || !target.matches(':focus-visible')) return;
+    flushSync(() => setExpanded(true));
+    target.scrollIntoView({ block: 'nearest' });
+  };
 
   return (
     <div className="chat-card plan-card">
@@ -38,6 +46,7 @@ export function PlanCard(props: PlanCardProps) {
         </Button>
         {tall && (
           <IconButton
+            ref={toggle}
             name={expanded ? 'Collapse' : 'Expand'}
             aria-description="Plan"
             aria-expanded={expanded}
@@ -53,16 +62,21 @@ export function PlanCard(props: PlanCardProps) {
         </code>
       )}
       <div className="plan-document" data-clipped={clipped || undefined}>
-        {/* The keyboard can reach links that are clipped off. */}
-        <div
-          className="prose"
-          onFocus={({ target }) => target.matches(':focus-visible') && setExpanded(true)}
-        >
+        <div className="prose" onFocus={showFocused}>
           <RichText text={text} fileList={fileList} />
         </div>
         {clipped && (
           <div className="plan-card-fade">
-            <Button onClick={() => setExpanded(true)}>Expand plan</Button>
+            <Button
+              aria-expanded={false}
+              onClick={({ detail }) => {
+                setExpanded(true);
+                // By keyboard the next press would otherwise decide on the plan, as the button is gone.
+                if (detail === 0) toggle.current!.focus({ preventScroll: true });
+              }}
+            >
+              Expand plan
+            </Button>
           </div>
         )}
       </div>

@@ -32,7 +32,12 @@ export function TodoListCard({ todos = [], error }: { todos?: TodoItem[]; error?
       <div className="chat-card-head">
         <Icon of={ListTodo} />
         <span className="chat-card-title">Todo list</span>
-        <IconButton name={open ? 'Collapse' : 'Expand'} aria-expanded={open} onClick={() => setOpen(!open)}>
+        <IconButton
+          name={open ? 'Collapse' : 'Expand'}
+          aria-description="Todo list"
+          aria-expanded={open}
+          onClick={() => setOpen(!open)}
+        >
           <Icon of={open ? ChevronDown : ChevronRight} />
         </IconButton>
       </div>

@@ -44,6 +44,7 @@ export function CodeBlock({
         {isLong && (
           <IconButton
             name={expanded ? 'Collapse' : 'Expand'}
+            aria-description="Code"
             aria-expanded={expanded}
             onClick={() => setExpanded(!expanded)}
           >
@@ -58,7 +59,7 @@ export function CodeBlock({
         <HighlightedCode html={html} manyFonts={manyFonts} />
       </pre>
       {isLong && !expanded && (
-        <button type="button" className="code-expand" onClick={() => setExpanded(true)}>
+        <button type="button" className="code-expand" aria-expanded={false} onClick={() => setExpanded(true)}>
           … (expand)
         </button>
       )}

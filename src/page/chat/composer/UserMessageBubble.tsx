@@ -1,4 +1,5 @@
-import { useLayoutEffect, useRef, useState, type MouseEvent } from 'react';
+import { useLayoutEffect, useRef, useState, type FocusEvent, type MouseEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { Check, Copy, GitBranch, Pencil } from 'lucide-react';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
@@ -184,6 +185,13 @@ function FoldedText(props: FoldedTextProps) {
     return () => resizes.disconnect();
   }, [isExpanded, text, mentions, references]);
 
+  /** The keyboard has reached what is folded away. The box would stay scrolled, and the text seem to begin there. */
+  const onFocus = ({ target }: FocusEvent) => {
+    if (box.current!.scrollTop === 0) return;
+    flushSync(() => setExpanded(true));
+    target.scrollIntoView({ block: 'nearest' });
+  };
+
   return (
     <>
       <div
@@ -191,6 +199,7 @@ function FoldedText(props: FoldedTextProps) {
         className="ask-text"
         {...(isHeading && { role: 'heading', 'aria-level': 2 })}
         data-folded={!isExpanded || undefined}
+        onFocus={onFocus}
       >
         <MessageText {...message} />
       </div>

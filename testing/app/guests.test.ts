@@ -499,6 +499,7 @@ test('failures, sizes, pictures, icons and stored data', async () => {
   await call('load', `${address}/secret`);
   expect(await call('run', 'document.body.textContent')).toBe('Keep out');
   expect(await call('run', 'String(print())')).toBe('undefined');
+  expect(await call('run', 'typeof showOpenFilePicker')).toBe('undefined');
 
   await call('run', `document.cookie = 'a=b; max-age=999'`);
   for (const [partition, cookie] of [

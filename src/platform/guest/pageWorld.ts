@@ -19,6 +19,10 @@ export function changePageWorld() {
   });
   // It would cover the whole application and hold the page's scripts until somebody closes it.
   window.print = new Proxy(window.print, { apply: () => undefined });
+  // The browser refuses them in here. Pages that don't find them open and save files in the way that works everywhere.
+  for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
+    Reflect.deleteProperty(window, name);
+  }
 
   const mac = navigator.platform.startsWith('Mac');
   const onInput = ({ isTrusted }: Event) => {

@@ -156,6 +156,12 @@ test('the menu opens by keyboard, goes everywhere and gives the focus back', asy
   expect(await chosen(app)).toEqual(['Settings…']);
   await expect.poll(() => app.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
 
+  // One press leaves what one press has opened, so that the next letter is the page's again.
+  await app.press('F10');
+  await app.waitFor('menu', 'File');
+  await app.press('Escape');
+  await app.waitForGone('menubar');
+
   // Replaced while it is open.
   await app.press('Alt');
   await app.click('menuitem', 'Help');

@@ -13,6 +13,8 @@ export class OpenMenu {
   readonly #bar: HTMLElement | null;
   /** Where the menu stands when there is no bar. */
   readonly #point: { x: number; y: number };
+  /** The user has gone into the bar first, and opened a menu from there. */
+  readonly #beganInBar: boolean;
   #menu: DrawnMenu;
   #top: number;
   #list: HTMLElement | null = null;
@@ -39,12 +41,13 @@ export class OpenMenu {
   private constructor(
     stage: Stage,
     menu: DrawnMenu,
-    place: { bar: boolean; top?: number; x?: number; y?: number },
+    place: { bar: boolean; unfold?: boolean; top?: number; x?: number; y?: number },
   ) {
     this.#stage = stage;
     this.#menu = menu;
     this.#top = place.top ?? 0;
     this.#point = { x: place.x ?? 0, y: place.y ?? 0 };
+    this.#beganInBar = place.bar && !place.unfold;
     this.#bar = place.bar
       ? make('div', { class: 'bar', role: 'menubar', 'aria-label': 'Application menu' })
       : null;
@@ -190,9 +193,9 @@ export class OpenMenu {
     }
   }
 
-  /** Escape closes the menu and then the bar, as each was opened. */
+  /** Escape closes the menu and then the bar where they were opened one by one, else both. */
   #stepOut() {
-    if (!this.#bar || !this.#list) return this.close();
+    if (!this.#beganInBar || !this.#list) return this.close();
     this.#list.remove();
     this.#list = null;
     for (const title of this.#titles()) setAttributes(title, { 'aria-expanded': 'false' });

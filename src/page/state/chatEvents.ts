@@ -329,9 +329,10 @@ export class ChatEvents {
       ...(isUnseen && { unread: true }),
     };
     const isBackground = this.#app.conversations.isBackgroundConversation(id);
-    if (!isBackground && this.#app.recordOf(id).liveRows.some(mayChangeFiles)) {
+    const { selection } = this.#app;
+    if (!isBackground && (selection.mayLackFiles || this.#app.recordOf(id).liveRows.some(mayChangeFiles))) {
       // The reply names new files, which are to be links.
-      void this.#app.selection.refreshWorkspaceFilePaths();
+      void selection.refreshWorkspaceFilePaths();
     }
     const saved = this.#save(id, patch, 'Failed to save completed chat snapshot');
     if (isUnseen) this.#app.conversations.keepFlags(id, { unread: true }, saved);

@@ -1286,6 +1286,20 @@ test('a changed message whose turn was cut off leaves the earlier turns as they 
   ]);
 });
 
+test('a reply links to files that others have made while the conversation was open', async () => {
+  let files = ['a.txt'];
+  const { app, desktop } = await openPage([{ id: 'a' }], { listWorkspaceFilePaths: () => files });
+  files = ['a.txt', 'new.txt'];
+  app.files.noteChanges();
+  app.runs.sendFromComposer('What is in new.txt?');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  run.complete('In `new.txt` is a list.');
+  await settled();
+  expect(app.get().workspaceFilePaths).toEqual(files);
+});
+
 test('a failed message can be tried again as long as the agent has only heard of the end of a background task', async () => {
   const turnFailure = { message: 'Overloaded.', retryable: true };
   const messages = [userMessage('one', 't1')];

@@ -45,6 +45,8 @@ export class Selection {
   #loading: symbol | undefined;
   #listingEntries: symbol | undefined;
   #listingPaths: symbol | undefined;
+  /** The workspace's version when its files were listed last. */
+  #listedVersion = 0;
   #listingCatalog: symbol | undefined;
   #listingSideChats: symbol | undefined;
   #settingsRequests = 0;
@@ -292,9 +294,15 @@ export class Selection {
 
   // ------------------------------------------------------------ what belongs to the selection
 
+  /** Something has changed in the workspace since its files were listed. */
+  get mayLackFiles() {
+    return this.#app.get().workspaceVersion !== this.#listedVersion;
+  }
+
   readonly refreshWorkspaceFilePaths = async () => {
     const listing = (this.#listingPaths = Symbol());
     const root = workspaceRoot(this.#app.get());
+    this.#listedVersion = this.#app.get().workspaceVersion;
     const paths = root ? await this.#app.desktop.listWorkspaceFilePaths(root).catch(() => []) : [];
     if (this.#listingPaths !== listing) return;
     // Everything that shows file names would else be drawn anew.

@@ -144,7 +144,7 @@ class FolderPicker {
       .catch((error: Error) => ({ error: error.message }));
     if (this.#asked !== asked) return false;
     if ('error' in answer) {
-      this.#complain(answer.error);
+      this.#tell(answer.error, { isTrouble: true });
       return false;
     }
     this.#listing = answer.listing;
@@ -271,17 +271,23 @@ class FolderPicker {
     }
     this.#draw();
     const chosen = this.#chosen();
-    this.#trouble.classList.remove('trouble');
-    this.#trouble.textContent = chosen;
-    this.#trouble.title = chosen;
+    this.#tell(chosen, { isTrouble: false });
     this.#choose.disabled = !chosen;
+  }
+
+  #tell(text: string, { isTrouble }: { isTrouble: boolean }) {
+    this.#trouble.classList.toggle('trouble', isTrouble);
+    // Whoever hears the name of each folder need not hear its path after it.
+    this.#trouble.ariaLive = isTrouble ? 'polite' : 'off';
+    this.#trouble.textContent = text;
+    this.#trouble.title = text;
   }
 
   /** Makes only the rows in sight, so that thousands of folders cost nothing. */
   #draw() {
     if (!this.#shown.length) {
       const note = this.#filter.value ? 'No folder matches.' : 'No folders in here.';
-      this.#list.replaceChildren(make('div', { class: 'note' }, this.#listing ? note : ''));
+      this.#list.replaceChildren(make('div', { class: 'note', role: 'status' }, this.#listing ? note : ''));
       setAttributes(this.#filter, { 'aria-activedescendant': undefined });
       return;
     }
@@ -314,12 +320,6 @@ class FolderPicker {
     setAttributes(this.#filter, { 'aria-activedescendant': active });
   }
 
-  #complain(error: string) {
-    this.#trouble.classList.add('trouble');
-    this.#trouble.textContent = error;
-    this.#trouble.title = error;
-  }
-
   #askName() {
     this.#naming.hidden = false;
     this.#name.value = '';
@@ -341,7 +341,7 @@ class FolderPicker {
       .call('folders:create', path, name)
       .catch((error: Error) => ({ error: error.message }));
     if (this.#asked !== asked) return;
-    if ('error' in answer) return this.#complain(answer.error);
+    if ('error' in answer) return this.#tell(answer.error, { isTrouble: true });
     this.#stopNaming();
     await this.open(path, answer.name);
   }

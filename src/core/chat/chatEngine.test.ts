@@ -1043,11 +1043,11 @@ test('a reply that the service does not repeat as a whole is stored once, withou
   chat.service.turn(async turn => {
     turn.token('And here.');
     await turn.tool('read_file', {});
-    turn.token('Nothing.');
+    turn.token('And here.');
     turn.event('complete', { parsed: null, usage: turn.usage(), model: 'auto', ...unsaid });
   });
   await chat.send('Again');
-  const texts = ['Look', 'Let me look.', '{}', 'Found it.', 'Again', 'And here.', '{}', 'Nothing.'];
+  const texts = ['Look', 'Let me look.', '{}', 'Found it.', 'Again', 'And here.', '{}', 'And here.'];
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
 });
 

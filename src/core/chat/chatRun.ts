@@ -566,10 +566,13 @@ export class ChatRun {
 
   async #onComplete(fullResponse: unknown, usage: unknown, model: string | undefined) {
     const response = typeof fullResponse === 'string' ? fullResponse : '';
-    const finalText = (response || this.#stream.assistantText).trim();
+    const unstoredText = this.#stream.assistantText.trim();
+    const finalText = (response || unstoredText).trim();
     let session = await this.#history.latest();
     let message = findFinalAssistantMessage(session.messages, finalText);
-    if (!message && finalText) {
+    // The same words may also stand before a tool call.
+    const isRepeated = Boolean(message?.toolCalls?.length) && unstoredText === finalText;
+    if (finalText && (!message || isRepeated)) {
       session = await this.#history.appendCanonicalMessage({ role: 'assistant', text: finalText });
       message = findFinalAssistantMessage(session.messages, finalText);
     }

@@ -267,10 +267,10 @@ export class ChatRun {
         replaceFromMessageIndex,
       });
     }
+    const { serverEnabled } = (await getGlobalSettings()).mcp;
     if (this.#mustStop) return;
     if (!side && hasFallbackTitle && this.#turn.typedText) void this.#requestTitle(fallbackTitle);
 
-    const { serverEnabled } = (await getGlobalSettings()).mcp;
     const mcpManager = this.#createMcpManager(serverEnabled);
     state.browserRunManagers.set(sessionId, mcpManager);
     this.#tools = new RunTools(this.#host, {

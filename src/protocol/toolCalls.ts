@@ -123,6 +123,9 @@ const isExploring: Record<AgentTool, boolean> = {
 /** The result of a tool call in whose middle the user has stopped the reply. */
 export const STOPPED_CALL_ERROR = 'The response was stopped before this step had ended.';
 
+/** The result of a tool call that hadn't begun when the reply ended. */
+export const UNSTARTED_CALL_ERROR = 'Not done: the response ended before this step.';
+
 /** The result of a tool call in whose middle the application has ended. */
 export const INTERRUPTED_CALL_ERROR = 'Interrupted.';
 

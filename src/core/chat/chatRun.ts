@@ -8,7 +8,7 @@ import {
 } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
-import type { ToolRequest, ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import { UNSTARTED_CALL_ERROR, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
 import { BackendClient, type EncodedJson } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, mayTryAgain, type BackendAuthFailure } from '../service/backendErrors.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
@@ -512,7 +512,7 @@ export class ChatRun {
     const messages = await this.#history.messagesOfReply();
     if (!hasToolResult(messages, request.toolCallId)) await this.#recordToolHistory(request, envelope);
     const left = (await this.#history.latest()).messages;
-    for (const result of resultsOfOpenCalls(left, () => 'Not done: the response ended before this step.')) {
+    for (const result of resultsOfOpenCalls(left, () => UNSTARTED_CALL_ERROR)) {
       await this.#history.appendCanonicalMessage(result);
     }
   }

@@ -7,6 +7,7 @@ import {
   normalizeToolName,
   STOPPED_CALL_ERROR,
   UNDECIDED_CALL_ERROR,
+  UNSTARTED_CALL_ERROR,
   type FileEditPreview,
   type FileEditRecord,
   type LocalTool,
@@ -86,7 +87,7 @@ export class RunTools {
     const { runId: sessionId, history, mcpManager, publish } = this.#options;
     // Before anybody hears of the call: from then on a stop has to reach the tool itself.
     await this.#endSwitchedOffServers();
-    if (this.#options.stopSignal.aborted) return { toolId: received.toolId, error: STOPPED_CALL_ERROR };
+    if (this.#options.stopSignal.aborted) return { toolId: received.toolId, error: UNSTARTED_CALL_ERROR };
     const callKey = randomUUID();
     const request = { ...received, tool: normalizeToolName(received.tool), callKey };
     const { toolId, toolCallId, tool, args, assistantText, assistantTextStreamed } = request;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { UNSTARTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import type { TerminalCommandRow } from './types.ts';
 import { askRow, historyToRows, mentionsFromText } from './historyRows.ts';
 import {
@@ -149,6 +150,12 @@ test('a file that could not be read does not look read', () => {
   const failed = { items: [{ label: 'Read nope.js', error: 'File not found.', status: 'failed' }] };
   expect(rowsOf(calls(missing), toolResult(missing))).toMatchObject([failed]);
   expect(play([request(missing), result(missing)]).rows).toMatchObject([failed]);
+});
+
+test('steps of a message that the reply ended before are not shown, as nobody has seen them begin', () => {
+  const unstarted = { error: UNSTARTED_CALL_ERROR };
+  const steps = [command, { ...list, result: unstarted }, { ...command, id: '9', result: unstarted }];
+  expect(outline(rowsOf(calls(...steps), ...steps.map(toolResult)))).toEqual(['approved $ make test']);
 });
 
 test('a result belongs to the latest call with its id', () => {

@@ -5,7 +5,7 @@ import {
   type TabMention,
   type ToolCall,
 } from '../../protocol/messages.ts';
-import { normalizeToolName, type FileEditPreview } from '../../protocol/toolCalls.ts';
+import { normalizeToolName, UNSTARTED_CALL_ERROR, type FileEditPreview } from '../../protocol/toolCalls.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import type { AskRow, ToolActivityRow, TranscriptRow } from './types.ts';
 import { addActivity, completeActivityRows, finishActivityItem } from './activityRows.ts';
@@ -28,6 +28,8 @@ interface ToolFailureRow extends RowMarks {
 
 export type BuiltRow = TranscriptRow | ToolFailureRow;
 
+const UNSTARTED_RESULT = JSON.stringify({ error: UNSTARTED_CALL_ERROR });
+
 type ToolCallIndex = Map<string, { args: ToolArguments; itemId: string }>;
 
 /** The transcript of a history, grouped as it was while it happened. */
@@ -39,12 +41,29 @@ export function historyToRows(
 ): TranscriptRow[] {
   const calls = toolCallIndex(messages);
   const rows = foldShellNotifications(messages).flatMap((message, index, folded) => {
-    if (isHiddenAssistantMessage(message, folded[index - 1])) return [];
+    if (isHiddenAssistantMessage(message, folded[index - 1]) || isUnstarted(message)) return [];
     // Some models count their calls anew in every turn: a result belongs to the latest call before it.
     if (message.toolCalls) addToolCalls(calls, message, index);
-    return historyMessageToRows(message, index + indexOffset, conversationId, calls, workspaceName);
+    const begun = withoutUnstartedCalls(message, folded, index);
+    return historyMessageToRows(begun, index + indexOffset, conversationId, calls, workspaceName);
   });
   return regroupActivityRows(rows, workspaceName);
+}
+
+const isUnstarted = ({ role, text }: CanonicalMessage) => role === 'tool' && text === UNSTARTED_RESULT;
+
+/** Of several calls in one message, the user hears of each as it begins. */
+function withoutUnstartedCalls(
+  message: CanonicalMessage,
+  messages: CanonicalMessage[],
+  index: number,
+): CanonicalMessage {
+  const unstarted = new Set<string | undefined>();
+  for (let next = index + 1; message.toolCalls && messages[next]?.role === 'tool'; next++) {
+    if (isUnstarted(messages[next]!)) unstarted.add(messages[next]!.toolCallId);
+  }
+  if (unstarted.size === 0) return message;
+  return { ...message, toolCalls: message.toolCalls!.filter(call => !unstarted.has(call?.id)) };
 }
 
 export function toolCallIndex(messages: CanonicalMessage[]): ToolCallIndex {

@@ -183,7 +183,8 @@ function flags({ profileDir, pagePort, headless }: ChromiumOptions) {
     `--user-data-dir=${profileDir}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
     // The browser would start a process in reserve together with the page, which neither it nor a guest page could use.
-    '--disable-features=Translate,SpareRendererForSitePerProcess',
+    // And it would let go of a page that is loaded anew before that has saved what was written last.
+    '--disable-features=Translate,SpareRendererForSitePerProcess,RenderDocument',
     // An installed app remembers the address that it came from; the page server's port differs at each start.
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${pagePort}`,
     // The name of our menu entry, by which a task bar finds the window's.

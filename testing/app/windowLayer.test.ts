@@ -94,8 +94,9 @@ test('messages of 20 MB arrive whole and in their place', async () => {
   expect(result).toEqual([10_000_000, 'ä', 'big', 'small', 10_000_000, 5]);
 });
 
-test('the page goes nowhere else, but may load anew', async () => {
-  const app = await launch();
+test('the page goes nowhere else, but may load anew, and what it saves last is kept', async () => {
+  const home = await folderForTest();
+  const app = await launch({ home });
   await app.click('link', 'same window');
   await app.click('link', 'new window');
   await app.click('button', 'send');
@@ -116,6 +117,7 @@ test('the page goes nowhere else, but may load anew', async () => {
   await app.evaluate(() => location.reload());
   await app.waitUntil(() => localStorage.starts === '2' && document.readyState === 'complete');
   expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'still here'))).toBe('still here');
+  expect(await readFile(join(home, 'user-data', 'saved.txt'), 'utf8')).toBe('the last draft');
 });
 
 test('a frame in the page cannot speak for the page', async () => {

@@ -71,6 +71,17 @@ describe('menus', () => {
     await app.press('Escape');
     await app.waitForGone('menu');
     await expect.poll(focused).toBe('Themes');
+
+    for (const [edge, tab, next] of [
+      ['End', 'Tab', 'Account'],
+      ['Home', 'Shift+Tab', 'Themes'],
+    ]) {
+      await app.click('button', 'Themes');
+      await app.press(edge!);
+      await app.press(tab!);
+      await app.waitForGone('menu');
+      await expect.poll(focused, { message: tab }).toBe(next);
+    }
   });
 
   test('close by their own button, and with the window', async () => {

@@ -102,7 +102,14 @@ export function PopupMenu({
       role={role}
       aria-label={label}
       style={{ ...place, width: size.width }}
-      onKeyDown={event => moveFocus(event, frameRef.current)}
+      onKeyDown={event => {
+        if (event.key === 'Tab' && isLeaving(event, frameRef.current!)) {
+          // The menu stands at the end of the page; whoever leaves it goes on from what opened it.
+          if (event.shiftKey) event.preventDefault();
+          onDismiss();
+        }
+        moveFocus(event, frameRef.current);
+      }}
       onPointerMove={focusPointedItem}
       onBlur={({ relatedTarget }) => {
         // Tab leads out of the menu.
@@ -218,6 +225,16 @@ function ItemContent({ icon, label, shortcut, marked }: ItemContent & { marked?:
 
 function enabledMenuButtons(menu: Element | null): HTMLButtonElement[] {
   return [...(menu?.querySelectorAll<HTMLButtonElement>('button:not(:disabled)') ?? [])];
+}
+
+/** Whether Tab finds nothing more in the menu on this side. */
+function isLeaving({ shiftKey }: KeyboardEvent, menu: HTMLElement) {
+  const { activeElement } = document;
+  const stops = [...menu.querySelectorAll<HTMLElement>('*')].filter(
+    element => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
+  );
+  const last = shiftKey ? stops[0] : stops.at(-1);
+  return activeElement === (last ?? menu) || (shiftKey && activeElement === menu);
 }
 
 function moveFocus(event: KeyboardEvent, menu: Element | null) {

@@ -149,6 +149,7 @@ test('files are created, renamed and found where the user works', async () => {
   expect(await app.text('alert')).toBe('Enter a name without slashes.');
   await press('Control+a', ...'found.ts', 'Enter');
   await app.waitForGone('dialog');
+  await expect.poll(() => app.findAll('treeitem', 'found.ts')).toMatchObject([{ focused: true }]);
 
   await app.type('textbox', 'Filter files by name', 'fou');
   await press('Enter');

@@ -374,16 +374,25 @@ test('a panel without tabs opens files and addresses by what is typed', async ()
   await panel.click('button', 'Close Open file');
   await app.click('button', 'Show right panel');
   const results = async () =>
-    (await panel.within('region', 'Results').findAll('button')).map(({ name }) => name);
+    (await panel.within('listbox', 'Results').findAll('option')).map(({ name }) => name);
   const field = 'Search files or enter a URL';
-  await panel.type('textbox', field, 'tid');
+  await panel.type('combobox', field, 'tid');
   await expect.poll(results).toEqual(['tides.md', 'Search in files for “tid”']);
+  // A screen reader is told what Enter would open.
+  await app.press('ArrowDown');
+  expect(
+    await app.evaluate(() => {
+      const id = document.activeElement!.getAttribute('aria-activedescendant')!;
+      return document.getElementById(id)?.textContent;
+    }),
+  ).toBe('Search in files for “tid”');
+  await app.press('ArrowUp');
   await app.press('Enter');
   await app.waitUntil(() => document.activeElement!.matches('.markdown-preview'));
   await panel.waitFor('image', 'Quay');
   await panel.click('button', 'Close tides.md');
   await app.click('button', 'Show right panel');
-  await panel.fill('textbox', field, 'localhost:3000');
+  await panel.fill('combobox', field, 'localhost:3000');
   await expect.poll(results).toEqual(['Open localhost:3000 Browser']);
   await app.press('Enter');
   await panel.waitFor('tab', 'localhost');

@@ -21,6 +21,8 @@ interface TreeProps<Row extends TreePlace> {
   rowHeight: number;
   /** Tab leads there as long as none of the rows has had the focus. */
   selectedKey: string;
+  /** Of a row that has just got another key: as soon as it is there, it takes the focus over. Each object asks once. */
+  renamed?: { key: string } | null;
   onToggle(row: Row): void;
   /** Draws an element with `treeItem`. */
   children(row: Row, isTabStop: boolean): ReactNode;
@@ -29,15 +31,26 @@ interface TreeProps<Row extends TreePlace> {
 /** Rows in several levels, at the top of something that scrolls. Tab leads to one of them; from there the arrow keys go
  *  on. */
 export function Tree<Row extends TreePlace>(props: TreeProps<Row>) {
-  const { label, rows, keyOf, rowHeight, selectedKey, onToggle, children } = props;
+  const { label, rows, keyOf, rowHeight, selectedKey, renamed, onToggle, children } = props;
   const treeRef = useRef<HTMLDivElement>(null);
   const [focusedKey, setFocusedKey] = useState<string>();
   const mustFocus = useRef(false);
+  const answered = useRef(renamed);
   const indexOf = (key: string | undefined) =>
     key === undefined ? -1 : rows.findIndex(row => keyOf(row) === key);
   const focusedIndex = indexOf(focusedKey);
+  const isRenamedThere = indexOf(renamed?.key) !== -1;
   const tabStop = rows[focusedIndex] ?? rows[indexOf(selectedKey)] ?? rows[0];
 
+  useLayoutEffect(() => {
+    if (!renamed || renamed === answered.current || !isRenamedThere) return;
+    answered.current = renamed;
+    // The row under its old key has taken the focus with it. Whoever is elsewhere stays there.
+    const { activeElement } = document;
+    if (activeElement !== document.body && !treeRef.current!.contains(activeElement)) return;
+    mustFocus.current = true;
+    setFocusedKey(renamed.key);
+  }, [renamed, isRenamedThere]);
   useLayoutEffect(() => {
     if (!mustFocus.current || focusedIndex === -1) return;
     mustFocus.current = false;

@@ -65,6 +65,8 @@ export function PanelTab({
         data-tab-id={id}
         aria-selected={selected}
         aria-label={label}
+        // The mark inside isn't read with the name.
+        aria-description={hasUnsavedChanges ? 'Unsaved changes' : undefined}
         title={tooltip}
         // The arrow keys click too, without a press of the mouse.
         onClick={({ detail }) => onChoose({ takesFocus: detail > 0 })}

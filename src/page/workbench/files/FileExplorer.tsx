@@ -64,6 +64,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
   });
   const [activeDirectory, setActiveDirectory] = useState('');
   const [reveal, setReveal] = useState<{ path: string } | null>(null);
+  const [renamed, setRenamed] = useState<{ key: string } | null>(null);
   const [dialog, setDialog] = useState<DialogState | null>(null);
   const menu = useContextMenu<WorkspaceEntry | undefined>();
 
@@ -141,6 +142,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
             selectedPath={selectedPath}
             activeDirectory={activeDirectory}
             reveal={reveal}
+            renamed={renamed}
             actions={actions}
           />
         ) : (
@@ -182,6 +184,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
           }}
           onRenamed={(oldPath, newPath) => {
             tree.noteRenamed(oldPath, newPath);
+            setRenamed({ key: newPath });
             setActiveDirectory(active => movedPath(active, oldPath, newPath));
             props.onEntryRenamed(oldPath, newPath);
           }}

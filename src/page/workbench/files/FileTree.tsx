@@ -19,6 +19,8 @@ interface FileTreeProps {
   activeDirectory: string;
   /** Each object asks once to bring the path into view. */
   reveal: { path: string } | null;
+  /** What was renamed last, by its new path. */
+  renamed: { key: string } | null;
   actions: FileTreeActions;
 }
 
@@ -30,7 +32,7 @@ export interface FileTreeActions {
   onContextMenu(event: SyntheticEvent<HTMLElement>, entry?: WorkspaceEntry): void;
 }
 
-export function FileTree({ tree, selectedPath, activeDirectory, reveal, actions }: FileTreeProps) {
+export function FileTree({ tree, selectedPath, activeDirectory, reveal, renamed, actions }: FileTreeProps) {
   const { rows, isLoading, error } = useSyncExternalStore(tree.subscribe, tree.get);
   const scroller = useRef<HTMLDivElement>(null);
   const wanted = useRef<string>(null);
@@ -75,6 +77,7 @@ export function FileTree({ tree, selectedPath, activeDirectory, reveal, actions 
         keyOf={({ entry }) => entry.relativePath}
         rowHeight={ROW_HEIGHT}
         selectedKey={selectedPath}
+        renamed={renamed}
         onToggle={({ entry }) => tree.toggle(entry.relativePath)}
       >
         {(row, isTabStop) => (

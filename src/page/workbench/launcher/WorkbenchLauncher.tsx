@@ -143,15 +143,18 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
       <TextField
         icon={<Icon of={Search} />}
         placeholder="Search files or enter a URL"
+        role="combobox"
         aria-label="Search files or enter a URL"
-        aria-controls={`${id}-rows`}
+        aria-expanded={rows.length > 0}
+        aria-controls={rows.length > 0 ? id : undefined}
+        aria-activedescendant={rows[selectedIndex] && `${id}-${selectedIndex}`}
         value={typed}
         onChange={event => type(event.target.value)}
         onKeyDown={onKeyDown}
       />
-      <div ref={rowsRef} id={`${id}-rows`}>
+      <div ref={rowsRef}>
         {!text && <Places {...props} changes={changes} openFile={openFile} />}
-        {rows.length > 0 && <LauncherSection label="Results" rows={rows} selectedIndex={selectedIndex} />}
+        {rows.length > 0 && <LauncherSection label="Results" rows={rows} list={{ id, selectedIndex }} />}
         {text && rows.length === 0 && <p className="launcher-empty">No files match “{text}”.</p>}
       </div>
     </div>
@@ -230,37 +233,43 @@ function useRecentFiles(workspaceRoot: string, refreshToken: number): string[] {
   return remembered.filter(path => !existing || existing.includes(path)).slice(0, LAUNCHER_RECENT_LIMIT);
 }
 
-function LauncherSection({
-  label,
-  rows,
-  selectedIndex = -1,
-}: {
+interface LauncherSectionProps {
   label: string;
   rows: Row[];
-  selectedIndex?: number;
-}) {
+  /** For rows that are worked from the field, which keeps the focus and names the selected one. */
+  list?: { id: string; selectedIndex: number };
+}
+
+function LauncherSection({ label, rows, list }: LauncherSectionProps) {
   return (
     <section aria-label={label}>
       <h2>{label}</h2>
-      {rows.map(({ key, icon, label, detail, disabled, run }, index) => (
-        <button
-          key={key}
-          type="button"
-          className={classNames('launcher-row', index === selectedIndex && 'is-selected')}
-          disabled={disabled}
-          onClick={run}
-        >
-          {icon}
-          <span className="launcher-label">
-            <RevealedName name={label} />
-          </span>
-          {detail && (
-            <span className="launcher-detail">
-              {typeof detail === 'string' ? <RevealedName name={detail} /> : detail}
+      <div {...(list && { id: list.id, role: 'listbox', 'aria-label': label })}>
+        {rows.map(({ key, icon, label, detail, disabled, run }, index) => (
+          <button
+            key={key}
+            type="button"
+            {...(list && {
+              id: `${list.id}-${index}`,
+              role: 'option',
+              'aria-selected': index === list.selectedIndex,
+            })}
+            className={classNames('launcher-row', index === list?.selectedIndex && 'is-selected')}
+            disabled={disabled}
+            onClick={run}
+          >
+            {icon}
+            <span className="launcher-label">
+              <RevealedName name={label} />
             </span>
-          )}
-        </button>
-      ))}
+            {detail && (
+              <span className="launcher-detail">
+                {typeof detail === 'string' ? <RevealedName name={detail} /> : detail}
+              </span>
+            )}
+          </button>
+        ))}
+      </div>
     </section>
   );
 }

@@ -25,7 +25,8 @@ export function SidebarColumn({ shown, covered }: SidebarColumnProps) {
   const { account, panels } = app;
   return (
     <aside
-      ref={useFocusOfHidden(shown, "[data-pane-toggle='sidebar']")}
+      // The one that shows it again; over the plugins, the one that closes them.
+      ref={useFocusOfHidden(shown, '.thread-header button')}
       className="sidebar"
       aria-label="Sidebar"
       inert={!shown || covered}

@@ -59,7 +59,11 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
         </span>
         <StatusMark status={status} />
         <span className="chat-card-tools" onClick={event => event.stopPropagation()}>
-          <IconButton name="Copy" onClick={() => void copyAll()}>
+          <IconButton
+            name="Copy"
+            aria-description={lineOf(explanation || command)}
+            onClick={() => void copyAll()}
+          >
             <Icon of={Copy} size={14} />
           </IconButton>
           {!pending && (

@@ -80,7 +80,7 @@ function PlanRow({ plan, onOpenBilling }: { plan: PublicPlan; onOpenBilling: () 
       {badge === 'current' || action === 'current' ? (
         <span className="own-plan">✓ Your plan</span>
       ) : (
-        <Button primary onClick={onOpenBilling}>
+        <Button primary aria-description={name} onClick={onOpenBilling}>
           {action === 'contact' ? 'Contact' : 'Upgrade'}
         </Button>
       )}

@@ -222,6 +222,7 @@ function ServerRow(props: ServerRowProps) {
     >
       {status?.signedInForSession && isSameServer && (
         <Button
+          aria-description={name}
           disabled={!props.canDisconnect && !isDisconnecting}
           pending={isDisconnecting && 'Disconnecting…'}
           onClick={props.onDisconnect}
@@ -230,13 +231,19 @@ function ServerRow(props: ServerRowProps) {
         </Button>
       )}
       {canSignIn && isConnecting && (
-        <Button title="Cancel connecting" onClickCapture={ignoreSecondPress} onClick={props.onCancelConnect}>
+        <Button
+          title="Cancel connecting"
+          aria-description={name}
+          onClickCapture={ignoreSecondPress}
+          onClick={props.onCancelConnect}
+        >
           Cancel
         </Button>
       )}
       {canSignIn && needsSignIn && !isConnecting && (
         <Button
           title={CONNECT_HINT}
+          aria-description={`${name}. ${CONNECT_HINT}`}
           disabled={!props.canConnect}
           onClickCapture={ignoreSecondPress}
           onClick={props.onConnect}
@@ -245,7 +252,13 @@ function ServerRow(props: ServerRowProps) {
         </Button>
       )}
       <Switch label={`Toggle MCP server ${name}`} checked={isEnabled} onChange={props.onSwitch} />
-      <Button danger className="mcp-remove" disabled={isRemoving} onClick={props.onRemove}>
+      <Button
+        danger
+        className="mcp-remove"
+        aria-description={name}
+        disabled={isRemoving}
+        onClick={props.onRemove}
+      >
         {isRemoving ? 'Removing...' : 'Remove'}
       </Button>
     </SettingsRow>

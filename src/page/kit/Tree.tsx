@@ -56,9 +56,10 @@ export function Tree<Row extends TreePlace>(props: TreeProps<Row>) {
     mustFocus.current = false;
     const tree = treeRef.current!;
     scrollToRow(tree.parentElement!, focusedIndex, rowHeight);
-    tree
-      .querySelector<HTMLElement>(`[data-key="${CSS.escape(focusedKey!)}"]`)
-      ?.focus({ preventScroll: true });
+    const row = tree.querySelector<HTMLElement>(`[data-key="${CSS.escape(focusedKey!)}"]`);
+    row?.focus({ preventScroll: true });
+    // In a low window what holds the tree scrolls too.
+    row?.scrollIntoView({ block: 'nearest' });
   }, [focusedKey, focusedIndex, rowHeight]);
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -240,7 +240,7 @@ const simpleTools: BrowserTool[] = [
   ),
   tool(
     'browser_drag',
-    "Dispatch one synchronous HTML drag-and-drop sequence (dragstart, dragenter, dragover, drop, dragend) from one freshly referenced element (ref) to another (targetRef) in the same main frame. The events are untrusted and share one data transfer, empty until the source's own handler fills it. Needs browser_lock, a draggable source, and both elements visible and uncovered. Does not scroll. Stops when an element becomes unavailable, dragstart is cancelled or dragover is not accepted. No pointer path, files, native drag or sliders. A failure may leave partial effects.",
+    "Dispatch one HTML drag-and-drop sequence (dragstart, dragenter, dragover, drop, dragend) from one freshly referenced element (ref) to another (targetRef) in the same main frame. The events are untrusted and share one data transfer, empty until the source's own handler fills it. Needs browser_lock, a draggable source, and both elements visible and uncovered. Does not scroll. Stops when an element becomes unavailable, dragstart is cancelled or dragover is not accepted. No pointer path, files, native drag or sliders. A failure may leave partial effects.",
     { viewId, ref, targetRef: ref },
     ['ref', 'targetRef'],
   ),

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { DebuggerHandle } from './debuggerHandle.ts';
 import type { ElementTarget } from './elementTarget.ts';
 import type { ActionSettings, ActionWord, PageAnswer, PageStep } from './inPage/pageAnswer.ts';
@@ -24,6 +25,8 @@ export interface BrowserAction {
 const WORLD = 'orvanteel-browser-actions';
 /** A page that was busy for longer must not act on what was asked back then. */
 const EXPIRY_MS = 5000;
+/** Nobody gets from one place to the other in no time, and pages rely on that. */
+const DRAG_MS = 50;
 /** They begin with the element in view. */
 const preparedActions: ActionWord[] = ['click', 'fill', 'type', 'key', 'select'];
 
@@ -129,6 +132,11 @@ export async function performBrowserAction(
   if (action === 'click' || action === 'click-xy') {
     await inPage(action);
     return inPage('release');
+  }
+  if (action === 'drag') {
+    await inPage('drag');
+    await sleep(DRAG_MS, undefined, { signal });
+    return inPage('drop');
   }
   if (action !== 'type') return inPage(action);
 

@@ -6,6 +6,7 @@ function Forms() {
   const [name, setName] = useState('');
   const [note, setNote] = useState('');
   const [colour, setColour] = useState('red');
+  const [isDragging, setDragging] = useState(false);
   const [cards, setCards] = useState({ todo: ['Paint'], done: [] as string[] });
   const [signedIn, setSignedIn] = useState(false);
   return (
@@ -43,7 +44,7 @@ function Forms() {
           key={column}
           aria-label={column}
           style={{ height: 60 }}
-          onDragOver={event => event.preventDefault()}
+          onDragOver={event => isDragging && event.preventDefault()}
           onDrop={event => {
             const card = event.dataTransfer.getData('text/plain');
             setCards({ todo: [], done: [], [column]: [card] });
@@ -54,8 +55,12 @@ function Forms() {
               key={card}
               role="group"
               aria-label={card}
-              draggable
-              onDragStart={event => event.dataTransfer.setData('text/plain', card)}
+              // As many lists do it.
+              onPointerDown={({ currentTarget }) => (currentTarget.draggable = true)}
+              onDragStart={event => {
+                event.dataTransfer.setData('text/plain', card);
+                setTimeout(() => setDragging(true));
+              }}
             >
               {card}
             </div>

@@ -16,6 +16,7 @@ export function elementAction(
 ) {
   return answer((): Details => {
     if (action === 'release') return release(expiresAt);
+    if (action === 'drop') return drop(element as HTMLElement, destination, expiresAt);
     assertOurs(element, expiresAt);
     if (action === 'bounds') return measure(element);
     if (action === 'prepare' && element.matches('option')) {
@@ -152,47 +153,65 @@ function tellChanged(element: HTMLElement) {
   if (element.isConnected) element.dispatchEvent(new Event('change', { bubbles: true }));
 }
 
-function drag(source: HTMLElement, destination: Element | undefined, expiresAt: number): Details {
-  if (!source.draggable || !destination || destination === source) {
-    throw new Refusal('Choose a draggable source and a different visible destination.');
+/** What is being dragged carries this. */
+let dragged: DataTransfer | undefined;
+
+function tellDrag(type: string, element: HTMLElement) {
+  const { left, top, right, bottom } = clippedRect(element);
+  const event = new DragEvent(type, {
+    bubbles: true,
+    cancelable: true,
+    composed: true,
+    dataTransfer: dragged,
+    clientX: (left + right) / 2,
+    clientY: (top + bottom) / 2,
+  });
+  return element.dispatchEvent(event) ? 'went on' : 'cancelled';
+}
+
+function checkDragged(element: HTMLElement, expiresAt: number): Place {
+  assertOurs(element, expiresAt);
+  assertVisible(element);
+  if (element.matches('input:is([type=file], [type=password])')) {
+    throw new Refusal('File and password controls require user takeover.');
   }
-  const dataTransfer = new DataTransfer();
-  const tell = (type: string, element: Element) => {
-    const { left, top, right, bottom } = clippedRect(element);
-    const event = new DragEvent(type, {
-      bubbles: true,
-      cancelable: true,
-      composed: true,
-      dataTransfer,
-      clientX: (left + right) / 2,
-      clientY: (top + bottom) / 2,
-    });
-    return element.dispatchEvent(event) ? 'went on' : 'cancelled';
-  };
-  const checkBoth = () => {
-    for (const element of [source, destination]) {
-      assertOurs(element, expiresAt);
-      assertVisible(element);
-      reachablePoint(element);
-      if (element.matches('input:is([type=file], [type=password])')) {
-        throw new Refusal('File and password controls require user takeover.');
-      }
-    }
-  };
-  checkBoth();
-  if (tell('dragstart', source) === 'cancelled') {
+  return { element, point: reachablePoint(element) };
+}
+
+/** The first half of a drag. Most pages get ready for the second one only after this event. */
+function drag(source: HTMLElement, destination: Element | undefined, expiresAt: number) {
+  const cannotDrag = 'Choose a draggable source and a different visible destination.';
+  if (!destination || destination === source) throw new Refusal(cannotDrag);
+  const place = checkDragged(source, expiresAt);
+  checkDragged(destination as HTMLElement, expiresAt);
+  // Some lists let their rows be dragged only while the mouse is down.
+  tellMouse(place, ['pointerdown', 'mousedown']);
+  if (!source.draggable) {
+    tellMouse(place, ['pointerup', 'mouseup']);
+    throw new Refusal(cannotDrag);
+  }
+  dragged = new DataTransfer();
+  if (tellDrag('dragstart', source) === 'cancelled') {
+    tellMouse(place, ['pointerup', 'mouseup']);
     throw new Refusal('The page cancelled dragstart. Inspect before retrying.');
   }
-  checkBoth();
-  tell('dragenter', destination);
-  checkBoth();
-  if (tell('dragover', destination) !== 'cancelled') {
+  tellMouse(place, ['pointercancel']);
+}
+
+/** By now the page may have hidden the source. */
+function drop(source: HTMLElement, target: Element | undefined, expiresAt: number): Details {
+  const destination = target as HTMLElement;
+  checkDragged(destination, expiresAt);
+  tellDrag('dragenter', destination);
+  checkDragged(destination, expiresAt);
+  if (tellDrag('dragover', destination) !== 'cancelled') {
     throw new Refusal('The destination did not accept dragover; no drop was sent.');
   }
-  checkBoth();
-  tell('drop', destination);
+  // Lists make room for what is dragged, and the destination may lie elsewhere now.
+  assertOurs(destination, expiresAt);
+  tellDrag('drop', destination);
   // The drop has done its work, which often is to move the source or to draw it anew: no reason to report a failure.
-  tell('dragend', source);
+  tellDrag('dragend', source);
   return { drag: { dispatched: true } };
 }
 

@@ -3,7 +3,7 @@
 export type ActionWord =
   'click' | 'fill' | 'type' | 'key' | 'select' | 'scroll' | 'drag' | 'bounds' | 'highlight' | 'click-xy';
 
-export type PageStep = ActionWord | 'prepare' | 'check' | 'validate-type' | 'release';
+export type PageStep = ActionWord | 'prepare' | 'check' | 'validate-type' | 'release' | 'drop';
 
 export interface ActionSettings {
   clear?: boolean;

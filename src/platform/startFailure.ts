@@ -10,6 +10,10 @@ const LEAST_FREE_BYTES = 5_000_000;
 /** Where companies tell the browsers on Linux what their users may do. */
 const POLICY_PLACES = ['/etc/chromium', '/etc/chromium-browser', '/etc/opt/chrome', '/etc/opt/edge'];
 
+/** What a browser answers, writes or shows when a policy is the reason. */
+const FORBIDDEN =
+  /by policy|by the system admin|kFailedErrorPageLoaded|BLOCKED_BY_ADMINISTRATOR|^Not allowed$/i;
+
 /** Whichever of these the desktop has. The message comes as an argument, so no sign in it means anything to the shell. */
 const SHOW = `title='Orvanteel could not start'
 if command -v zenity; then exec zenity --error --no-markup --title "$title" --text "$1"; fi
@@ -34,7 +38,7 @@ export function tellStartFailure(error: unknown) {
 export async function explainStartFailure(error: Error, folder: string, executable: string): Promise<Error> {
   const fullDisk = await explainFullDisk(error, folder);
   if (fullDisk) return fullDisk;
-  if (/by policy|by the system admin|kFailedErrorPageLoaded/i.test(error.message)) {
+  if (FORBIDDEN.test(error.message)) {
     return new CannotStartError(
       `A policy on this computer keeps ${executable} from showing Orvanteel. Ask whoever looks after the computer, or name another browser in ORVANTEEL_CHROMIUM.`,
     );

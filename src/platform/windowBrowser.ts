@@ -3,7 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
 import { Chromium } from './chromium.ts';
-import type { Connection } from './connection.ts';
+import { meansGone, type Connection } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { Emitter } from './emitter.ts';
 import { findChromiums } from './findChromium.ts';
@@ -132,12 +132,15 @@ export class WindowBrowser {
         origin: PAGE_ORIGIN,
         permissions: ['clipboardReadWrite', 'clipboardSanitizedWrite'],
       })
-      .catch(error => console.error('The page may not use the clipboard:', error));
-    try {
-      return { connection, targetId: await chromium.launch() };
-    } catch (error) {
-      throw await explainStartFailure(error as Error, this.#profileDir, this.#executable);
-    }
+      .catch(error => {
+        if (!meansGone(error)) console.error('The page may not use the clipboard:', error);
+      });
+    return { connection, targetId: await chromium.launch() };
+  }
+
+  /** Why a window did not open, in words that say what its user can do, where we know. */
+  explain(error: Error): Promise<Error> {
+    return explainStartFailure(error, this.#profileDir, this.#executable);
   }
 
   /** The script that answers the object by which the page gets texts. */

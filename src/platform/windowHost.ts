@@ -37,6 +37,9 @@ export class WindowHost {
   readonly guestAttaching = new Emitter<[event: { url: string; partition: string; cancel(): void }]>();
   readonly guestAttached = new Emitter<[guest: GuestPage]>();
 
+  /** The browser shows an error in place of the page. */
+  readonly #refused = new Emitter<[error: Error]>();
+
   /** Set by whoever knows that the browser may reload the page without anybody having wanted it. */
   isMistakenReload: () => boolean = () => false;
 
@@ -96,6 +99,7 @@ export class WindowHost {
       server.source = source;
       offs.push(
         server.documentFailed.on(reject),
+        this.#refused.on(reject),
         this.gone.on(() =>
           reject(new ConnectionClosedError('The window was closed before its page had loaded.')),
         ),
@@ -109,12 +113,16 @@ export class WindowHost {
         await this.#opening;
         await this.session.send('Page.reload');
       } else {
-        this.#opening = this.#open();
+        this.#opening = this.#open().catch(async error => {
+          throw await this.#browser.explain(error);
+        });
         // No window has come, and none will. Whoever asked for it hears the reason first.
-        this.#opening.catch(error => {
+        const giveUp = (error: Error) => {
           if (!(error instanceof ConnectionClosedError)) process.exitCode = 1;
           setImmediate(() => this.#end());
-        });
+        };
+        this.#opening.catch(giveUp);
+        offs.push(this.#refused.on(giveUp));
         await Promise.race([this.#opening, loaded]);
       }
       await loaded;
@@ -208,13 +216,32 @@ export class WindowHost {
       }
     });
     this.#answerObjections(session);
+    session.on('Page.frameNavigated', ({ frame }) => this.#noteRefusal(frame));
     this.attached.emit();
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
     ]);
+    unlessGone(session.send('Page.getFrameTree').then(({ frameTree }) => this.#noteRefusal(frameTree.frame)));
     this.#withoutErrorPlaces(session);
+  }
+
+  /** A policy may have come since the browser has installed the page, and keep it from loading it now. */
+  #noteRefusal({ id, unreachableUrl }: { id: string; unreachableUrl?: string }) {
+    if (id !== this.#targetId || !unreachableUrl) return;
+    const expression = `new Promise(resolve => {
+      const read = () => resolve(document.body.innerText.trim());
+      if (document.readyState === 'complete') read();
+      else addEventListener('load', read);
+    })`;
+    this.session
+      .send('Runtime.evaluate', { expression, awaitPromise: true })
+      .then(({ result }) =>
+        this.#browser.explain(new Error(`The browser shows no page, but "${result.value}".`)),
+      )
+      .then(error => this.#refused.emit(error))
+      .catch(() => {});
   }
 
   /** The page objects to its end. Whoever closes it from here has asked before. */

@@ -1,3 +1,5 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -33,13 +35,35 @@ test.each<[what: string, harm: (app: RunningApp) => Promise<unknown>]>([
   await again.waitFor('button', 'New Agent');
 });
 
-test.skipIf(process.platform === 'win32')('on a small screen all of the window can be seen', async () => {
+/** A program that starts the browser, with `$@` for its arguments. */
+async function browserStartedBy(script: string) {
   const browser = join(await folderForTest(), 'browser');
+  await writeFile(browser, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  return { ORVANTEEL_CHROMIUM: browser };
+}
+
+/** Debian's browser reads its policies there; one that this process alone sees takes the right to mount folders. */
+const canSetPolicies = existsSync('/etc/chromium') && spawnSync('unshare', ['-m', 'true']).status === 0;
+
+test.skipIf(!canSetPolicies)('a policy that came after the first start is named', async () => {
+  const home = await folderForTest();
+  await (await appForTest({ home })).close();
+  for (const policy of ['{"URLBlocklist":["*"]}', '{"DeveloperToolsAvailability":2}']) {
+    const browser = await browserStartedBy(`exec unshare -m sh -c '
+      mount -t tmpfs none /etc/chromium && mkdir -p /etc/chromium/policies/managed &&
+      echo "$0" > /etc/chromium/policies/managed/test.json && exec ${findChromium()} "$@"' '${policy}' "$@"`);
+    // Without the driver, which would take the browser's error for the page.
+    const env = { ...browser, ORVANTEEL_DRIVER: undefined };
+    await expect(appForTest({ home, env })).rejects.toThrow(
+      /code 1\. It printed:\nA policy on this computer/,
+    );
+  }
+});
+
+test.skipIf(process.platform === 'win32')('on a small screen all of the window can be seen', async () => {
   // The last flag counts.
-  await writeFile(browser, `#!/bin/sh\nexec '${findChromium()}' "$@" '--screen-info={1366x700}'\n`, {
-    mode: 0o755,
-  });
-  const app = await appForTest({ env: { ORVANTEEL_CHROMIUM: browser } });
+  const env = await browserStartedBy(`exec '${findChromium()}' "$@" '--screen-info={1366x700}'`);
+  const app = await appForTest({ env });
   await app.waitUntil(
     () => screenX >= 0 && screenY >= 0 && screenX + outerWidth <= 1366 && screenY + outerHeight <= 700,
   );

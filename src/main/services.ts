@@ -54,6 +54,7 @@ import { CompletedTurns } from '../protocol/completedTurns.ts';
 import type { Platform } from '../platform/platform.ts';
 import { BrowserController } from '../core/browser/browserController.ts';
 import type { MainWindow } from './mainWindow.ts';
+import { isStartedInTerminal } from './shellEnvironment.ts';
 import { TerminalViews } from './terminalViews.ts';
 
 const DASHBOARD_PATIENCE_MS = 2000;
@@ -87,7 +88,7 @@ export async function createServices(
   const codexAccounts = new DesktopCodexAccounts(gatewayCredential(credentialOptions));
 
   const state = new ChatRunState();
-  const terminals = new TerminalManager();
+  const terminals = new TerminalManager({ keepsEnvironment: isStartedInTerminal() });
   const settings = new DesktopSettingsHost({
     sessionStore: sessions,
     repositoryStore: repositories,

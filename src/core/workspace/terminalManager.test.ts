@@ -100,6 +100,19 @@ test('does not wait for a program that reads nothing', async () => {
   expect(outputOf(events)).toMatch(/\b300000\b/);
 });
 
+test.each([
+  [false, 'LOGIN'],
+  [true, 'OURS'],
+])('with keepsEnvironment %s, a shell has the variables of %s', async (keepsEnvironment, expected) => {
+  const { terminals, open, until } = await startedManager({ keepsEnvironment });
+  await writeFile(join(process.env.HOME!, '.profile'), 'export PLACE=LOGIN\n');
+  vi.stubEnv('PLACE', 'OURS');
+  const { id } = open({});
+  terminals.write(id, 'echo "<$PLACE>"\n');
+  await until(() => /<(LOGIN|OURS)>/.test(terminals.getBuffer(id)));
+  expect(terminals.getBuffer(id)).toContain(`<${expected}>`);
+});
+
 test('fails when the shell cannot be started', async () => {
   const { terminals, events, open } = await startedManager();
   const home = process.env.HOME!;
@@ -111,10 +124,10 @@ test('fails when the shell cannot be started', async () => {
   expect([terminals.list(), events]).toEqual([[], []]);
 });
 
-async function startedManager() {
+async function startedManager(options?: { keepsEnvironment: boolean }) {
   const home = await scratchHome();
   vi.stubEnv('SHELL', '/bin/sh');
-  const terminals = new TerminalManager();
+  const terminals = new TerminalManager(options);
   onTestFinished(() => terminals.killAll());
   const events: TerminalEvent[] = [];
   terminals.subscribe(event => void events.push(event));

@@ -47,6 +47,12 @@ interface Terminal {
 export class TerminalManager {
   readonly #terminalById = new Map<string, Terminal>();
   readonly #listeners = new Set<TerminalListener>();
+  readonly #keepsEnvironment: boolean;
+
+  /** With `keepsEnvironment`, no login file of a shell sets anew what the application has, such as the PATH. */
+  constructor({ keepsEnvironment = false } = {}) {
+    this.#keepsEnvironment = keepsEnvironment;
+  }
 
   /** Throws when the shell can't be started. */
   create(cwd: string, options: CreateTerminalOptions): TerminalRecord {
@@ -55,7 +61,7 @@ export class TerminalManager {
     const size = { columns: options.cols ?? 80, rows: options.rows ?? 24 };
     const pty = openPseudoTerminal({
       program: shell,
-      args: shellArgs(shell),
+      args: shellArgs(shell, { isLogin: !this.#keepsEnvironment }),
       cwd,
       env: buildEnv(options.colorScheme),
       ...size,

@@ -27,7 +27,7 @@ test.each([
   ['C:\\PWSH.EXE', 'D:\\boats', 'win32', ['-NoLogo'], 'boats'],
   ['cmd.exe', 'D:\\', 'win32', [], 'D:\\'],
 ] as const)('starts %s in %s on %s with %j as "%s"', (shell, cwd, platform, args, title) => {
-  expect([shellArgs(shell, platform), defaultTitle(shell, cwd, platform)]).toEqual([args, title]);
+  expect([shellArgs(shell, { platform }), defaultTitle(shell, cwd, platform)]).toEqual([args, title]);
 });
 
 test("gives the shell the application's environment without its own variables", () => {

@@ -31,11 +31,11 @@ export function pickWindowsShell(env: NodeJS.ProcessEnv, exists: (path: string) 
   return candidates.find(exists) ?? (env.COMSPEC || 'cmd.exe');
 }
 
-export function shellArgs(shell: string, platform = process.platform): string[] {
+export function shellArgs(shell: string, { isLogin = true, platform = process.platform } = {}): string[] {
   if (platform === 'win32') {
     return /^(pwsh|powershell)\.exe$/i.test(win32.basename(shell)) ? ['-NoLogo'] : [];
   }
-  return LOGIN_SHELLS.has(nameOf(shell)) ? ['-l'] : [];
+  return isLogin && LOGIN_SHELLS.has(nameOf(shell)) ? ['-l'] : [];
 }
 
 export function defaultTitle(shell: string, cwd: string, platform = process.platform): string {

@@ -49,6 +49,20 @@ test('a folder is one project, whatever link leads there, and keeps the name tha
   // As a new conversation does it, which works in the real folder.
   expect(await store.ensure(real)).toEqual(opened);
   expect((await store.list()).repositories).toEqual([opened]);
+  // The user opens it by its other name, and back.
+  expect(await store.upsert(real)).toMatchObject({ id: opened.id, workspaceRoot: real, name: 'real' });
+  expect(await store.upsert(link)).toMatchObject({ id: opened.id, workspaceRoot: link, name: 'link' });
+
+  // The link leads elsewhere by now.
+  await store.upsert(real);
+  await rm(link);
+  await symlink(home, link);
+  await store.upsert(link);
+  const { repositories } = await store.list();
+  expect(repositories.map(({ name }) => name)).toEqual(['link', 'real']);
+  expect(new Set(repositories.map(({ id }) => id)).size).toBe(2);
+  await rm(link);
+  await symlink(real, link);
 
   // Both were stored before.
   const doubled = { ...opened, id: 'other', workspaceRoot: real, name: 'real' };

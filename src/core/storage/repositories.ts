@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { RepositoryRecord } from '../../protocol/backend.ts';
@@ -157,11 +158,15 @@ interface Change<T> {
 function opened(list: RepositoryList, folder: string, known?: RepositoryRecord): Change<RepositoryRecord> {
   const now = new Date().toISOString();
   const fresh = toRecord({ workspaceRoot: resolve(folder), createdAt: now, lastUsedAt: now });
-  const { workspaceRoot, name } = fresh;
+  const { workspaceRoot } = fresh;
+  // Opened through another link, it goes by the name that the user has chosen now.
+  const name = known && known.name !== nameOf(known.workspaceRoot) ? known.name : '';
   const record = known
-    ? { ...known, workspaceRoot, name: known.name || name, updatedAt: now, lastOpenedAt: now }
+    ? { ...known, workspaceRoot, name: name || fresh.name, updatedAt: now, lastOpenedAt: now }
     : fresh;
-  const others = list.repositories.filter(other => other.id !== record.id);
+  const others = list.repositories.filter(other => other !== known);
+  // That of a project which was first opened through a link that now leads here.
+  if (others.some(({ id }) => id === record.id)) record.id = randomUUID();
   return { result: record, list: { ...list, repositories: byLastOpened([record, ...others]) } };
 }
 
@@ -169,12 +174,16 @@ function toRecord({ workspaceRoot, createdAt, lastUsedAt }: KnownProject): Repos
   return {
     id: repositoryId(workspaceRoot),
     workspaceRoot,
-    name: basename(workspaceRoot) || workspaceRoot,
+    name: nameOf(workspaceRoot),
     slug: slugWorkspace(workspaceRoot),
     createdAt,
     updatedAt: lastUsedAt,
     lastOpenedAt: lastUsedAt,
   };
+}
+
+function nameOf(folder: string) {
+  return basename(folder) || folder;
 }
 
 function byLastOpened(records: RepositoryRecord[]) {

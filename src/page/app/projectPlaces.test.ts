@@ -16,6 +16,10 @@ test.each([
     ['C:\\work\\app', 'D:\\work\\app'],
     ['C:/work', 'D:/work'],
   ],
+  [
+    ['/home/me/B\u00fcro', '/mnt/mac/Bu\u0308ro'],
+    ['me', 'mac'],
+  ],
 ])('projects of the same name are told apart by the folders above: %j', (roots, places) => {
   const repositories = roots.map(
     root => ({ id: root, name: root.split(/[\\/]/).at(-1), workspaceRoot: root }) as RepositoryGroup,

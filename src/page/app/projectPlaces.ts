@@ -6,9 +6,11 @@ import { pathSegments } from '../../protocol/workbench.ts';
 export function projectPlaces(repositories: RepositoryGroup[]): ReadonlyMap<string, string> {
   const byName = new Map<string, RepositoryGroup[]>();
   for (const repository of repositories) {
-    const alike = byName.get(repository.name);
+    // A Mac spells the letters of a name in another way, and it looks the same.
+    const name = repository.name.normalize();
+    const alike = byName.get(name);
     if (alike) alike.push(repository);
-    else byName.set(repository.name, [repository]);
+    else byName.set(name, [repository]);
   }
   return new Map([...byName.values()].filter(({ length }) => length > 1).flatMap(placesIn));
 }

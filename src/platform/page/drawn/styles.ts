@@ -152,7 +152,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
   display: flex; align-items: center; height: 30px; padding: 0 8px; background: var(--sidebar); border-bottom: 1px solid var(--thin);
 }
 .bar button { height: 24px; padding: 0 8px; border-radius: 6px; font-size: .8125rem; color: var(--soft); white-space: nowrap; }
-.bar button:hover, .bar button:focus, .bar button[aria-expanded=true] { background: var(--selected); color: var(--text); outline: none; }
+.bar button:hover, .bar button:focus, .bar button[aria-expanded=true] { background: var(--selected); color: var(--text); outline-offset: -2px; }
 .menu {
   position: absolute; min-width: 208px; max-width: calc(100vw - 8px); overflow: auto; padding: 6px;
   background: var(--raised); border-radius: 12px; box-shadow: var(--floating);
@@ -163,7 +163,9 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
 }
 .menu button span { flex: 1; }
 .menu button kbd { font: inherit; font-size: .8125rem; color: var(--soft); font-variant-numeric: tabular-nums; }
-.menu button:focus { background: var(--selected); outline: none; }
+.menu button:focus { background: var(--selected); outline-offset: -2px; }
+/* The focus follows the mouse, which shows where it is. */
+.menu button:focus:hover { outline-color: transparent; }
 .menu button[aria-disabled=true] { color: var(--faint); }
 .menu hr { border: 0; border-top: 1px solid var(--thin); margin: 5px 8px; }
 

@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useState, type MouseEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { GitBranch, Search } from 'lucide-react';
 import type { GitBranchInfo } from '../../protocol/git.ts';
 import { Icon } from './Icon.tsx';
@@ -25,6 +26,12 @@ export function BranchSearch(props: BranchSearchProps) {
   const wanted = filter.trim().toLowerCase();
   const found = branches.filter(({ name }) => name.toLowerCase().includes(wanted));
   const hiddenCount = Math.min(Math.max(found.length - shownCount, 0), pageSize);
+  const showMore = ({ currentTarget }: MouseEvent) => {
+    const list = currentTarget.previousElementSibling!;
+    flushSync(() => setShownCount(shownCount + pageSize));
+    // Whoever works by keyboard goes on with the first that has come.
+    list.querySelectorAll('button')[shownCount]?.focus();
+  };
   return (
     <>
       <TextField
@@ -61,7 +68,7 @@ export function BranchSearch(props: BranchSearchProps) {
         ))}
       </OptionList>
       {hiddenCount > 0 && (
-        <button type="button" className="menu-item" onClick={() => setShownCount(shownCount + pageSize)}>
+        <button type="button" className="menu-item" onClick={showMore}>
           Load {hiddenCount} more branches
         </button>
       )}

@@ -19,6 +19,7 @@ const PAGE = `<!doctype html><title>Counter</title>
   </script>
   <button onclick="seen.count++">Count</button> <button onclick="for (;;);">Hang</button> <a href="/next">Next</a>
   <button onclick="seen.answer = confirm('Sure?')">Ask</button> <a href="/silent">Silent</a>
+  <a href="/file">File</a> <a href="/file" target="_blank">Other file</a>
   <textarea aria-label="Notes"></textarea> <input aria-label="Name" value="Ada">
   <input aria-label="City" onfocus="cities.hidden = false" onblur="cities.hidden = true">
   <div id="cities" hidden><button>Rome</button></div>
@@ -26,6 +27,7 @@ const PAGE = `<!doctype html><title>Counter</title>
   <script>for (const type of ['beforeinput', 'input', 'change'])
     addEventListener(type, ({ target }) => seen.events.push(target.ariaLabel + ' ' + type), true);</script>`;
 
+const NOT_SAVED = 'The page offered a file, which was not saved: downloads require user takeover';
 const LARGE_PAGE = Array.from({ length: 500 }, (_, index) => `<button>Row ${index}</button>`).join('');
 
 /** Every path has the same page; that of "/framed" also has a frame, of another site, and that of "/large" more to read.
@@ -229,6 +231,13 @@ test('the agent reads a large page in parts, and leaves pages that never answer 
 
   expect(await use('browser_navigate', { url: `${address}/file` })).toContain('it may be a download');
   await use('browser_navigate', { url: address });
+  await use('browser_lock', { action: 'acquire' });
+  expect(await use('browser_click', { ref: await refOf('File') })).toContain(NOT_SAVED);
+  await use('browser_lock', { action: 'acquire' });
+  await use('browser_click', { ref: await refOf('Other file') });
+  await expect.poll(() => app.outline()).toContain('Blocked a download');
+  await expect.poll(async () => (await use('browser_tabs', { action: 'list' })).tabs).toHaveLength(1);
+  expect((await use('browser_snapshot')).notice).toContain(NOT_SAVED);
   await use('browser_lock', { action: 'acquire' });
   const asked = await use('browser_click', { ref: await refOf('Ask') });
   const waits = "The page's confirm waits for the user, who alone can answer it in the browser tab: Sure?";

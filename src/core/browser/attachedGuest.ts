@@ -30,6 +30,8 @@ export class AttachedGuest {
   resizedBy: string | undefined;
   /** The address whose load didn't end well. The page calls itself by it all the same. */
   failedUrl: string | undefined;
+  /** Of a file that the page could not save, until the agent has been told. */
+  refusedDownload: string | undefined;
   /** When the main frame last went for another document, by the process's clock. */
   leftAt = -Infinity;
   #entries: ConsoleEntry[] = [];

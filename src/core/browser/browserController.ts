@@ -17,7 +17,7 @@ import { isObject } from '../../protocol/values.ts';
 import { AttachedGuest } from './attachedGuest.ts';
 import { BrowserDebugger } from './browserDebugger.ts';
 import { PageCommands } from './pageCommands.ts';
-import { ToolSteps } from './toolSteps.ts';
+import { tellRefusedDownload, ToolSteps } from './toolSteps.ts';
 
 const OPERATION_LIMIT_MS = 20_000;
 const VIEWPORT_LIMIT_MS = 2000;
@@ -98,12 +98,10 @@ export class BrowserController implements BrowserBackend {
       if (mainFrame) guest.failedUrl = url;
       record('load-error', `${mainFrame ? 'Main frame' : 'Subframe'}: ${code} ${description}`);
     });
-    page.onDownloadRefused(url =>
-      record(
-        'warning',
-        `Download of ${url} refused: only the user can start one, and has to take over for it.`,
-      ),
-    );
+    page.onDownloadRefused(url => {
+      guest.refusedDownload = url;
+      record('warning', tellRefusedDownload(url));
+    });
     page.onLoadFinished(() => (guest.failedUrl = undefined));
     page.onUserInput(kind => {
       if (kind !== 'other') this.#onUserInput(guest);

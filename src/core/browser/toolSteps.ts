@@ -7,7 +7,7 @@ import { batchActionNames } from './browserTools.ts';
 import { browserUrl } from './browserUrl.ts';
 import { persistentCdpMethods, type BrowserCdpMethod } from './cdpArguments.ts';
 import type { DebuggerHandle } from './debuggerHandle.ts';
-import type { ActionWord } from './inPage/pageAnswer.ts';
+import type { ActionWord, PageAnswer } from './inPage/pageAnswer.ts';
 import { performBrowserAction, type BrowserAction } from './performBrowserAction.ts';
 import { runBrowserCdpCommand } from './runBrowserCdpCommand.ts';
 import { diffBrowserSnapshots, formatBrowserSnapshot } from './snapshot.ts';
@@ -32,6 +32,9 @@ const LONGEST_AFTERMATH_MS = 100;
 const NEEDS_USER = /user (activation|gesture)|user didn't interact/i;
 const REFUSED_WITHOUT_USER =
   'The page wanted something that the browser does only for its user, such as a file dialog, full screen or sound, and was refused. Ask the user to take over for that.';
+const LONGEST_FILE_ADDRESS = 500;
+/** A click that asks for another document is not answered before that, or for as long. */
+const ANSWER_PATIENCE_MS = 2000;
 
 const elementActions: Record<string, ActionWord> = {
   ...batchActionNames,
@@ -209,9 +212,14 @@ export class ToolSteps {
     references.store(sessionId, viewId, page.id, generation, full.references);
 
     const { snapshotId, snapshot, truncated } = full;
-    const notice = page.loadingMainFrame()
-      ? `${full.notice} The page is still loading; a later snapshot may show more.`
-      : full.notice;
+    const notice = [
+      full.notice,
+      page.loadingMainFrame() && 'The page is still loading; a later snapshot may show more.',
+      guest.refusedDownload !== undefined && tellRefusedDownload(guest.refusedDownload),
+    ]
+      .filter(Boolean)
+      .join(' ');
+    guest.refusedDownload = undefined;
     const options = JSON.stringify([maxDepth, filter, isInteractiveOnly]);
     const { baseline } = guest;
     guest.baseline = { sessionId, options, snapshot, snapshotId };
@@ -299,13 +307,14 @@ export class ToolSteps {
 
   async #perform(
     debug: DebuggerHandle,
-    { page }: AttachedGuest,
+    guest: AttachedGuest,
     { signal }: Operation,
     action: Omit<BrowserAction, 'value' | 'signal' | 'pageScript'> & { options: Args },
   ) {
     const { text, key, value } = action.options;
     const pageScript = (this.#actionScript ??= this.#readActionScript());
     const given = { ...action, value: text ?? key ?? value, signal, pageScript };
+    const { page } = guest;
     // Without the focus it hears of none, and many of its lists open and close by that. The user goes on writing.
     page.seemFocused(true);
     let needsUser = false;
@@ -315,7 +324,7 @@ export class ToolSteps {
       await Promise.race([page.run('0').catch(() => {}), sleep(LONGEST_AFTERMATH_MS)]);
       return answer;
     });
-    const answer = await untilAsked(page, acting).finally(stop);
+    const answer = await untilAsked(page, untilAnswered(guest, acting)).finally(stop);
     return needsUser ? { ...answer, hint: REFUSED_WITHOUT_USER } : answer;
   }
 
@@ -452,6 +461,34 @@ async function untilAsked<T>(page: GuestPage, work: Promise<T>): Promise<T | { o
     work.catch(() => {});
   }
 }
+
+/** What a click asks for may turn out to be a file, which the agent can't have. The browser learns it from the server. */
+async function untilAnswered(guest: AttachedGuest, work: Promise<PageAnswer>): Promise<PageAnswer> {
+  const { page } = guest;
+  const stops: (() => void)[] = [];
+  let refused: string | undefined;
+  const isKnown = new Promise<void>(resolve => {
+    stops.push(
+      page.onLoadFinished(resolve),
+      page.onDownloadRefused(url => {
+        refused = url;
+        resolve();
+      }),
+    );
+  });
+  try {
+    const { leaves, ...answer } = await work;
+    if (leaves) await Promise.race([isKnown, sleep(ANSWER_PATIENCE_MS, undefined, { ref: false })]);
+    if (refused === undefined) return answer;
+    guest.refusedDownload = undefined;
+    throw new Error(tellRefusedDownload(refused));
+  } finally {
+    stops.forEach(stop => stop());
+  }
+}
+
+export const tellRefusedDownload = (url: string) =>
+  `The page offered a file, which was not saved: downloads require user takeover (${cutText(url, LONGEST_FILE_ADDRESS)}).`;
 
 /** Nobody gets an answer from a page that waits for one. */
 function assertNoDialog({ page }: AttachedGuest) {

@@ -279,12 +279,16 @@ function press(place: Place, expiresAt: number) {
 function release(expiresAt: number): Details {
   const place = pressed;
   pressed = undefined;
-  if (!place?.element.isConnected) return;
+  if (!place?.element.isConnected) return undefined;
   const { element, point } = place;
   assertOurs(element, expiresAt);
   tellMouse(place, ['pointerup', 'mouseup']);
-  if (!element.isConnected || element.matches(':disabled')) return;
+  if (!element.isConnected || element.matches(':disabled')) return undefined;
+  const asked: NavigateEvent[] = [];
+  const note = (event: NavigateEvent) => void asked.push(event);
+  navigation.addEventListener('navigate', note);
   element.dispatchEvent(new PointerEvent('click', { ...mouseData(point), detail: 1 }));
+  navigation.removeEventListener('navigate', note);
   // The browser's own lists, calendars and sliders obey nothing but a real mouse.
   if (element.matches('select')) {
     return { hint: 'No native list opens by this. Choose an option with browser_select_option.' };
@@ -294,6 +298,12 @@ function release(expiresAt: number): Details {
       hint: 'The browser changes this control only for its user. Ask the user to take over for that.',
     };
   }
+  const leaves = asked.some(
+    ({ defaultPrevented, destination, downloadRequest }) =>
+      !defaultPrevented && (downloadRequest !== null || !destination.sameDocument),
+  );
+  // What the page itself takes over is a move within it.
+  return leaves && !navigation.transition ? { leaves } : undefined;
 }
 
 function tellMouse({ element, point }: Place, types: string[]): boolean[] {

@@ -28,6 +28,8 @@ export interface PageAnswer {
   typing?: { charactersDispatched: number };
   /** What it probably didn't do, and what would. */
   hint?: string;
+  /** The page has asked for another document or a file. */
+  leaves?: true;
 }
 
 export type PageResult = PageAnswer | { ok: false; error: string };

@@ -49,6 +49,8 @@ export interface GuestElementEvents {
   dialog: PageDialog | null;
   /** A file that the page has the browser save. One that nobody asked for here is refused. */
   download: PageDownload;
+  /** Another page has opened it for a file, or for another program: there is nothing to show. That page tells of the file. */
+  needless: void;
   found: { activeMatchOrdinal?: number; matches?: number };
   /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */
   loadfail: { code: number; description: string; url: string; mainFrame: boolean };

@@ -428,5 +428,23 @@ test.runIf(process.platform === 'linux')(
     // A browser that opened it for the frames would take a moment.
     await sleep(2000);
     expect(await opened()).toBe('mailto:quay@tides.test?subject=Hi\n');
+
+    // What a link opens in a new tab may be nothing to be shown there.
+    const next = 'document.links[1]';
+    await page.evaluate(`${next}.target = '_blank'`);
+    const onlyTab = () => expect.poll(() => app.findAll('tab', /^(Page|Browser|127)/)).toHaveLength(1);
+    for (const [url, receiver] of [
+      ['mailto:pier@tides.test', 'pier'],
+      ['/mail', 'frame'],
+    ]) {
+      await page.evaluate(`${next}.href = '${url}'`);
+      await page.click('link', 'next');
+      await expect.poll(opened).toContain(`mailto:${receiver}@tides.test\n`);
+      await onlyTab();
+    }
+    await page.evaluate(`${next}.href = '/file'`);
+    await page.click('link', 'next');
+    await expect.poll(() => app.outline()).toContain('Saved a to Downloads');
+    await onlyTab();
   },
 );

@@ -40,7 +40,7 @@ export class BrowserTabs {
    * `openerId` it opens beside that tab only, which may belong to a conversation that was just left.
    */
   readonly open = ({ url = '', isIsolated = false, openerId = '' } = {}) => {
-    const tab = { ...browserTab({ url }), isNew: !url };
+    const tab = { ...browserTab({ url }), isNew: !url, ...(openerId && { openerId }) };
     this.#app.workbench.change(workbench => {
       if (openerId && !workbench.tabs.some(({ id }) => id === openerId)) return workbench;
       if (url && isIsolated) {
@@ -55,6 +55,14 @@ export class BrowserTabs {
       return { ...openTab(workbench, tab), error: undefined };
     });
   };
+
+  /** Its page has opened for nothing, and whoever is there goes on in the tab that they came from. */
+  readonly goBackFrom = (id: string) =>
+    this.#app.workbench.change(workbench => {
+      const tab = workbench.tabs.find(tab => tab.id === id) as BrowserTab | undefined;
+      const isActive = workbench.activeTabId === id;
+      return closeTab(isActive && tab?.openerId ? chooseTab(workbench, tab.openerId) : workbench, id);
+    });
 
   /** What its page tells of itself. */
   readonly note = (

@@ -50,6 +50,8 @@ export interface BrowserTab extends TabOf<'browser'> {
   /** The user has just opened it, to type an address. */
   isNew?: boolean;
   favicon?: string;
+  /** Whose page has opened it. */
+  openerId?: string;
   isolatedSession?: boolean;
   /** The number of its page, once that is ready. */
   guestId?: number;

@@ -72,6 +72,8 @@ export class GuestPageView implements GuestPage {
   readonly #destroyed = new Emitter();
 
   #life: 'attaching' | 'alive' | 'destroyed' = 'attaching';
+  /** It has been sent somewhere. Before, the browser may still tell of the empty document that it begins with. */
+  #hasBegun = false;
   #keys: { takes(key: KeyInput): boolean; onTaken(key: KeyInput): void } | null = null;
   #frames: GuestFrames | null = null;
   #find: FindInPage | null = null;
@@ -102,6 +104,10 @@ export class GuestPageView implements GuestPage {
   #blankEntry: 'there' | 'removed' = 'there';
   #debuggerInputs = 0;
   #downloadsLeft = 0;
+  /** Since its user last did something there, no mail program has opened. */
+  #mayOpenMail = false;
+  /** The page that has opened this one. */
+  #opener: GuestPageView | null = null;
   /** Keeps the element's events in order, since some wait for the browser. */
   #telling: Promise<void> = Promise.resolve();
 
@@ -112,7 +118,7 @@ export class GuestPageView implements GuestPage {
       connection: needs.connection,
       targetId: needs.targetId,
       reload: ignoreCache => this.#reload(ignoreCache),
-      acts: () => (this.#downloadsLeft = 0),
+      acts: () => this.#leftAlone(),
       inputBegins: () => this.#debuggerInputBegins(),
     });
     this.#session.onEnd(() => this.destroy());
@@ -177,16 +183,19 @@ export class GuestPageView implements GuestPage {
     frames.message.on(message => this.#onMessage(message));
     frames.console.on(message => this.#console.emit(message));
     frames.downloadStarted.on((id, name) => {
-      this.#tell('download', { state: 'running', name });
       const ended = this.#needs.downloads.ended(id);
       this.#download.emit(ended);
+      // Whoever opened it for a file alone goes on where they were.
+      const shown = this.#yield() ?? this;
+      shown.#tell('download', { state: 'running', name });
       void ended.then(path => {
-        this.#tell('download', path ? { state: 'saved', path } : { state: 'failed', name });
+        shown.#tell('download', path ? { state: 'saved', path } : { state: 'failed', name });
       });
     });
     frames.navigationStarted.on(frameId => {
       const mainFrame = frameId === this.#needs.targetId;
       if (mainFrame) {
+        this.#hasBegun = true;
         this.#isLeaving = true;
         // While the document that stands for a failed one still loads, the browser reports no other beginning.
         if (this.#loading && this.#hasFailed) this.#tellStart();
@@ -204,7 +213,8 @@ export class GuestPageView implements GuestPage {
   }
 
   async load(url: string) {
-    this.#downloadsLeft = 0;
+    this.#leftAlone();
+    this.#opener = null;
     // Some addresses never reach the network, where navigations are guarded otherwise.
     if (!this.#mayNavigate(url)) {
       this.failed({ ...BLOCKED, url, mainFrame: true });
@@ -268,7 +278,7 @@ export class GuestPageView implements GuestPage {
         const { currentIndex, entries } = await this.#readHistory();
         const possible = direction === 1 ? this.#history.canGoForward : this.#history.canGoBack;
         const entry = entries[currentIndex + direction];
-        if (!possible || !entry || !(await this.#endStuckScriptBeforeLeaving())) return;
+        if (!possible || !entry || !(await this.#endStuckScriptBeforeLeaving(entry.url))) return;
         await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
       })(),
     );
@@ -354,6 +364,19 @@ export class GuestPageView implements GuestPage {
   /** The user has done something in the page, or sent it somewhere. */
   touched() {
     this.#downloadsLeft = MOST_DOWNLOADS;
+    this.#mayOpenMail = true;
+  }
+
+  /** Somebody else acts in it, or it has gone somewhere by itself. */
+  #leftAlone() {
+    this.#downloadsLeft = 0;
+    this.#mayOpenMail = false;
+  }
+
+  /** Perhaps because its user wanted it. */
+  openedBy(opener: GuestPageView) {
+    this.#opener = opener;
+    if (opener.isTouched) this.touched();
   }
 
   /** Since it last went somewhere by itself. */
@@ -363,14 +386,33 @@ export class GuestPageView implements GuestPage {
 
   mayDownload(url: string): boolean {
     if (this.#downloadsLeft > 0) return --this.#downloadsLeft >= 0;
-    this.#downloadRefused.emit(url);
-    this.#tell('download', { state: 'refused' });
+    const shown = this.#yield() ?? this;
+    shown.#downloadRefused.emit(url);
+    shown.#tell('download', { state: 'refused' });
     return false;
   }
 
   /** An address for which a new window was wanted. */
   windowRequested(url: string) {
     if (!this.destroyed) this.#windowRequested.emit(url);
+  }
+
+  /** It was to go to an address of another program's. */
+  leftWeb(url: string) {
+    if (this.destroyed) return;
+    if (this.#mayOpenMail && /^mailto:/i.test(url) && url.length <= LONGEST_ADDRESS) {
+      this.#mayOpenMail = false;
+      this.#mailRequested.emit(url);
+    }
+    this.#yield();
+  }
+
+  /** What it was opened for is nothing to be shown, so its tab closes. Answers the page to go on in. */
+  #yield(): GuestPageView | null {
+    const opener = this.#opener;
+    if (!opener || opener.destroyed || this.#url) return null;
+    this.#tell('needless');
+    return opener;
   }
 
   /** Once. All that still waits is rejected. */
@@ -413,7 +455,7 @@ export class GuestPageView implements GuestPage {
       this.#tellStart();
     });
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (!isMain(frame.id)) return;
+      if (!isMain(frame.id) || !this.#hasBegun) return;
       this.#changedAt = performance.now();
       this.#isLeaving = false;
       this.#takeDialogs();
@@ -434,6 +476,7 @@ export class GuestPageView implements GuestPage {
       this.#tellMoved();
     });
     session.on('Page.domContentEventFired', () => {
+      if (!this.#url) return;
       if (this.#blankEntry === 'there') {
         this.#blankEntry = 'removed';
         unlessGone(session.send('Page.resetNavigationHistory'));

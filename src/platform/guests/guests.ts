@@ -17,8 +17,7 @@ const REPLACEMENT_LIMIT = 5000;
 /** By a page. Until an element shows it, it asks no server for anything. */
 interface OpenedWindow {
   tabTargetId: string;
-  /** The user had just done something in the page. */
-  isWanted: boolean;
+  opener: GuestPageView | undefined;
   /** An element shows it, or none will. */
   isTaken: boolean;
   /** Resolves when it has its first, empty document. */
@@ -37,8 +36,8 @@ export class Guests {
   readonly #pageByTarget = new Map<string, GuestPageView>();
   readonly #birthByToken = new Map<string, { cancel(): void }>();
   readonly #openedByTarget = new Map<string, OpenedWindow>();
-  /** For which the user has had pages open a window. */
-  readonly #wantedAddresses = new Set<string>();
+  /** Pages that want to open a window, by its address. */
+  readonly #openerByAddress = new Map<string, GuestPageView>();
   /** Resolves when the last page that was stuck for good has gone. A new one would get the same process before. */
   #replacedGone: Promise<void> = Promise.resolve();
   /** What stands around the page that was made last. */
@@ -61,7 +60,9 @@ export class Guests {
     // Why a load failed comes back as an event.
     link.handle('guest:load', (token: string, url: string) => {
       const loading = page(token).load(url);
-      if (this.#wantedAddresses.delete(url)) page(token).touched();
+      const opener = this.#openerByAddress.get(url);
+      if (opener) page(token).openedBy(opener);
+      this.#openerByAddress.delete(url);
       loading.catch(() => {});
     });
     link.handle('guest:adopt', (token: string) => this.#adopt(token));
@@ -94,6 +95,9 @@ export class Guests {
     });
     link.handle('guest:window', (token: string, url: string) => {
       this.#pageByToken.get(token)?.windowRequested(url);
+    });
+    link.handle('guest:leftWeb', (token: string, url: string) => {
+      this.#pageByToken.get(token)?.leftWeb(url);
     });
     link.handle('guest:focused', (isFocused: boolean) => void (this.#isFocused = isFocused));
     host.isMistakenReload = () => this.#hasSwallowedKey();
@@ -165,9 +169,8 @@ export class Guests {
       link.post('guest:ended', token);
     });
     page.onWindowRequest(url => {
-      if (!page.isTouched) return;
-      this.#wantedAddresses.add(url);
-      setTimeout(() => this.#wantedAddresses.delete(url), WINDOW_LIMIT).unref();
+      this.#openerByAddress.set(url, page);
+      setTimeout(() => this.#openerByAddress.delete(url), WINDOW_LIMIT).unref();
     });
     this.#host.guestAttached.emit(page);
     return page;
@@ -199,7 +202,7 @@ export class Guests {
     this.#birthByToken.delete(token);
     birth.cancel();
     const page = this.#makePage(connection.session(sessionId), targetId, opened.tabTargetId, token);
-    if (opened.isWanted) page.touched();
+    if (opened.opener) page.openedBy(opened.opener);
     // The page that has opened it may keep their common process busy.
     if ((await Promise.race([page.guard(), isLate])) === 'late') page.destroy();
     this.#openedByTarget.delete(targetId);
@@ -277,10 +280,9 @@ export class Guests {
       if (type !== 'other' || openerId === undefined || openerId === host) return;
       let begin!: () => void;
       const begun = new Promise<void>(resolve => (begin = resolve));
-      const isWanted = this.#pageByTarget.get(openerId)?.isTouched ?? false;
       this.#openedByTarget.set(targetId, {
         tabTargetId: this.#lastTab,
-        isWanted,
+        opener: this.#pageByTarget.get(openerId),
         isTaken: false,
         begun,
         begin,

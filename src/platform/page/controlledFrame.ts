@@ -16,6 +16,11 @@ export interface LoadAbortEvent extends Event {
   reason: string;
 }
 
+export interface LoadRedirectEvent extends Event {
+  newUrl: string;
+  isTopLevel: boolean;
+}
+
 export interface NewWindowEvent extends Event {
   targetUrl: string;
   window: { attach(frame: ControlledFrame): void; discard(): void };

@@ -7,6 +7,7 @@ import type {
   ControlledFrame,
   DialogEvent,
   LoadAbortEvent,
+  LoadRedirectEvent,
   NewWindowEvent,
   PermissionRequestEvent,
 } from './controlledFrame.ts';
@@ -299,7 +300,11 @@ export function installGuestElement(line: Line) {
       const { targetUrl, window } = event as NewWindowEvent;
       event.preventDefault();
       openedWindows.add(targetUrl, partition, window);
-      line.post('guest:window', token, targetUrl);
+      line.post(isOfWeb(targetUrl) ? 'guest:window' : 'guest:leftWeb', token, targetUrl);
+    });
+    frame.addEventListener('loadredirect', event => {
+      const { newUrl, isTopLevel } = event as LoadRedirectEvent;
+      if (isTopLevel && !isOfWeb(newUrl)) line.post('guest:leftWeb', token, newUrl);
     });
     // Escape always gives the pointer back. Everything else is refused unless allowed.
     frame.addEventListener('permissionrequest', event => {
@@ -352,6 +357,8 @@ export function installGuestElement(line: Line) {
   });
   customElements.define('orvanteel-guest', Guest);
 }
+
+const isOfWeb = (url: string) => /^(https?|about):/i.test(url);
 
 /** What a page asks by `alert` and the like. The main process hears of it by itself, sometimes earlier. */
 class OpenDialogs {

@@ -42,6 +42,8 @@ export interface BrowserPageState {
   dialog: PageDialog | null;
   /** The last one since something was loaded. */
   download: PageDownload | null;
+  /** It was opened for something that no page shows. */
+  isNeedless: boolean;
   /** What went wrong last. */
   message: string;
   isPicking: boolean;
@@ -107,6 +109,7 @@ export class BrowserPage extends Store<BrowserPageState> {
         loadError: null,
         dialog: null,
         download: null,
+        isNeedless: false,
         message: '',
         isPicking: false,
         picked: null,
@@ -152,6 +155,7 @@ export class BrowserPage extends Store<BrowserPageState> {
     });
     on('dialog', dialog => this.set({ dialog }));
     on('download', download => this.set({ download, message: '' }));
+    on('needless', () => this.set({ isNeedless: true }));
     on('found', ({ activeMatchOrdinal: active = 0, matches = 0 }) => {
       const { search } = this.get();
       if (search?.text) this.set({ search: { ...search, active, matches } });

@@ -66,6 +66,8 @@ interface BrowserPanelProps {
   /** Empty when the page has none. */
   onFaviconChange(favicon: string): void;
   onOpenNewTab(url: string): void;
+  /** Its page has nothing to show, and never will. */
+  onNeedless(): void;
   onSendToComposer?: (sent: SentElement) => void;
   onSendScreenshotToComposer?: (image: InlineImage) => void;
 }
@@ -210,7 +212,7 @@ function browserPartitionFor(tabId: string, isIsolated: boolean): string {
 
 /** Tells the owner of the tab what is known of its page. */
 function useReports(page: BrowserPage, props: BrowserPanelProps) {
-  const { url, title, favicon, guestId } = useSyncExternalStore(page.subscribe, page.get);
+  const { url, title, favicon, guestId, isNeedless } = useSyncExternalStore(page.subscribe, page.get);
   const host = useLatest(props);
   useEffect(() => host.current.onUrlChange(url), [host, url]);
   useEffect(() => host.current.onTitleChange(title), [host, title]);
@@ -218,6 +220,9 @@ function useReports(page: BrowserPage, props: BrowserPanelProps) {
   useEffect(() => {
     if (guestId !== undefined) host.current.onGuestReady(guestId);
   }, [host, guestId]);
+  useEffect(() => {
+    if (isNeedless) host.current.onNeedless();
+  }, [host, isNeedless]);
   useEffect(
     () =>
       orvanteelDesktop.onBrowserEvent(event => {

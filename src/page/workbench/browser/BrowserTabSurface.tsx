@@ -42,6 +42,7 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         onUrlChange={url => app.browserTabs.note(id, { url })}
         onFaviconChange={favicon => app.browserTabs.note(id, { favicon: favicon || undefined })}
         onOpenNewTab={url => app.browserTabs.open({ url, isIsolated: isolatedSession, openerId: id })}
+        onNeedless={() => app.browserTabs.goBackFrom(id)}
         onSendToComposer={
           sessionId
             ? sent => checkAttached(app.references.attachBrowserElement({ ...sent, sessionId }))

@@ -33,7 +33,9 @@ export class GuestPages {
       if (!isBrowserUrl(navigation.url)) navigation.cancel();
     });
     guest.onWindowRequest(url => {
-      if (this.#page.destroyed || !isWebAddress(url) || !this.#mayOpenTab()) return;
+      // Pages write into empty ones.
+      const mayOpen = isWebAddress(url) || url === 'about:blank';
+      if (this.#page.destroyed || !mayOpen || !this.#mayOpenTab()) return;
       this.#push({ type: 'open-new-tab', webContentsId: guest.id, url });
     });
     guest.onMailRequest(url => this.#openOutside(withoutAttachments(url)));

@@ -9,6 +9,8 @@ export interface GuestElement {
   /** Set it before the source. "persist:orvanteel-browser" is kept on disk; any other name lives in memory, and goes with
    *  the pages that share it. */
   partition: string;
+  /** Another page wanted it, and may have made its window already. Set it before the source. */
+  isOpened: boolean;
   /** Throws while there is no page yet. */
   guestId(): number;
   getUrl(): string;

@@ -27,7 +27,7 @@ const answer: RequestListener = ({ url, method }, response) => {
   if (url === '/mail') return response.writeHead(302, { location: 'mailto:frame@tides.test' }).end();
   response.writeHead(200, { 'content-type': 'text/html' });
   response.end(`<!doctype html><title>Page ${url}${method === 'POST' ? ' by POST' : ''}</title>
-    <script>globalThis.isGuarded = open('about:blank') === null</script><body style="margin: 0">
+    <script>globalThis.isGuarded = open('mailto:') === null</script><body style="margin: 0">
     <a href="/next">next</a> <a href="/opened" target="_blank">elsewhere</a>
     <ul id="list"><li>one</li><li class="a b">two  words</li></ul>
     <form id="trip" style="padding-bottom: 60px">
@@ -101,6 +101,12 @@ test('a web page beside the chat: its elements and its picture go into the messa
     ]);
     await app.click('tab', /^Page \/start/);
   }
+  // It writes into a new one, and sends it on later.
+  await page.evaluate(`void (globalThis.opened = open('')).document.write('<title>Written</title>')`);
+  await app.waitFor('tab', 'Written');
+  await page.evaluate(`void (opened.location = '/sent-on')`);
+  await app.waitFor('tab', 'Page /sent-on');
+  await app.click('tab', /^Page \/start/);
   await app.click('button', 'Fill the window');
   await app.click('button', 'Show chat');
   expect(await page.evaluate('isSame')).toBe(true);

@@ -29,6 +29,7 @@ export function Browser() {
         onUrlChange={url => report(`URL ${url}`)}
         onFaviconChange={favicon => report(`Icon ${favicon.slice(0, 30)}`)}
         onOpenNewTab={url => report(`New tab ${url}`)}
+        onNeedless={() => report('Needless')}
         onSendToComposer={sent => {
           report(`Element ${JSON.stringify(sent).slice(0, 400)}`);
           Object.assign(globalThis, { sent });

@@ -226,6 +226,15 @@ export class GuestPageView implements GuestPage {
     if (this.#loading) await this.#nextStop();
   }
 
+  /** Another page has opened it without an address, to write into it or to send it somewhere later. */
+  showsBlank() {
+    this.#hasBegun = true;
+    this.#blankEntry = 'removed';
+    this.#url = 'about:blank';
+    this.#tellMoved();
+    this.#tell('domready');
+  }
+
   stop() {
     if (this.destroyed) return;
     this.#leaving = null;

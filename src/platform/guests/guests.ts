@@ -20,7 +20,9 @@ interface OpenedWindow {
   opener: GuestPageView | undefined;
   /** An element shows it, or none will. */
   isTaken: boolean;
-  /** Resolves when it has its first, empty document. */
+  /** It wants a document, and gets an empty one for now. */
+  isWaiting: boolean;
+  /** Resolves when it has that empty document. */
   begun: Promise<void>;
   begin(): void;
 }
@@ -65,7 +67,7 @@ export class Guests {
       this.#openerByAddress.delete(url);
       loading.catch(() => {});
     });
-    link.handle('guest:adopt', (token: string) => this.#adopt(token));
+    link.handle('guest:adopt', (token: string, url: string) => this.#adopt(token, url));
     link.handle('guest:isTouched', (token: string) => page(token).isTouched);
     link.handle('guest:touched', (token: string) => page(token).touched());
     link.handle('guest:download', (token: string, url: string) => page(token).mayDownload(url));
@@ -187,7 +189,7 @@ export class Guests {
   }
 
   /** An element has just taken over an opened window. */
-  async #adopt(token: string): Promise<boolean> {
+  async #adopt(token: string, url: string): Promise<boolean> {
     const { connection, link } = this.#host;
     const { browser } = connection;
     const targetId = await this.#findShown();
@@ -195,7 +197,7 @@ export class Guests {
     if (!opened) return false;
     opened.isTaken = true;
     const isLate = sleep(ADOPTION_LIMIT, 'late', { ref: false });
-    const hasBegun = (await Promise.race([opened.begun, isLate])) !== 'late';
+    const hasBegun = url === 'about:blank' || (await Promise.race([opened.begun, isLate])) !== 'late';
     const birth = this.#birthByToken.get(token);
     if (!hasBegun || !birth) return false;
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
@@ -208,7 +210,10 @@ export class Guests {
     this.#openedByTarget.delete(targetId);
     if (page.destroyed) return true;
     link.post('guest:born', token, page.id, true);
-    link.post('guest:command', token, 'reload');
+    if (opened.isWaiting) {
+      await opened.begun;
+      link.post('guest:command', token, 'reload');
+    } else page.showsBlank();
     return true;
   }
 
@@ -284,6 +289,7 @@ export class Guests {
         tabTargetId: this.#lastTab,
         opener: this.#pageByTarget.get(openerId),
         isTaken: false,
+        isWaiting: false,
         begun,
         begin,
       });
@@ -297,6 +303,7 @@ export class Guests {
     this.#host.onBrowserEvent('Fetch.requestPaused', ({ requestId, frameId }) => {
       const opened = this.#openedByTarget.get(frameId);
       if (!opened) return unlessGone(browser.send('Fetch.continueRequest', { requestId }));
+      opened.isWaiting = true;
       const responseHeaders = [{ name: 'Content-Type', value: 'text/html' }];
       const empty = { requestId, responseCode: 200, responseHeaders };
       unlessGone(browser.send('Fetch.fulfillRequest', empty).then(opened.begin));

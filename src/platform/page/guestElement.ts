@@ -48,6 +48,7 @@ export function installGuestElement(line: Line) {
     readonly #root = this.attachShadow({ mode: 'closed' });
     /** Has a size only while the element or one around it is inert. */
     readonly #inertSign = document.createElement('div');
+    isOpened = false;
     #src = '';
     #partition = '';
     #frame: ControlledFrame | null = null;
@@ -186,8 +187,8 @@ export function installGuestElement(line: Line) {
       this.#token = token;
       elementByToken.set(token, this);
       const frame = this.#addFrame();
-      const openedWindow = openedWindows.take(url, this.#partition);
-      if (openedWindow) this.#adopt(openedWindow, frame, token);
+      const openedWindow = this.isOpened && openedWindows.take(url, this.#partition);
+      if (openedWindow) this.#adopt(openedWindow, frame, token, url);
       else frame.src = `about:blank#${token}`;
       if (waitingForFocus === this) this.focus();
     }
@@ -204,14 +205,14 @@ export function installGuestElement(line: Line) {
     }
 
     /** Shows a page that is there already. */
-    #adopt(openedWindow: NewWindowEvent['window'], frame: ControlledFrame, token: string) {
+    #adopt(openedWindow: NewWindowEvent['window'], frame: ControlledFrame, token: string, url: string) {
       const adopt = async () => {
         if (this.#token !== token) {
           openedWindow.discard();
           return false;
         }
         openedWindow.attach(frame);
-        return line.call('guest:adopt', token) as Promise<boolean>;
+        return line.call('guest:adopt', token, url) as Promise<boolean>;
       };
       adopting = adopting.then(async () => {
         const isAdopted = await adopt().catch(() => false);

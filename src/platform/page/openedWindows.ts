@@ -12,7 +12,7 @@ export class OpenedWindows {
   readonly #waiting = new Set<{ url: string; partition: string; window: Window }>();
 
   add(url: string, partition: string, window: Window) {
-    if (!/^https?:/i.test(url) || this.#waiting.size >= MOST_WAITING) return window.discard();
+    if (!/^(https?:|about:blank$)/i.test(url) || this.#waiting.size >= MOST_WAITING) return window.discard();
     const waiting = { url, partition, window };
     this.#waiting.add(waiting);
     setTimeout(() => {

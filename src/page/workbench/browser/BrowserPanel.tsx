@@ -38,6 +38,7 @@ declare module 'react' {
       'orvanteel-guest': Omit<ComponentProps<'div'>, 'ref'> & {
         ref?: (guest: Guest) => () => void;
         partition: string;
+        isOpened: boolean;
       };
     }
   }
@@ -56,6 +57,8 @@ interface BrowserPanelProps {
   initialUrl?: string;
   /** An address can be typed as soon as it is there. */
   takesFocus?: boolean;
+  /** By another page. */
+  isOpened?: boolean;
   /** Shares no cookies and no storage with other tabs, and keeps none. */
   isolatedSession?: boolean;
   /** The size that the agent has the page believe in. */
@@ -150,6 +153,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
                 <orvanteel-guest
                   ref={page.attach}
                   partition={browserPartitionFor(tabId, isolatedSession)}
+                  isOpened={props.isOpened === true}
                   inert={isHeld}
                   style={size ? { ...size, transform: `scale(${scale})` } : undefined}
                 />

@@ -35,6 +35,7 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         initialTitle={tab.title}
         initialUrl={tab.url}
         takesFocus={tab.isNew}
+        isOpened={tab.openerId !== undefined}
         isolatedSession={isolatedSession}
         emulatedViewport={tab.viewport}
         onGuestReady={guestId => app.browserTabs.note(id, { guestId })}

@@ -113,6 +113,7 @@ export function Files() {
           onReveal={relativePath =>
             void orvanteelDesktop.openPath({ workspaceRoot, relativePath, reveal: true })
           }
+          onFailed={error => console.error(error)}
         />
       )}
       <TooltipLayer />

@@ -236,6 +236,7 @@ const Explorer = memo(function Explorer(props: ExplorerProps) {
           onEntryRenamed={(path, newPath) => files.follow(workspaceRoot, path, newPath)}
           onEntryDeleted={path => files.follow(workspaceRoot, path)}
           onReveal={path => void files.openOutside(workspaceRoot, path, { reveal: true })}
+          onFailed={error => workbench.fail(error, 'The files could not be listed.')}
         />
       </div>
     </>

@@ -39,6 +39,8 @@ export interface FileExplorerProps {
   onOpenMatch(relativePath: string, line?: number): void;
   /** In the system's file manager; empty for the workspace itself. */
   onReveal(relativePath: string): void;
+  /** A folder could not be opened. */
+  onFailed(error: unknown): void;
 }
 
 /** The files of a workspace: to find, to open, and to put in order. */
@@ -83,6 +85,7 @@ function WorkspaceFiles(props: FileExplorerProps) {
   }, [folderToShow]);
 
   const latest = useLatest(props);
+  useEffect(() => tree.onRefusal(error => latest.current.onFailed(error)), [tree, latest]);
   const { open: openMenu } = menu;
   const actions = useMemo<FileTreeActions>(
     () => ({

@@ -1,5 +1,6 @@
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
+import type { Off } from '../../../protocol/off.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import type { TreePlace } from '../../kit/Tree.tsx';
 import { Store } from '../../state/store.ts';
@@ -27,11 +28,20 @@ export class WorkspaceTree extends Store<TreeState> {
   /** Folders that are being listed; true when they have to be listed once more. */
   readonly #listing = new Map<string, boolean>();
   #rowByPath: ReadonlyMap<string, TreeRow> = new Map();
+  #tellRefusal: (error: unknown) => void = () => {};
 
   constructor(workspaceRoot: string, list: OrvanteelDesktop['listWorkspace']) {
     super({ rows: [], isLoading: true, error: '' });
     this.workspaceRoot = workspaceRoot;
     this.#list = list;
+  }
+
+  /** Tells why a folder could not be opened, until the returned function is called. */
+  onRefusal(listener: (error: unknown) => void): Off {
+    this.#tellRefusal = listener;
+    return () => {
+      this.#tellRefusal = () => {};
+    };
   }
 
   /** Lists again whatever can be seen. */
@@ -79,6 +89,11 @@ export class WorkspaceTree extends Store<TreeState> {
         if (this.get().isLoading) {
           const text = invokeErrorMessage(error, 'The files could not be listed.');
           this.set({ isLoading: false, error: text });
+        } else if (folder && !this.#entriesByFolder.has(folder)) {
+          // Open, it would look empty.
+          this.#openFolders.delete(folder);
+          this.#draw();
+          this.#tellRefusal(error);
         }
       }
     } while (this.#listing.get(folder));

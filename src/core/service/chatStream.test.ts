@@ -101,6 +101,18 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
   expect(logged).toHaveBeenCalledTimes(6);
 });
 
+test('fields that a message has as null are left out', async () => {
+  const message = '{"role":"assistant","text":null,"toolCalls":[]}';
+  const { ended, named } = await chatting(
+    raw(
+      `event: history_append\ndata: {"message":${message}}\n\nevent: history_replace\ndata: {"messages":[${message}]}\n\n${complete}`,
+    ),
+  );
+  await ended;
+  const told = { role: 'assistant', toolCalls: [] };
+  expect([named('onHistoryAppend'), named('onHistoryReplace')]).toEqual([[[told]], [[[told]]]]);
+});
+
 test('the turn is over with its last word, the stream only with its body', async () => {
   let sendRest!: () => void;
   const rest = new Promise<void>(resolve => (sendRest = resolve));

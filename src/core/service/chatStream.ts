@@ -276,12 +276,12 @@ export class ChatStream {
       case 'history_append':
         // It would be stored, and sent along with every later turn.
         if (!isMessage(data.message)) throw new Error('"history_append" came without a message.');
-        return callbacks.onHistoryAppend?.(data.message);
+        return callbacks.onHistoryAppend?.(withoutNulls(data.message));
       case 'history_replace':
         // Whoever gets the list puts it in place of the whole conversation.
         if (!Array.isArray(data.messages))
           throw new Error('"history_replace" came without a list of messages.');
-        return callbacks.onHistoryReplace?.(data.messages);
+        return callbacks.onHistoryReplace?.(data.messages.map(withoutNulls));
       case 'tool_request':
         return this.#answerToolRequest(data);
       case 'usage':
@@ -392,6 +392,13 @@ function isMessage(value: unknown): value is CanonicalMessage {
   if (!isObject(value)) return false;
   const isText = typeof (value.text ?? '') === 'string';
   return isText && ['user', 'assistant', 'tool', 'system'].includes(value.role as string);
+}
+
+/** A service may write out the fields that a message doesn't have. */
+function withoutNulls(message: CanonicalMessage): CanonicalMessage {
+  if (!isObject(message)) return message;
+  const fields = Object.entries(message).filter(([, value]) => value !== null);
+  return Object.fromEntries(fields) as unknown as CanonicalMessage;
 }
 
 /** With whatever else the service says, but only texts and plans that can be shown. */

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { compareVersions, parseFeed } from './updateFeed.ts';
 import { Updater } from './updater.ts';
 
@@ -131,15 +131,18 @@ test.each([
   ['starts again when the server cannot go on', false],
 ])('an interrupted download %s', async (_name, hasRanges) => {
   let times = 0;
-  const { start, requests } = await updaterFor({
-    file: (request, response) => {
+  const { start, requests, cacheFolder } = await updaterFor({
+    file: async (request, response) => {
       const from = hasRanges ? Number(/\d+/.exec(request.headers.range ?? '0')![0]) : 0;
       if (from)
         response.writeHead(206, { 'content-range': `bytes ${from}-${setup.length - 1}/${setup.length}` });
       else response.writeHead(200, { 'content-length': setup.length });
-      if (times++ === 0)
-        response.write(setup.subarray(0, 100_000), () => setTimeout(() => response.destroy(), 50));
-      else response.end(setup.subarray(from));
+      if (times++ > 0) return void response.end(setup.subarray(from));
+      response.write(setup.subarray(0, 100_000));
+      // What is still on its way when the connection breaks would be lost.
+      const unfinished = join(cacheFolder, 'pending', `unfinished-${NAME}`);
+      await vi.waitFor(async () => expect((await stat(unfinished)).size).toBe(100_000));
+      response.destroy();
     },
   });
   await (await start().check())!.download;

@@ -105,10 +105,10 @@ test.each([
   [true, 'OURS'],
 ])('with keepsEnvironment %s, a shell has the variables of %s', async (keepsEnvironment, expected) => {
   const { terminals, open, until } = await startedManager({ keepsEnvironment });
-  await writeFile(join(process.env.HOME!, '.profile'), 'export PLACE=LOGIN\n');
-  vi.stubEnv('PLACE', 'OURS');
+  await writeFile(join(process.env.HOME!, '.profile'), 'export PREFIX=LOGIN\n');
+  vi.stubEnv('PREFIX', 'OURS');
   const { id } = open({});
-  terminals.write(id, 'echo "<$PLACE>"\n');
+  terminals.write(id, 'echo "<$PREFIX>"\n');
   await until(() => /<(LOGIN|OURS)>/.test(terminals.getBuffer(id)));
   expect(terminals.getBuffer(id)).toContain(`<${expected}>`);
 });

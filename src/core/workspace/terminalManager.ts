@@ -59,11 +59,12 @@ export class TerminalManager {
     const shell = pickShell();
     checkShellStarts(shell, cwd);
     const size = { columns: options.cols ?? 80, rows: options.rows ?? 24 };
+    const isLogin = !this.#keepsEnvironment;
     const pty = openPseudoTerminal({
       program: shell,
-      args: shellArgs(shell, { isLogin: !this.#keepsEnvironment }),
+      args: shellArgs(shell, { isLogin }),
       cwd,
-      env: buildEnv(options.colorScheme),
+      env: buildEnv(options.colorScheme, { isLogin }),
       ...size,
     });
     const record: TerminalRecord = {

@@ -47,9 +47,9 @@ test("gives the shell the application's environment without its own variables", 
     COLORTERM: 'truecolor',
     LANG: 'en_US.UTF-8',
   };
-  expect(buildEnv('light', source, 'linux')).toEqual({ ...env, ColorFgBg: '7;0' });
-  expect(buildEnv('light', source, 'win32')).toEqual({ ...env, COLORFGBG: '0;15' });
-  expect(buildEnv(undefined, source, 'win32')).toEqual({ ...env, ColorFgBg: '7;0' });
+  expect(buildEnv('light', { source, platform: 'linux' })).toEqual({ ...env, ColorFgBg: '7;0' });
+  expect(buildEnv('light', { source, platform: 'win32' })).toEqual({ ...env, COLORFGBG: '0;15' });
+  expect(buildEnv(undefined, { source, platform: 'win32' })).toEqual({ ...env, ColorFgBg: '7;0' });
   vi.stubEnv('ORVANTEEL_AUTH_TOKEN', 'secret');
   expect(Object.values(buildEnv())).not.toContain('secret');
 });

@@ -42,16 +42,16 @@ export function defaultTitle(shell: string, cwd: string, platform = process.plat
   return platform === 'win32' ? win32.basename(cwd) || cwd : nameOf(shell);
 }
 
-/** The environment of the application, without what it has for itself. */
+/** The environment of the application, without what it has for itself. In a login shell, the user's own files set
+ *  anew what they want of that; any other one has it only from here. */
 export function buildEnv(
   colorScheme?: TerminalColorScheme,
-  source = usersEnvironment(),
-  platform = process.platform,
+  { isLogin = true, source = usersEnvironment(), platform = process.platform } = {},
 ): Record<string, string> {
   const env: Record<string, string> = {};
   for (const [name, value] of Object.entries(source)) {
-    if (value === undefined || STRIP_ENV.has(name) || name.startsWith(PACKAGE_MANAGER_PREFIX)) continue;
-    env[name] = value;
+    const isOurs = STRIP_ENV.has(name) || name.startsWith(PACKAGE_MANAGER_PREFIX);
+    if (value !== undefined && !(isLogin && isOurs)) env[name] = value;
   }
   env.TERM = 'xterm-256color';
   env.COLORTERM = 'truecolor';

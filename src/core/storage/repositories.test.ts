@@ -68,6 +68,10 @@ test('a folder is one project, whatever link leads there, and keeps the name tha
   const doubled = { ...opened, id: 'other', workspaceRoot: real, name: 'real' };
   await store.write({ repositories: [doubled, opened] });
   expect((await store.list()).repositories).toEqual([opened]);
+
+  // Lists from before have the name of the link through which it was first opened.
+  await store.write({ repositories: [{ ...opened, workspaceRoot: real }] });
+  expect(await store.upsert(real)).toMatchObject({ id: opened.id, name: 'real' });
 });
 
 test('a list that cannot be read at the moment is not replaced by a new one', async () => {

@@ -159,15 +159,19 @@ function opened(list: RepositoryList, folder: string, known?: RepositoryRecord):
   const now = new Date().toISOString();
   const fresh = toRecord({ workspaceRoot: resolve(folder), createdAt: now, lastUsedAt: now });
   const { workspaceRoot } = fresh;
-  // Opened through another link, it goes by the name that the user has chosen now.
-  const name = known && known.name !== nameOf(known.workspaceRoot) ? known.name : '';
   const record = known
-    ? { ...known, workspaceRoot, name: name || fresh.name, updatedAt: now, lastOpenedAt: now }
+    ? { ...known, workspaceRoot, name: givenName(known) || fresh.name, updatedAt: now, lastOpenedAt: now }
     : fresh;
   const others = list.repositories.filter(other => other !== known);
   // That of a project which was first opened through a link that now leads here.
   if (others.some(({ id }) => id === record.id)) record.id = randomUUID();
   return { result: record, list: { ...list, repositories: byLastOpened([record, ...others]) } };
+}
+
+/** Somebody wrote it into the list. Otherwise a project goes by the link through which it was opened last; older lists
+ *  still have the name of the first one, as the id does. */
+function givenName({ id, workspaceRoot, name }: RepositoryRecord) {
+  return id === repositoryId(workspaceRoot) && name !== nameOf(workspaceRoot) ? name : '';
 }
 
 function toRecord({ workspaceRoot, createdAt, lastUsedAt }: KnownProject): RepositoryRecord {

@@ -17,8 +17,8 @@ test.each([
     ['C:/work', 'D:/work'],
   ],
   [
-    ['/home/me/B\u00fcro', '/mnt/mac/Bu\u0308ro'],
-    ['me', 'mac'],
+    ['/home/me/B\u00fcro/B\u00fcro', '/mnt/mac/Bu\u0308ro/Bu\u0308ro'],
+    ['me/B\u00fcro', 'mac/B\u00fcro'],
   ],
 ])('projects of the same name are told apart by the folders above: %j', (roots, places) => {
   const repositories = roots.map(

@@ -19,7 +19,9 @@ export function projectPlaces(repositories: RepositoryGroup[]): ReadonlyMap<stri
 export const nameWithPlace = (name: string, place?: string) => (place ? `${name} (${place})` : name);
 
 function placesIn(repositories: RepositoryGroup[]): [string, string][] {
-  const foldersAbove = repositories.map(({ workspaceRoot }) => pathSegments(workspaceRoot).slice(0, -1));
+  const foldersAbove = repositories.map(({ workspaceRoot }) =>
+    pathSegments(workspaceRoot.normalize()).slice(0, -1),
+  );
   const lastOf = (folders: string[], count: number) => folders.slice(-count).join('/') || '/';
   return repositories.map(({ id }, index) => {
     const own = foldersAbove[index]!;

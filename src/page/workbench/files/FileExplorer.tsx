@@ -27,7 +27,7 @@ export interface FileExplorerProps {
   selectedPath: string;
   /** Another number brings that file into view again. */
   revealToken: number;
-  /** Another object opens that folder. */
+  /** Each object opens that folder once. */
   folderToShow?: { path: string };
   /** Another number whenever the workspace may have changed. */
   refreshToken: number;
@@ -55,6 +55,8 @@ type DialogState = { error?: string } & (
 
 /** The tree that was shown last. Whoever looks at a terminal in between finds it as they left it. */
 let latestTree: WorkspaceTree | undefined;
+/** Folders that were shown as asked. By the time the tree comes back, the user has gone on. */
+const shownFolders = new WeakSet<object>();
 
 function WorkspaceFiles(props: FileExplorerProps) {
   const { workspaceRoot, workspaceName, selectedPath, revealToken, refreshToken } = props;
@@ -79,7 +81,8 @@ function WorkspaceFiles(props: FileExplorerProps) {
   }, [selectedPath, revealToken]);
   const { folderToShow } = props;
   useLayoutEffect(() => {
-    if (!folderToShow) return;
+    if (!folderToShow || shownFolders.has(folderToShow)) return;
+    shownFolders.add(folderToShow);
     setReveal(folderToShow);
     setActiveDirectory(folderToShow.path);
   }, [folderToShow]);

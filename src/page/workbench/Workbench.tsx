@@ -236,7 +236,10 @@ const Explorer = memo(function Explorer(props: ExplorerProps) {
           onEntryRenamed={(path, newPath) => files.follow(workspaceRoot, path, newPath)}
           onEntryDeleted={path => files.follow(workspaceRoot, path)}
           onReveal={path => void files.openOutside(workspaceRoot, path, { reveal: true })}
-          onFailed={error => workbench.fail(error, 'The files could not be listed.')}
+          onFailed={error => {
+            if (error === null) workbench.change(shown => ({ ...shown, error: undefined }));
+            else workbench.fail(error, 'The files could not be listed.');
+          }}
         />
       </div>
     </>

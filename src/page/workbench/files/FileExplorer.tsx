@@ -39,7 +39,7 @@ export interface FileExplorerProps {
   onOpenMatch(relativePath: string, line?: number): void;
   /** In the system's file manager; empty for the workspace itself. */
   onReveal(relativePath: string): void;
-  /** A folder could not be opened. */
+  /** A folder could not be opened; null once the user tries again or goes on. */
   onFailed(error: unknown): void;
 }
 

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
 import { WorkspaceTree } from './WorkspaceTree.ts';
 
-test("a folder that can't be listed is closed again and explained, not shown as empty", async () => {
+test("a folder that can't be listed is closed again and explained until the next try, not shown as empty", async () => {
   const folder: WorkspaceEntry = {
     name: 'data',
     path: '/project/data',
@@ -22,4 +22,8 @@ test("a folder that can't be listed is closed again and explained, not shown as 
   tree.toggle('data');
   await vi.waitFor(() => expect(told).toHaveBeenCalledWith(refusal));
   expect(tree.get().rows).toMatchObject([{ entry: folder, isOpen: false }]);
+
+  list.mockResolvedValue([]);
+  tree.toggle('data');
+  expect(told).toHaveBeenLastCalledWith(null);
 });

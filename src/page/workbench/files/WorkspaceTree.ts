@@ -29,6 +29,7 @@ export class WorkspaceTree extends Store<TreeState> {
   readonly #listing = new Map<string, boolean>();
   #rowByPath: ReadonlyMap<string, TreeRow> = new Map();
   #tellRefusal: (error: unknown) => void = () => {};
+  #hasRefused = false;
 
   constructor(workspaceRoot: string, list: OrvanteelDesktop['listWorkspace']) {
     super({ rows: [], isLoading: true, error: '' });
@@ -36,7 +37,7 @@ export class WorkspaceTree extends Store<TreeState> {
     this.#list = list;
   }
 
-  /** Tells why a folder could not be opened, until the returned function is called. */
+  /** Tells why a folder could not be opened, and null once the user tries again or goes on. */
   onRefusal(listener: (error: unknown) => void): Off {
     this.#tellRefusal = listener;
     return () => {
@@ -51,6 +52,8 @@ export class WorkspaceTree extends Store<TreeState> {
   }
 
   toggle(folder: string) {
+    if (this.#hasRefused) this.#tellRefusal(null);
+    this.#hasRefused = false;
     if (!this.#openFolders.delete(folder)) this.#openFolders.add(folder);
     this.#draw();
   }
@@ -93,6 +96,7 @@ export class WorkspaceTree extends Store<TreeState> {
           // Open, it would look empty.
           this.#openFolders.delete(folder);
           this.#draw();
+          this.#hasRefused = true;
           this.#tellRefusal(error);
         }
       }

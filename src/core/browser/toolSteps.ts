@@ -28,8 +28,8 @@ const LOAD_PATIENCE_MS = 10_000;
 const LONGEST_DIALOG = 500;
 const LONGEST_AFTERMATH_MS = 100;
 /** What the browser writes to the console when it refuses what a page may do for its user alone. The page itself often
- *  says nothing. */
-const NEEDS_USER = /user (activation|gesture)|user didn't interact/i;
+ *  says nothing. That it doesn't ask before it leaves is no refusal: it does leave. */
+const NEEDS_USER = /^(?!.*'beforeunload').*(user (activation|gesture)|user didn't interact)/i;
 const REFUSED_WITHOUT_USER =
   'The page wanted something that the browser does only for its user, such as a file dialog, full screen or sound, and was refused. Ask the user to take over for that.';
 const LONGEST_FILE_ADDRESS = 500;

@@ -5,6 +5,9 @@ import { answer, Refusal } from './refusal.ts';
 type Point = { x: number; y: number };
 type Details = Omit<PageAnswer, 'ok'> | void;
 
+const ONLY_FOR_USER =
+  'The browser changes this control only for its user. Ask the user to take over for that.';
+
 /** Everything that is done to an element but keys and typing. */
 export function elementAction(
   element: Element,
@@ -19,6 +22,7 @@ export function elementAction(
     if (action === 'drop') return drop(element as HTMLElement, destination, expiresAt);
     assertOurs(element, expiresAt);
     if (action === 'bounds') return measure(element);
+    if (action === 'prepare' && element.matches('select[multiple] option')) throw new Refusal(ONLY_FOR_USER);
     if (action === 'prepare' && element.matches('option')) {
       throw new Refusal('Options of a native list are chosen with browser_select_option on the list itself.');
     }
@@ -155,16 +159,19 @@ function tellChanged(element: HTMLElement) {
 
 /** What is being dragged carries this. */
 let dragged: DataTransfer | undefined;
+let draggedFrom: Point = { x: 0, y: 0 };
 
 function tellDrag(type: string, element: HTMLElement) {
   const { left, top, right, bottom } = clippedRect(element);
+  // Lists ask which half of a row the mouse has reached: in the very middle it is in neither.
+  const past = (middle: number, start: number) => middle + Math.sign(middle - start);
   const event = new DragEvent(type, {
     bubbles: true,
     cancelable: true,
     composed: true,
     dataTransfer: dragged,
-    clientX: (left + right) / 2,
-    clientY: (top + bottom) / 2,
+    clientX: past((left + right) / 2, draggedFrom.x),
+    clientY: past((top + bottom) / 2, draggedFrom.y),
   });
   return element.dispatchEvent(event) ? 'went on' : 'cancelled';
 }
@@ -191,6 +198,7 @@ function drag(source: HTMLElement, destination: Element | undefined, expiresAt: 
     throw new Refusal(cannotDrag);
   }
   dragged = new DataTransfer();
+  draggedFrom = place.point;
   if (tellDrag('dragstart', source) === 'cancelled') {
     tellMouse(place, ['pointerup', 'mouseup']);
     throw new Refusal('The page cancelled dragstart. Inspect before retrying.');
@@ -287,17 +295,15 @@ function release(expiresAt: number): Details {
   const asked: NavigateEvent[] = [];
   const note = (event: NavigateEvent) => void asked.push(event);
   navigation.addEventListener('navigate', note);
-  element.dispatchEvent(new PointerEvent('click', { ...mouseData(point), detail: 1 }));
+  const goesOn = element.dispatchEvent(new PointerEvent('click', { ...mouseData(point), detail: 1 }));
   navigation.removeEventListener('navigate', note);
-  // The browser's own lists, calendars and sliders obey nothing but a real mouse.
-  if (element.matches('select')) {
+  // The browser's own lists, calendars and sliders obey nothing but a real mouse. Pages that cancel the click show
+  // something of their own instead.
+  if (goesOn && element.matches('select:not([multiple])')) {
     return { hint: 'No native list opens by this. Choose an option with browser_select_option.' };
   }
-  if (element.matches('input:is([type=range], [type=color], [type=date], [type=time], [type^=datetime])')) {
-    return {
-      hint: 'The browser changes this control only for its user. Ask the user to take over for that.',
-    };
-  }
+  const others = 'select, input:is([type=range], [type=color], [type=date], [type=time], [type^=datetime])';
+  if (goesOn && element.matches(others)) return { hint: ONLY_FOR_USER };
   const leaves = asked.some(
     ({ defaultPrevented, destination, downloadRequest }) =>
       !defaultPrevented && (downloadRequest !== null || !destination.sameDocument),

@@ -175,6 +175,21 @@ test('whoever works by keyboard goes on beside what they have taken away', async
   await expect.poll(focused).toBe('Three');
 });
 
+test('Enter, held down on what leads to a text field, does not send what is written there', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  service.turn(turn => turn.reply('Read.'));
+  await sendMessage(app, 'Once');
+  await app.waitFor('button', 'Copy reply');
+  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Edit message"]')!.focus());
+  const key = { type: 'keyDown', key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 13, text: '\r' };
+  await app.session.send('Input.dispatchKeyEvent', key);
+  await expect.poll(() => app.findAll('textbox', /^Edit message/)).toMatchObject([{ focused: true }]);
+  await app.session.send('Input.dispatchKeyEvent', { ...key, autoRepeat: true });
+  expect(await app.findAll('textbox', /^Edit message/)).toHaveLength(1);
+});
+
 test('a double click neither answers the next question nor stops what it has sent', async () => {
   const service = await serviceForTest();
   const app = await appForTest({ backendUrl: service.url });

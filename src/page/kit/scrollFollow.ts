@@ -274,12 +274,15 @@ export class ScrollFollow {
 
   /** Whoever opens something long wants to read it from its beginning, not from the end of all. */
   #stayWithOpened(container: HTMLElement) {
-    requestAnimationFrame(() => {
-      if (!this.#following && !this.#settling) return;
-      if (distanceFromBottom(container) < this.#threshold) return;
-      this.#following = false;
-      this.#settling = this.#smoothTo = null;
-      this.#scheduleCheck();
+    // In place of the next check, which could find that a key press has led nowhere, and go to the end.
+    cancelAnimationFrame(this.#checkFrame);
+    this.#checkFrame = requestAnimationFrame(() => {
+      this.#checkFrame = 0;
+      if ((this.#following || this.#settling) && distanceFromBottom(container) >= this.#threshold) {
+        this.#following = false;
+        this.#settling = this.#smoothTo = null;
+      }
+      this.#check();
     });
   }
 

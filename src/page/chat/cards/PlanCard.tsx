@@ -33,7 +33,8 @@ export function PlanCard(props: PlanCardProps) {
   /** The keyboard can reach links that are clipped off. */
   const showFocused = ({ target }: FocusEvent) => {
     if (!clipped || !target.matches(':focus-visible')) return;
-    flushSync(() => setExpanded(true));
+    // By a click, so that the view stays here instead of following the end.
+    flushSync(() => toggle.current!.click());
     target.scrollIntoView({ block: 'nearest' });
   };
 

@@ -170,6 +170,7 @@ interface FoldedTextProps {
 /** The first lines, until more is asked for. */
 function FoldedText(props: FoldedTextProps) {
   const box = useRef<HTMLDivElement>(null);
+  const toggle = useRef<HTMLButtonElement>(null);
   const [isExpanded, setExpanded] = useState(false);
   const [isLonger, setLonger] = useState(false);
   const { isHeading, ...message } = props;
@@ -185,10 +186,13 @@ function FoldedText(props: FoldedTextProps) {
     return () => resizes.disconnect();
   }, [isExpanded, text, mentions, references]);
 
-  /** The keyboard has reached what is folded away. The box would stay scrolled, and the text seem to begin there. */
+  /** The keyboard has reached what is folded away. The box would stay scrolled, also once it is folded again, and the text
+   *  seem to begin there. */
   const onFocus = ({ target }: FocusEvent) => {
     if (box.current!.scrollTop === 0) return;
-    flushSync(() => setExpanded(true));
+    box.current!.scrollTop = 0;
+    // By a click, so that the view stays here instead of following the end.
+    flushSync(() => toggle.current?.click());
     target.scrollIntoView({ block: 'nearest' });
   };
 
@@ -205,6 +209,7 @@ function FoldedText(props: FoldedTextProps) {
       </div>
       {isLonger && (
         <button
+          ref={toggle}
           type="button"
           className="ask-more"
           aria-expanded={isExpanded}

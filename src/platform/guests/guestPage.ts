@@ -32,6 +32,8 @@ const LONGEST_TITLE = 1000;
 const LONGEST_QUESTION = 5000;
 /** Files that a page may save each time that its user has done something in it. */
 const MOST_DOWNLOADS = 10;
+/** Between the press on a link and the answer that it leads to a mail program. */
+const LONGEST_MAIL_WAIT = 10_000;
 const BLOCKED = { code: -20, description: 'ERR_BLOCKED_BY_CLIENT' };
 
 interface GuestNeeds {
@@ -104,8 +106,8 @@ export class GuestPageView implements GuestPage {
   #blankEntry: 'there' | 'removed' = 'there';
   #debuggerInputs = 0;
   #downloadsLeft = 0;
-  /** Since its user last did something there, no mail program has opened. */
-  #mayOpenMail = false;
+  /** The last thing that its user did there, or in the page that has opened it. */
+  #press: { at: number; hasOpenedMail: boolean } | null = null;
   /** The page that has opened this one. */
   #opener: GuestPageView | null = null;
   /** Keeps the element's events in order, since some wait for the browser. */
@@ -373,19 +375,19 @@ export class GuestPageView implements GuestPage {
   /** The user has done something in the page, or sent it somewhere. */
   touched() {
     this.#downloadsLeft = MOST_DOWNLOADS;
-    this.#mayOpenMail = true;
   }
 
   /** Somebody else acts in it, or it has gone somewhere by itself. */
   #leftAlone() {
     this.#downloadsLeft = 0;
-    this.#mayOpenMail = false;
+    this.#press = null;
   }
 
   /** Perhaps because its user wanted it. */
   openedBy(opener: GuestPageView) {
     this.#opener = opener;
     if (opener.isTouched) this.touched();
+    this.#press = opener.#press;
   }
 
   /** Since it last went somewhere by itself. */
@@ -409,8 +411,10 @@ export class GuestPageView implements GuestPage {
   /** It was to go to an address of another program's. */
   leftWeb(url: string) {
     if (this.destroyed) return;
-    if (this.#mayOpenMail && /^mailto:/i.test(url) && url.length <= LONGEST_ADDRESS) {
-      this.#mayOpenMail = false;
+    const press = this.#press;
+    const mayOpenMail = press && !press.hasOpenedMail && performance.now() - press.at < LONGEST_MAIL_WAIT;
+    if (mayOpenMail && /^mailto:/i.test(url) && url.length <= LONGEST_ADDRESS) {
+      press.hasOpenedMail = true;
       this.#mailRequested.emit(url);
     }
     this.#yield();
@@ -536,7 +540,10 @@ export class GuestPageView implements GuestPage {
         return this.#needs.keyLeft(message.key);
       case 'input':
         if (this.#debuggerInputs > 0) return;
-        if (message.input !== 'mouseWheel') this.touched();
+        if (message.input !== 'mouseWheel') {
+          this.touched();
+          this.#press = { at: performance.now(), hasOpenedMail: false };
+        }
         return this.#userInput.emit(message.input);
       case 'mail':
         if (this.#debuggerInputs === 0) this.#mailRequested.emit(message.url);

@@ -212,15 +212,15 @@ export class Surface {
 
   /** Moves the mouse to the element once a click there would reach it. */
   async #pointAt(doing: string, role: string, name: Name | undefined, options: WaitOptions): Promise<Point> {
-    const point = await this.#retry(doing, options, async () => {
+    return this.#retry(doing, options, async () => {
       const element = await this.#find(role, name);
       if (element.found.disabled) throw new NotYetError('it is disabled');
       const place = await this.#callOn(element, placeInPage);
       if (typeof place === 'string') throw new NotYetError(place);
+      await this.#mouse('mouseMoved', place);
+      if (!(await this.#callOn(element, isUnderMouse))) throw new NotYetError('it is not drawn yet');
       return place as Point;
     });
-    await this.#mouse('mouseMoved', point);
-    return point;
   }
 
   async #find(role: string, name: Name | undefined): Promise<Element> {
@@ -352,4 +352,11 @@ const placeInPage = `async function () {
   const own = element.contains(hit) || hit.closest('label')?.control === element;
   if (!own) return 'it is covered by <' + hit.localName + (hit.className ? ' class="' + hit.className + '"' : '') + '>';
   return { x, y };
+}`;
+
+/** Runs on the element. The browser gives the mouse to what it has drawn: beneath something that has only just come, that
+ *  may still be the page of a browser tab. */
+const isUnderMouse = `function () {
+  const element = this.nodeType === Node.ELEMENT_NODE ? this : this.parentElement;
+  return !document.querySelector('orvanteel-guest') || [element, ...(element.labels ?? [])].some(part => part.matches(':hover'));
 }`;

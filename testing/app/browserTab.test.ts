@@ -423,9 +423,15 @@ test.runIf(process.platform === 'linux')(
     await app.click('menuitem', 'Browser');
     await go(app, `${address}/start`);
     await app.waitFor('tab', /^Page \/start/);
+    // Whoever sends a page somewhere has not pressed anything in it yet.
+    await go(app, `${address}/again`);
+    await app.waitFor('tab', 'Page /again');
     const page = await app.guest();
     await page.evaluate(`
     document.body.insertAdjacentHTML('afterbegin', '<a href="mailto:quay@tides.test?subject=Hi&attach=/etc/hosts">mail</a>');
+    document.querySelector('a').target = '_blank';
+    document.querySelector('a').click();
+    document.querySelector('a').target = '';
     document.querySelector('a').onclick = () => document.body.insertAdjacentHTML('beforeend', '<iframe src="/mail">'.repeat(3));
   `);
     await page.click('link', 'mail');

@@ -169,6 +169,11 @@ describe('panes', () => {
     await expect.poll(overview).toBe('overview-column is-floating');
     await app.click('textbox', 'Draft');
     await expect.poll(overview).toBeNull();
+    await app.click('button', 'Show overview');
+    await expect.poll(overview).toBe('overview-column is-floating');
+    // Otherwise it could cover what has the focus.
+    await app.press('Shift+Tab');
+    await expect.poll(overview).toBeNull();
 
     await app.resize(1440, 700);
     await app.waitUntil(() => document.querySelector('.overview-column:not(.is-floating)') !== null);

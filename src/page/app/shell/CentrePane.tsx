@@ -108,10 +108,8 @@ export function CentrePane({ layout, hidden, covered, onToggleTerminal }: Centre
                   : undefined
               }
             />
-            <BackgroundTasksContext value={tasks.tasks}>
-              <Content {...content} transcriptRef={transcriptRef} />
-            </BackgroundTasksContext>
           </HeldContext>
+          {/* The Tab key comes to it from the button that shows it, before it comes to what may lie below. */}
           {overview.mounted && (
             <aside
               ref={overviewRef}
@@ -122,6 +120,11 @@ export function CentrePane({ layout, hidden, covered, onToggleTerminal }: Centre
               <Overview {...tasks} />
             </aside>
           )}
+          <HeldContext value={content.isHeld}>
+            <BackgroundTasksContext value={tasks.tasks}>
+              <Content {...content} transcriptRef={transcriptRef} />
+            </BackgroundTasksContext>
+          </HeldContext>
         </>
       )}
       {overlays}

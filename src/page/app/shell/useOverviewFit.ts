@@ -4,6 +4,8 @@ import { overviewFits } from './overviewFit.ts';
 
 /** Presses here don't end a peek. The overview's toggle button carries `data-overview-toggle`. */
 const BELONGS_TO_OVERVIEW = '.overview-column, [data-overview-toggle], .app-menu';
+/** The header stands between the button and the overview, which never covers it. */
+const KEEPS_PEEK = `${BELONGS_TO_OVERVIEW}, .thread-header, dialog`;
 
 /** Whether the overview has room beside the chat, and whether it lies over the chat for a moment. */
 export function useOverviewFit(centrePane: HTMLElement | null, active: boolean) {
@@ -31,11 +33,17 @@ export function useOverviewFit(centrePane: HTMLElement | null, active: boolean) 
     const onKey = (event: KeyboardEvent) => {
       if (event.key === 'Escape' && !event.defaultPrevented) setPeek(false);
     };
+    // The Tab key has led to something that may lie below.
+    const onKeyUp = ({ key, target }: KeyboardEvent) => {
+      if (key === 'Tab' && target instanceof Element && !target.closest(KEEPS_PEEK)) setPeek(false);
+    };
     document.addEventListener('pointerdown', onPress, true);
     addEventListener('keydown', onKey);
+    addEventListener('keyup', onKeyUp);
     return () => {
       document.removeEventListener('pointerdown', onPress, true);
       removeEventListener('keydown', onKey);
+      removeEventListener('keyup', onKeyUp);
     };
   }, [peek]);
 

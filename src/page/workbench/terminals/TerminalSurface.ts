@@ -19,6 +19,9 @@ const FEWEST_ROWS = 3;
 const BLINK_MS = 10_000;
 /** Keeps a copy of the output for screen readers, which makes all of it slower. */
 const READ_ALOUD_KEY = 'orvanteel.terminalReadAloud';
+/** The Tab key is the shell's. */
+const READ_ALOUD_HINT =
+  'To hear the output, press the button before this. Your screen reader’s own cursor reaches it, Tab doesn’t.';
 /** What Ctrl+V sends to a shell. */
 const CONTROL_V = '\x16';
 
@@ -64,8 +67,6 @@ export class TerminalSurface {
     this.#widget.loadAddon(new Unicode11Addon());
     this.#widget.unicode.activeVersion = '11';
     this.#widget.open(host);
-    if (!isReadAloud())
-      this.#widget.textarea!.ariaDescription = 'To hear the output, use the button before this.';
     this.#widget.onData(data => {
       this.#blinkForAWhile();
       if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
@@ -169,9 +170,9 @@ export class TerminalSurface {
     if (this.#widget.options.screenReaderMode) return;
     // The browser may be closing, or not know. Then there still is the button.
     const isWanted = isReadAloud() || (await orvanteelWindow.isReadAloud().catch(() => false));
-    if (!isWanted || this.#isGone) return;
-    this.#widget.options.screenReaderMode = true;
-    this.#widget.textarea!.ariaDescription = null;
+    if (this.#isGone) return;
+    if (isWanted) this.#widget.options.screenReaderMode = true;
+    this.#widget.textarea!.ariaDescription = isWanted ? null : READ_ALOUD_HINT;
   }
 
   #blinkForAWhile() {

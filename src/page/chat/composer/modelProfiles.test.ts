@@ -98,6 +98,11 @@ test('an option that the service has withdrawn shows for as long as it is sent',
   ]);
 });
 
+test('a profile whose options are no list has none', () => {
+  const garbled = { ...cedar, options: {} } as unknown as ModelProfile;
+  expect(normalizeModelProfiles([garbled], [])).toEqual([{ ...cedar, options: [] }]);
+});
+
 test('a model that is no longer offered keeps its name', () => {
   const models = [{ value: 'birch', label: 'Birch' }];
   const profiles = normalizeModelProfiles([], models);

@@ -30,7 +30,9 @@ export function normalizeModelProfiles(
       id: profile.id || value || defaultModel || label || '',
       models:
         own.length > 0 ? own : models.filter(model => model.value === value || model.value === defaultModel),
-      options: (profile.options ?? []).filter(option => Array.isArray(option?.values)),
+      options: Array.isArray(profile.options)
+        ? profile.options.filter(option => Array.isArray(option?.values))
+        : [],
     };
   });
 }

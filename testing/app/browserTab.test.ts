@@ -275,6 +275,8 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   await go(app, `127.0.0.1:${port}`);
   await expect.poll(() => app.text('alert')).toContain(`127.0.0.1:${port} refused the connection.`);
   expect(await app.text('alert')).toContain('(-102)');
+  // The browser's own page for this is covered.
+  await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Address');
   // Whoever gives up the next attempt still sees why nothing is shown.
   const silent = await startSite(() => {}, port);
   onTestFinished(() => silent.stop());
@@ -295,6 +297,7 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   expect(await page.evaluate('getComputedStyle(document.documentElement).opacity')).toBe('0');
   await go(app, `127.0.0.1:${port}`);
   await app.waitForGone('alert');
+  await page.waitUntil('document.hasFocus()');
 
   await go(app, 'not an address');
   await expect.poll(() => app.text('alert')).toContain('Check the address.');

@@ -41,7 +41,8 @@ export function installGuestElement(line: Line) {
   let ended!: (element: Guest) => void;
 
   const pressedFocus = keepPressedFocus(element => element instanceof Guest);
-  /** Was to get the focus before it had anything to focus, and gets it unless the user has gone on elsewhere. */
+  /** Was to get the focus before it had anything to focus, or while it was inert, and gets it unless the user has gone on
+   *  elsewhere. */
   let waitingForFocus: Guest | null = null;
 
   class Guest extends HTMLElement implements GuestElement {
@@ -67,8 +68,12 @@ export function installGuestElement(line: Line) {
       this.#inertSign.className = 'inert';
       this.#root.append(this.#inertSign);
       new ResizeObserver(() => {
-        // The page would go on getting the keys.
-        if (this.#inertSign.offsetWidth > 0 && this.#root.activeElement) this.#frame?.blur();
+        if (!this.#isInert()) {
+          if (waitingForFocus === this) this.focus();
+        } else if (this.#root.activeElement) {
+          // The page would go on getting the keys.
+          this.#frame?.blur();
+        }
       }).observe(this.#inertSign);
     }
 
@@ -163,8 +168,12 @@ export function installGuestElement(line: Line) {
     }
     override focus() {
       pressedFocus.letGo();
-      waitingForFocus = this.#frame ? null : this;
+      waitingForFocus = this.#frame && !this.#isInert() ? null : this;
       this.#frame?.focus();
+    }
+
+    #isInert() {
+      return this.#inertSign.offsetWidth > 0;
     }
 
     async #open() {

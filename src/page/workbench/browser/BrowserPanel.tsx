@@ -1,6 +1,7 @@
 import {
   useCallback,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
   useSyncExternalStore,
@@ -108,6 +109,12 @@ export function BrowserPanel(props: BrowserPanelProps) {
     // A page that is put away would leave the screen black.
     if (!active && panelRef.current!.contains(document.fullscreenElement)) void document.exitFullscreen();
   }, [active]);
+  const hasFailed = loadError !== null;
+  useLayoutEffect(() => {
+    // Whoever was in the page that is covered now mostly wants another address.
+    if (hasFailed && panelRef.current!.querySelector('orvanteel-guest:focus-within'))
+      focusAll(addressRef.current);
+  }, [hasFailed]);
   useReports(page, props);
   useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
   useEffect(() => {
@@ -154,7 +161,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
                   ref={page.attach}
                   partition={browserPartitionFor(tabId, isolatedSession)}
                   isOpened={props.isOpened === true}
-                  inert={isHeld}
+                  inert={isHeld || loadError !== null}
                   style={size ? { ...size, transform: `scale(${scale})` } : undefined}
                 />
               </div>

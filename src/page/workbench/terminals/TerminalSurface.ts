@@ -67,6 +67,8 @@ export class TerminalSurface {
     this.#widget.loadAddon(new Unicode11Addon());
     this.#widget.unicode.activeVersion = '11';
     this.#widget.open(host);
+    // There before the focus comes, or screen readers say it twice.
+    if (!isReadAloud()) this.#widget.textarea!.ariaDescription = READ_ALOUD_HINT;
     this.#widget.onData(data => {
       this.#blinkForAWhile();
       if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
@@ -170,9 +172,9 @@ export class TerminalSurface {
     if (this.#widget.options.screenReaderMode) return;
     // The browser may be closing, or not know. Then there still is the button.
     const isWanted = isReadAloud() || (await orvanteelWindow.isReadAloud().catch(() => false));
-    if (this.#isGone) return;
-    if (isWanted) this.#widget.options.screenReaderMode = true;
-    this.#widget.textarea!.ariaDescription = isWanted ? null : READ_ALOUD_HINT;
+    if (!isWanted || this.#isGone) return;
+    this.#widget.options.screenReaderMode = true;
+    this.#widget.textarea!.ariaDescription = null;
   }
 
   #blinkForAWhile() {

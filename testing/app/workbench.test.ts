@@ -31,6 +31,29 @@ async function openFromNewTab(app: RunningApp, kind: string) {
   await app.click('menuitem', kind);
 }
 
+test('tabs that were scrolled stand side by side again once there is room for all', async () => {
+  const { app } = await openPanel();
+  await app.resize(1440, 800);
+  for (const kind of ['Terminal', 'Changes', 'Browser']) await openFromNewTab(app, kind);
+  const gaps = () =>
+    app.evaluate(() => {
+      const tabs = Array.from(document.querySelectorAll('.panel-tab-list > .panel-tab'), tab =>
+        tab.getBoundingClientRect(),
+      );
+      return tabs.slice(1).map(({ left }, index) => Math.round(left - tabs[index]!.right));
+    });
+  await expect.poll(gaps).toEqual([2, 2, 2]);
+  await app.click('tab', 'Open file');
+  await app.resize(520, 800);
+  await app.waitUntil(() => {
+    const list = document.querySelector('.panel-tab-list')!;
+    list.scrollLeft = 50;
+    return list.scrollLeft === 50;
+  });
+  await app.resize(1440, 800);
+  await expect.poll(gaps).toEqual([2, 2, 2]);
+});
+
 test('text that is not saved survives other conversations, and is asked about before the window closes', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
   const onDisk = () => readFile(join(folder, 'a.txt'), 'utf8');

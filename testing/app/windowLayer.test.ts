@@ -117,7 +117,8 @@ test('the page goes nowhere else, but may load anew, and what it saves last is k
   await app.evaluate(() => location.reload());
   await app.waitUntil(() => localStorage.starts === '2' && document.readyState === 'complete');
   expect(await app.evaluate(() => orvanteelDesktop.invoke('echo', 'still here'))).toBe('still here');
-  expect(await readFile(join(home, 'user-data', 'saved.txt'), 'utf8')).toBe('the last draft');
+  const saved = () => readFile(join(home, 'user-data', 'saved.txt'), 'utf8').catch(() => 'nothing yet');
+  await expect.poll(saved).toBe('the last draft');
 });
 
 test('a frame in the page cannot speak for the page', async () => {

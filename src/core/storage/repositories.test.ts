@@ -39,7 +39,7 @@ test('opening a folder again moves its record to the front and keeps the rest of
   expect(await store.list()).toEqual({ repositories: [again] });
 });
 
-test('a folder is one project, whatever link leads there, and keeps the name that its user opened', async () => {
+test('a folder is one project, whatever link leads there, and keeps the name that its user knows', async () => {
   const home = await scratchHome();
   const [real, link] = [join(home, 'real'), join(home, 'link')];
   await mkdir(real);
@@ -50,7 +50,7 @@ test('a folder is one project, whatever link leads there, and keeps the name tha
   expect(await store.ensure(real)).toEqual(opened);
   expect((await store.list()).repositories).toEqual([opened]);
   // The user opens it by its other name, and back.
-  expect(await store.upsert(real)).toMatchObject({ id: opened.id, workspaceRoot: real, name: 'real' });
+  expect(await store.upsert(real)).toMatchObject({ id: opened.id, workspaceRoot: real, name: 'link' });
   expect(await store.upsert(link)).toMatchObject({ id: opened.id, workspaceRoot: link, name: 'link' });
 
   // The link leads elsewhere by now.
@@ -59,7 +59,7 @@ test('a folder is one project, whatever link leads there, and keeps the name tha
   await symlink(home, link);
   await store.upsert(link);
   const { repositories } = await store.list();
-  expect(repositories.map(({ name }) => name)).toEqual(['link', 'real']);
+  expect(repositories.map(({ workspaceRoot }) => workspaceRoot)).toEqual([link, real]);
   expect(new Set(repositories.map(({ id }) => id)).size).toBe(2);
   await rm(link);
   await symlink(real, link);
@@ -68,10 +68,6 @@ test('a folder is one project, whatever link leads there, and keeps the name tha
   const doubled = { ...opened, id: 'other', workspaceRoot: real, name: 'real' };
   await store.write({ repositories: [doubled, opened] });
   expect((await store.list()).repositories).toEqual([opened]);
-
-  // Lists from before have the name of the link through which it was first opened.
-  await store.write({ repositories: [{ ...opened, workspaceRoot: real }] });
-  expect(await store.upsert(real)).toMatchObject({ id: opened.id, name: 'real' });
 });
 
 test('a list that cannot be read at the moment is not replaced by a new one', async () => {

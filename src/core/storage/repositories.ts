@@ -160,18 +160,12 @@ function opened(list: RepositoryList, folder: string, known?: RepositoryRecord):
   const fresh = toRecord({ workspaceRoot: resolve(folder), createdAt: now, lastUsedAt: now });
   const { workspaceRoot } = fresh;
   const record = known
-    ? { ...known, workspaceRoot, name: givenName(known) || fresh.name, updatedAt: now, lastOpenedAt: now }
+    ? { ...known, workspaceRoot, name: known.name || fresh.name, updatedAt: now, lastOpenedAt: now }
     : fresh;
   const others = list.repositories.filter(other => other !== known);
   // That of a project which was first opened through a link that now leads here.
   if (others.some(({ id }) => id === record.id)) record.id = randomUUID();
   return { result: record, list: { ...list, repositories: byLastOpened([record, ...others]) } };
-}
-
-/** Somebody wrote it into the list. Otherwise a project goes by the link through which it was opened last; older lists
- *  still have the name of the first one, as the id does. */
-function givenName({ id, workspaceRoot, name }: RepositoryRecord) {
-  return id === repositoryId(workspaceRoot) && name !== nameOf(workspaceRoot) ? name : '';
 }
 
 function toRecord({ workspaceRoot, createdAt, lastUsedAt }: KnownProject): RepositoryRecord {

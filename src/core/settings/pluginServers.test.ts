@@ -36,7 +36,7 @@ vi.mock('../storage/credentials.ts', async importOriginal => ({
 const { CredentialStore } = await import('../storage/credentials.ts');
 const { dcrGrantPrefix } = await import('../mcp/signIn/grants.ts');
 const { RENEWAL_NOT_SAVED } = await import('../mcp/signIn/grantRenewal.ts');
-const { publishPublicGrant } = await import('../mcp/signIn/renewedGrants.ts');
+const { publishGrant } = await import('../mcp/signIn/renewedGrants.ts');
 const { desktopMcpSessionTokens } = await import('../mcp/signIn/sessionTokens.ts');
 const { communityId } = await import('../plugins/listingTexts.ts');
 const { installFolder } = await import('../plugins/installedPlugins.ts');
@@ -204,7 +204,7 @@ test.each(['write', 'delete'] as const)(
       await waiting;
       await original(...args);
     });
-    const steps = [() => publishPublicGrant(renewed), () => changePlugin('acme', 'remove')];
+    const steps = [() => publishGrant('public', renewed), () => changePlugin('acme', 'remove')];
     const [first, second] = slow === 'write' ? steps : steps.reverse();
     const begun = first!();
     await vi.waitFor(() => expect(held).toHaveBeenCalled());
@@ -226,7 +226,7 @@ test.each([
   const fields = JSON.parse(grant!.slice(dcrGrantPrefix.length));
   vi.spyOn(stored.current, 'write').mockRejectedValueOnce(new Error('The disk is full.'));
   const renewed = dcrGrantPrefix + JSON.stringify({ ...fields, access: 'renewed', ...changes });
-  const failure = await publishPublicGrant(renewed).catch((error: Error) => error.message);
+  const failure = await publishGrant('public', renewed).catch((error: Error) => error.message);
   expect(failure).toBe(remaining ? undefined : RENEWAL_NOT_SAVED);
   expect(await savedCount()).toBe(remaining);
 });

@@ -6,20 +6,36 @@ import { byoGrantId, googleGrantId, latestGrants, publicGrantId, refreshTokenOf 
 import { mcpCredentialName } from './savedCredentialName.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens, forgetSession } from './sessionTokens.ts';
 
-// A renewed grant takes the place of the older one wherever that is held: the older one may not work any more.
+type GrantKind = keyof typeof latestGrants;
 
-export const publishPublicGrant = (next: string) => publishByKind('public', next);
-export const publishByoGrant = (next: string) => publishByKind('byo', next);
-export const publishGoogleGrant = (next: string) => publishByKind('google', next);
+const grantId: Record<GrantKind, (credential: string) => string | undefined> = {
+  google: googleGrantId,
+  byo: byoGrantId,
+  public: publicGrantId,
+};
 
-// What was renewed before its sign-in was finished, and so was known to nobody yet.
+/** A renewed grant takes the place of the older one wherever that is held: the older one may not work any more. */
+export async function publishGrant(kind: GrantKind, next: string): Promise<void> {
+  const idOf = grantId[kind];
+  const id = idOf(next);
+  const holdsSecret = kind === 'byo' && next.includes('client_secret');
+  if (id && !holdsSecret) await replaceGrant(next, held => idOf(held) === id);
+}
 
-export const syncPublicGrants = () => syncByKind('public');
-export const syncByoGrants = () => syncByKind('byo');
-export const syncGoogleGrants = () => syncByKind('google');
+/** The same for what was renewed before its sign-in was finished, and so was known to nobody yet. */
+export async function syncGrants(kind: GrantKind): Promise<void> {
+  for (const held of new Set(desktopMcpSessionTokens.values())) {
+    const latest = latestGrants[kind].get(grantId[kind](held) ?? '');
+    if (!latest || latest === held) continue;
+    await publishGrant(kind, latest).catch(error => {
+      // It works until the application quits, and whoever has just signed in may have had nothing to do with it.
+      console.warn('[Desktop] Could not save a renewed sign-in:', error);
+    });
+  }
+}
 
 /** Hands the grant to every server whose credential `matches`, and saves it. */
-async function publishGrant(next: string, matches: (credential: string) => boolean): Promise<void> {
+async function replaceGrant(next: string, matches: (credential: string) => boolean): Promise<void> {
   const keys = [...desktopMcpSessionTokens].filter(([, held]) => matches(held)).map(([key]) => key);
   for (const key of keys) desktopMcpSessionTokens.set(key, next);
   await saveRenewedGrant(keys, next);
@@ -89,30 +105,4 @@ async function saveForServer(key: string, next: string) {
 
 function leavingKey(sourcePath: string, serverName: string) {
   return JSON.stringify([resolve(sourcePath), serverName]);
-}
-
-type GrantKind = keyof typeof latestGrants;
-
-const grantId: Record<GrantKind, (credential: string) => string | undefined> = {
-  google: googleGrantId,
-  byo: byoGrantId,
-  public: publicGrantId,
-};
-
-async function publishByKind(kind: GrantKind, next: string) {
-  const idOf = grantId[kind];
-  const id = idOf(next);
-  const holdsSecret = kind === 'byo' && next.includes('client_secret');
-  if (id && !holdsSecret) await publishGrant(next, held => idOf(held) === id);
-}
-
-async function syncByKind(kind: GrantKind) {
-  for (const held of new Set(desktopMcpSessionTokens.values())) {
-    const latest = latestGrants[kind].get(grantId[kind](held) ?? '');
-    if (!latest || latest === held) continue;
-    await publishByKind(kind, latest).catch(error => {
-      // It works until the application quits, and whoever has just signed in may have had nothing to do with it.
-      console.warn('[Desktop] Could not save a renewed sign-in:', error);
-    });
-  }
 }

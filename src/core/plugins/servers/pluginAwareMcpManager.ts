@@ -43,14 +43,7 @@ import {
 } from '../../mcp/signIn/grants.ts';
 import type { McpSignInInput } from '../../mcp/signIn/mcpSignIn.ts';
 import { authorizePublic, dcrFetch, encodeDcrGrant, publicFetch } from '../../mcp/signIn/publicOAuth.ts';
-import {
-  publishByoGrant,
-  publishGoogleGrant,
-  publishPublicGrant,
-  syncByoGrants,
-  syncGoogleGrants,
-  syncPublicGrants,
-} from '../../mcp/signIn/renewedGrants.ts';
+import { publishGrant, syncGrants } from '../../mcp/signIn/renewedGrants.ts';
 import {
   callReviewedChild,
   launchBoundChild,
@@ -237,9 +230,9 @@ export class PluginAwareMcpManager extends CliMcpManager {
       );
       for (const grant of before) if (grant !== now) forgetGoogleGrant(grant);
     }
-    await syncPublicGrants();
-    await syncByoGrants();
-    await syncGoogleGrants();
+    await syncGrants('public');
+    await syncGrants('byo');
+    await syncGrants('google');
     return isSaved;
   }
 
@@ -338,14 +331,20 @@ export class PluginAwareMcpManager extends CliMcpManager {
       const loadFields = () => registrationFieldsForGrant(url, credential);
       return this.grantTransport(
         url,
-        byoFetch(url, credential, registrationPolicyForUrl, loadFields, publishByoGrant),
+        byoFetch(url, credential, registrationPolicyForUrl, loadFields, next => publishGrant('byo', next)),
       );
     }
     if (credential.startsWith(dcrGrantPrefix)) {
-      return this.grantTransport(url, dcrFetch(url, credential, publishPublicGrant));
+      return this.grantTransport(
+        url,
+        dcrFetch(url, credential, next => publishGrant('public', next)),
+      );
     }
     if (isPublicCredential(credential)) {
-      return this.grantTransport(url, publicFetch(url, credential, publicPolicyFor, publishPublicGrant));
+      return this.grantTransport(
+        url,
+        publicFetch(url, credential, publicPolicyFor, next => publishGrant('public', next)),
+      );
     }
     if (credential.startsWith(grantPrefix)) {
       const send = pluginGoogleFetch(url, credential);
@@ -522,7 +521,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
 
 /** For requests to one of Google's servers, with this sign-in. */
 export function pluginGoogleFetch(url: string, credential: string): typeof fetch {
-  return googleFetch(url, credential, publishGoogleGrant);
+  return googleFetch(url, credential, next => publishGrant('google', next));
 }
 
 /** Nobody has reviewed where the servers of community plugins send a sign-in. */

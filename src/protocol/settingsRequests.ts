@@ -25,6 +25,10 @@ export interface SettingsRequests {
     input: Pick<ScopedItemInput, 'kind' | 'scope'> & { path: string };
     answer: { ok: true };
   };
+  'settings:importExternalSkill': {
+    input: { path: string; targetScope: LibraryScope; name?: string };
+    answer: { imported: { path: string; name: string } };
+  };
   'settings:discoverExternalSkills': { input: object; answer: { items: ExternalSkill[] } };
 
   'settings:getAuthProfile': { input: object; answer: { authProfile: AuthProfile } };

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { LibraryKind } from '../../src/protocol/settingsRequests.ts';
 import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 
 async function openLibrary() {
@@ -175,6 +176,22 @@ test("other tools' skills are found, enabled where they are, and imported", asyn
     .poll(async () => (await config()).rulesSkillsCommands.externalSkillEnabled)
     .toEqual({ [paths[2]!]: true });
 
+  await importSkill(app, paths[0]!);
+  const imported = join(project, '.orvanteel/skills/pdf-0/SKILL.md');
+  await expect.poll(() => readFile(imported, 'utf8').catch(() => '')).toContain('Open the file.\n');
   for (const [index, path] of paths.entries())
     expect(await readFile(path, 'utf8')).toBe(text.replace('PDF', `PDF ${index}`));
 });
+
+/** The page has no button for it; other programs on the same bridge do. */
+async function importSkill(app: RunningApp, path: string) {
+  await app.evaluate(source => {
+    const request = {
+      type: 'settings:importExternalSkill',
+      requestId: 'import',
+      path: source,
+      targetScope: 'project',
+    };
+    (globalThis as any).orvanteelHost.postMessage(request);
+  }, path);
+}

@@ -9,7 +9,7 @@ import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { compareNames } from '../workspace/nameOrder.ts';
 import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
-import { decode } from './scopedItems.ts';
+import { createScopedItem, decode, isMarkdownFile } from './scopedItems.ts';
 
 /** In each source's folder; what lies behind that many is not looked for. */
 const MAX_DISCOVERY_FILES = 800;
@@ -36,6 +36,26 @@ export async function discoverExternalSkills(
   const room = new ReadingRoom();
   const skills = await someAtOnce([...fileByPath.values()], file => readExternalSkill(file, room));
   return skills.filter(skill => skill !== null).sort((left, right) => compareNames(left.name, right.name));
+}
+
+/** Makes a skill of the user's or the project's own from the text of a file. */
+export async function importExternalSkill(input: {
+  workspaceRoot?: string;
+  sourcePath: string;
+  targetScope: LibraryScope;
+  name?: string;
+}): Promise<{ path: string; name: string }> {
+  const { workspaceRoot, sourcePath, targetScope } = input;
+  if (!isMarkdownFile(sourcePath)) throw new Error('Only markdown skill files can be imported.');
+  const skill = parseSkill(decode(await readFile(sourcePath)));
+  const { path, name } = await createScopedItem({
+    workspaceRoot,
+    kind: 'skills',
+    scope: targetScope,
+    name: input.name?.trim() || skill.name || parse(sourcePath).name,
+    content: skill.content,
+  });
+  return { path, name };
 }
 
 async function resolveSources(

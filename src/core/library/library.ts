@@ -1,4 +1,4 @@
-import { discoverExternalSkills } from './externalSkills.ts';
+import { discoverExternalSkills, importExternalSkill } from './externalSkills.ts';
 import { loadPromptLibraries } from './promptLibraries.ts';
 import {
   createScopedItem,
@@ -19,6 +19,7 @@ export const library = {
   findScopedCommandBySlug,
   loadPromptLibraries,
   discoverExternalSkills,
+  importExternalSkill,
 };
 
 export type Library = typeof library;

@@ -5,7 +5,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 import { getEffectiveSettings, saveGlobalSettings, saveProjectSettings } from '../storage/settingsFiles.ts';
-import { discoverExternalSkills } from './externalSkills.ts';
+import { discoverExternalSkills, importExternalSkill } from './externalSkills.ts';
 import { loadPromptLibraries } from './promptLibraries.ts';
 import { listScopedItems } from './scopedItems.ts';
 
@@ -141,4 +141,19 @@ test('a turn gets what is switched on, and of other tools only what the user cho
   const external = { name: 'Chosen', description: 'Does it.', fullPath: chosen };
   expect(await load(true)).toEqual({ rules, skills: [own, external, { name: 'Here', fullPath: here }] });
   expect(await load(false)).toEqual({ rules: rules.slice(1), skills: [external] });
+});
+
+test('imports the text of a skill file as a skill of its own', async () => {
+  const { home } = await homeWith({ 'deploy.md': '---\nname: Deploy\ntools: x\n---\n# Steps\nShip it.' });
+  const sourcePath = join(home, 'deploy.md');
+  const importOne = () => importExternalSkill({ sourcePath, targetScope: 'user' });
+  expect([await importOne(), await importOne()]).toEqual(
+    ['deploy', 'deploy-2'].map(folder => ({
+      name: 'Deploy',
+      path: join(home, '.orvanteel/skills', folder, 'SKILL.md'),
+    })),
+  );
+  await expect(
+    importExternalSkill({ sourcePath: join(home, 'notes.txt'), targetScope: 'user' }),
+  ).rejects.toThrow('Only markdown skill files can be imported.');
 });

@@ -43,6 +43,17 @@ export class LibraryRequests {
     await this.#library.deleteScopedItem({ workspaceRoot, ...item }, this.#trash);
     return { ok: true };
   }
+
+  async import(message: Message, workspaceRoot?: string) {
+    const sourcePath = readPath(message.path, 'Source path is required.');
+    const imported = await this.#library.importExternalSkill({
+      workspaceRoot,
+      sourcePath,
+      targetScope: readScope(message.targetScope),
+      name: trimmedText(message.name) || undefined,
+    });
+    return { imported };
+  }
 }
 
 function readPlace({ kind, scope }: Message) {

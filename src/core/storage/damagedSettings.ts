@@ -24,17 +24,20 @@ export async function readUserSettings(
   warning: string,
 ): Promise<UserFile> {
   let isUnusable = false;
-  const content = await readJsonFile(path, purpose, warning, async isDamaged => {
+  const content = await readJsonFile(path, purpose, warning, async problem => {
     isUnusable = true;
     if (toldPaths.has(path)) return;
     toldPaths.add(path);
-    const copy = isDamaged && (await keepDamagedFile(path).catch(error => console.warn(warning, error)));
-    const help = isDamaged
-      ? copy && ` A copy of it was kept as ${copy}.`
-      : ' Check its permissions and its size, and that it is no folder.';
-    const problem = isDamaged ? 'is damaged' : "can't be read";
+    let help = '';
+    if (problem === 'unreadable') {
+      help = ' Check its permissions and its size, and that it is no folder and no broken link.';
+    } else if (problem === 'damaged') {
+      const copy = await keepDamagedFile(path).catch(error => console.warn(warning, error));
+      if (copy) help = ` A copy of it was kept as ${copy}.`;
+    }
+    const state = problem === 'unreadable' ? "can't be read" : `is ${problem}`;
     for (const tell of listeners) {
-      tell(`The file ${path} ${problem}, so the default settings hold in place of yours.${help || ''}`);
+      tell(`The file ${path} ${state}, so the default settings hold in place of yours.${help}`);
     }
   });
   if (content !== undefined) toldPaths.delete(path);

@@ -1,9 +1,12 @@
-import { stat } from 'node:fs/promises';
+import { lstat, stat } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isMissingFileError, keepDamagedFile, readText } from './atomicWrites.ts';
 
 /** These files are read at almost every step of the user's, and one that is larger would stop everything each time. */
 const MAX_MEGABYTES = 64;
+
+/** Why a file that is there is of no use. A link that leads nowhere can't be read either. */
+export type UnusableFile = 'damaged' | 'empty' | 'unreadable';
 
 /**
  * The file's parsed content, or undefined when there is no file or what it holds is no JSON (with the warning). For any
@@ -15,18 +18,20 @@ export async function readJsonFile(
   path: string,
   purpose: 'load' | 'change',
   warning: string,
-  onUnusable?: (isDamaged: boolean) => Promise<void>,
+  onUnusable?: (problem: UnusableFile) => Promise<void>,
 ): Promise<unknown> {
   try {
     return await readJson(path);
   } catch (error) {
-    if (isMissingFileError(error)) return undefined;
-    const isDamaged = error instanceof SyntaxError;
-    if (purpose === 'change' && !isDamaged) throw error;
+    const isMissing = isMissingFileError(error);
+    if (isMissing && !(await lstat(path).catch(() => null))) return undefined;
+    const isNoJson = error instanceof SyntaxError;
+    if (purpose === 'change' && !isNoJson && !isMissing) throw error;
     console.warn(warning, error);
-    if (isDamaged && !(await readText(path).catch(() => '')).trim()) return undefined;
-    if (purpose === 'change') await keepDamagedFile(path);
-    await onUnusable?.(isDamaged);
+    const isEmpty = isNoJson && !(await readText(path).catch(() => '')).trim();
+    const problem = isEmpty ? 'empty' : isNoJson ? 'damaged' : 'unreadable';
+    if (purpose === 'change' && problem === 'damaged') await keepDamagedFile(path);
+    await onUnusable?.(problem);
     return undefined;
   }
 }

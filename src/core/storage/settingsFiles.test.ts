@@ -1,4 +1,4 @@
-import { mkdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -173,6 +173,9 @@ test.each([
   [{ general: { terminalPermissionMode: 'Ask' } }, unasked, 'ask'],
   ['{"general": {,}}', unasked, 'ask'],
   [always, '{"approvalPolicy": ', 'ask'],
+  // As a full disk or a power failure leaves it.
+  ['', unasked, 'ask'],
+  [always, '', 'ask'],
   ['{"general": {,}}', { autoApprove: true }, 'ask'],
   [server(false), server(true), false],
   [server(true), server(false), false],
@@ -267,6 +270,19 @@ test('settings hold also where no folder can be created, and a change that the c
   });
   await expect(saveGlobalSettings({ general: { mcpPermissionMode: 'ask' } })).rejects.toThrow('EEXIST');
   expect((await getGlobalSettings()).general.mcpPermissionMode).toBe('always');
+});
+
+test('where a link to the settings leads nowhere, what the configuration allows is not taken for a decision', async () => {
+  const { settingsPath } = await scratchProject();
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  await loadConfig();
+  await writeFile(join(dirname(settingsPath), 'config.json'), JSON.stringify(unasked));
+  const permission = async () => (await getGlobalSettings()).general.terminalPermissionMode;
+  expect(await permission()).toBe('always');
+  await symlink(join(dirname(settingsPath), 'elsewhere.json'), settingsPath);
+  expect(await permission()).toBe('ask');
+  await saveGlobalSettings({ general: { terminalPermissionMode: 'always' } });
+  expect(await permission()).toBe('always');
 });
 
 test('the user hears of settings that cannot be read, such as a folder or a file without end', async () => {
